@@ -6,6 +6,8 @@ interface Window {
   RN_DASHBOARD_URL?: string
   /** Where an administrator loads the history of the years before this system, if there is such a place: `settings.js`. */
   RN_HISTORY_LOADER?: string
+  /** Where stores find their service menu, if they have one: `settings.js`. */
+  RN_SERVATRA_URL?: string
   /** The page's request ledger; there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
   /** While an arriving page is held back: hears the number of loads still out. */

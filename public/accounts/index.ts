@@ -20,7 +20,6 @@ import { wireLeave } from './record/leave.ts'
 import { wireOpen } from './record/open.ts'
 import { wireRoa } from './record/roa.ts'
 import { wireSave } from './record/save.ts'
-import { wireRemove } from './remove.ts'
 import { wireRetire } from './retire/delete.ts'
 import { runsheetCard } from './runsheet/card.ts'
 import { wireRunsheet } from './runsheet/take.ts'
@@ -45,4 +44,4 @@ startPage({ name: 'Accounts', page, open: comeIn })
 for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
 for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf]) wire()
 for (const wire of [wireSpiff, wireEquipment, wireHistory]) wire()
-for (const wire of [wireRunsheet, wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()
+for (const wire of [wireRunsheet, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()

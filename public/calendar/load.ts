@@ -1,6 +1,6 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, early, newest, tell } from '../page/index.ts'
+import { client, early, newest, readStores, tell } from '../page/index.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
 import { loadEvents } from './org/notices.ts'
@@ -15,20 +15,7 @@ const readCalls = (territory: string) =>
   )
 
 /** The stores and their calls: what else there is to read hangs on them. */
-export const readPlan = early((territory: string) =>
-  Promise.all([
-    rnFetchAll(
-      () =>
-        client
-          .from('accounts')
-          .select('id, name, distributor_id')
-          .eq('territory_id', territory)
-          .is('archived_at', null),
-      ['name', 'id'],
-    ),
-    readCalls(territory),
-  ]),
-)
+export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))
 
 const readSettings = (stores: string[]) =>
   forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some)))

@@ -1,6 +1,6 @@
 // From the person who has signed in to a territory's figures, to every territory's, or to those of one account.
 import { rnFetchAll } from '../data/index.ts'
-import { client, early, isLedToStore, settleScope, startLater } from '../page/index.ts'
+import { client, early, isLedToStore, noAccess, settleScope, startLater } from '../page/index.ts'
 import {
   RN_WEEK_END_ERROR,
   rnInternalRead,
@@ -10,9 +10,10 @@ import {
   rnScopeControl,
   type Profile,
 } from '../session/index.ts'
-import { $, draw, html } from '../theme/index.ts'
+import { $, draw, html, redraw } from '../theme/index.ts'
 import { openAccount } from './account/come-in.ts'
-import { load, wireSpan } from './load.ts'
+import { readSold } from './cards/sold.ts'
+import { followSpan, load } from './load.ts'
 import { changed, page } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
@@ -35,17 +36,24 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))
   const scope = await settleScope(me, wanted, { page: 'dashboard.html', what: 'The dashboard reads one territory' })
   if (!scope) return
-  Object.assign(page, scope)
+  Object.assign(page, scope, { SOLD: null })
   drawHead(role)
   const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
   await weekEnd
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   if (accounts.error) return startLater('the accounts', accounts.error.message)
+  const { TERR, MYTERRS } = scope
+  if (TERR && !accounts.data.length && !MYTERRS.some(({ id }) => id === TERR.id))
+    return noAccess(
+      html`<p>Your login sees no accounts of territory ${TERR.name}.</p><p><a class="btn" href="dashboard.html">Back</a></p>`,
+    )
   const thrownAway = new Set(internal.data.map(({ account_id }) => account_id))
   page.ACCTS = accounts.data.filter(({ id }) => !thrownAway.has(id))
   sayLeftOut(accounts.data.length - page.ACCTS.length)
-  wireSpan(load)
+  followSpan(load)
   await Promise.all([changed('scope'), load()])
+  // Nobody waits for it: the other figures are there meanwhile.
+  void readSold()
 }
 
 function drawHead(role: Profile['role'] | undefined): void {
@@ -59,9 +67,10 @@ function drawHead(role: Profile['role'] | undefined): void {
   rnScopeControl($('scope'), 'dashboard.html', TERR?.id, MYTERRS, role)
 }
 
-function sayLeftOut(n: number): void {
-  if (n)
-    $('sub').append(
-      ` The ${n} throw-away ${n === 1 ? 'account is' : 'accounts are'} left out: nothing sold to them is revenue.`,
-    )
-}
+const sayLeftOut = (n: number): void =>
+  redraw(
+    $('leftOut'),
+    n
+      ? `The ${n} throw-away ${n === 1 ? 'account is' : 'accounts are'} left out: nothing sold to them is revenue.`
+      : '',
+  )

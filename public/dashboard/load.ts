@@ -1,24 +1,25 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
-import { rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
-import { $, device, rnLoading } from '../theme/index.ts'
-import { priceSlips, readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
+import { RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
+import { $, device, listed, rnLoading } from '../theme/index.ts'
+import { readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
 import { cardsOf } from './runsheets.ts'
+import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
-import { changed, page, type RepWeek } from './state.ts'
+import { changed, page, type RepWeek, type Unread } from './state.ts'
 
 const key = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
-/** The choice is the device's, for territories and accounts alike. */
-export function wireSpan(load: () => unknown): void {
+/** The choice is the device's, for territories and accounts alike. Whoever signs in later may come to another one of the two. */
+export function followSpan(load: () => unknown): void {
   spanBox().value = device.read(key) ?? ''
   if (!spanBox().value) spanBox().value = '13'
-  spanBox().addEventListener('change', () => {
+  spanBox().onchange = () => {
     device.write(key, spanBox().value)
     void load()
-  })
+  }
 }
 
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
@@ -43,7 +44,7 @@ async function readPeriod(): Promise<Found> {
     ids && readPayouts(client, repWeeks, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
-  const priced = await priceSlips(client, docs.data, page.OEMV)
+  const OEM_ERR = await price(docs.data)
   const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
     rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
   const REP: RepWeek | null = spiff && {
@@ -52,9 +53,10 @@ async function readPeriod(): Promise<Found> {
     inv: within(docs.data, repWeeks),
     vis: within(visits.data, repWeeks),
     spiff: spiff.data,
-    err: (docs.error ?? visits.error ?? spiff.error)?.message ?? null,
+    // Without the sheets every period looks open.
+    err: (docs.error ?? visits.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
   }
-  const answers: [string, Reading][] = [
+  const answers: [Unread, Reading & { data: unknown[] }][] = [
     ['the documents', docs],
     ['the calls', visits],
     ['the check-in sheets', sheets],
@@ -63,9 +65,9 @@ async function readPeriod(): Promise<Found> {
     WEEKS,
     DATA: { inv: within(docs.data, WEEKS), vis: within(visits.data, WEEKS) },
     SHEETS: sheets.data,
+    UNREAD: answers.flatMap(([what, { error, data }]) => (error && !data.length ? what : [])),
     REP,
-    OEMV: new Map([...page.OEMV, ...priced.values]),
-    OEM_ERR: priced.error,
+    OEM_ERR,
     CARDS: old && !old.error ? cardsOf(old.data, WEEKS) : [],
     CARD_ERR: old?.error?.message ?? null,
     unread: answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
@@ -86,7 +88,7 @@ async function read(): Promise<Found> {
 export const load = newest(read, async ({ unread, ...found }) => {
   Object.assign(page, found)
   $('period').ariaBusy = 'false'
-  tell('unread', unread.length ? `Could not read ${unread.join(' and ')}, so these figures are short.` : '')
+  tell('unread', unread.length ? `Could not read ${listed(unread)}, so these figures are short.` : '')
   await changed('period')
   return !unread.length && page.OEM_ERR === null && page.CARD_ERR === null && !page.REP?.err
 })

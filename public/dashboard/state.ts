@@ -29,6 +29,8 @@ export type Payout = Pick<
 > & { rn_spiff_runs: { week_ending: string | null } }
 export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending' | 'submitted_at' | 'ending_mileage'>
 
+export type Unread = 'the documents' | 'the calls' | 'the check-in sheets'
+
 /** A territory's own week and the check-in period around it. */
 export interface RepWeek {
   week: string
@@ -56,6 +58,8 @@ export const page = {
   DATA: { inv: [] as Doc[], vis: [] as Visit[] },
   /** Every territory's, turned in or not. */
   SHEETS: [] as Sheet[],
+  /** What nothing at all could be read of: that is not none. */
+  UNREAD: [] as Unread[],
   REP: null as RepWeek | null,
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),

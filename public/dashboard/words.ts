@@ -1,7 +1,7 @@
 // What is said beside the figures of what they leave out.
 import { html, type Markup } from '../theme/index.ts'
-import { warning } from './figures.ts'
-import { page, type Doc } from './state.ts'
+import { muted, warning, type Stat } from './figures.ts'
+import { page, type Doc, type Unread } from './state.ts'
 
 /** Whether the old Runsheets have a part in the figures. */
 export function cardWords(): Markup | string {
@@ -18,3 +18,7 @@ export function oemWords(docs: Doc[]): Markup | string {
   const blind = new Set(docs.flatMap(({ id }) => page.OEMV.get(id)?.blind ?? []))
   return blind.size ? html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}` : ''
 }
+
+/** A figure, unless nothing was read that it could be made of. */
+export const known = (what: Unread, stat: Stat): Stat =>
+  page.UNREAD.includes(what) ? { ...stat, value: muted('—'), about: `could not read ${what}` } : stat

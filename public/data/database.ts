@@ -5653,7 +5653,8 @@ Functions: {
 { Args: { "p_id": string }; Returns: string
 },
 "rn_purge_documents":
-{ Args: { "p_ids": (string)[] }; Returns: number
+{ Args: { "p_ids": (string)[],
+"p_signed"?: number }; Returns: number
 },
 "rn_reaches_login":
 { Args: { "p_id": string }; Returns: boolean

@@ -10,6 +10,8 @@ import { loadHistory } from './load.ts'
 import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
 import { chosen, isStorePage, page } from './state.ts'
+import { loadTools } from './store/tools.ts'
+import { forgetTyped } from './store/typed.ts'
 import { clearView, drawNav, drawView, say, settleView } from './view.ts'
 
 /** Stands for a group while a store's login sees all that it oversees. */
@@ -17,12 +19,14 @@ const allStores = '__stores__'
 
 export async function comeIn(me: Partial<Profile>, session: Session): Promise<void> {
   clearView()
+  forgetTyped()
   drawNav(me)
   const history = loadHistory(session.user.id)
   const groups = isOfStore(me.role) ? null : loadGroups()
   if (!(await settleView(me))) return
   drawView(me)
   if (page.VIEW !== 'report') drawPlace()
+  if (isOfStore(me.role)) void loadTools()
   if (isStorePage() && page.STORE) void changed('store')
 
   const { error, isElsewhere } = await history

@@ -7,8 +7,9 @@ export interface Bundle {
   rv?: (Value | (number | null)[])[][] | null
 }
 
-const figure = (value: unknown): number => Number(value) || 0
-const figureOrNone = (value: unknown): number | null => (value === null || value === undefined ? null : Number(value))
+export const figure = (value: unknown): number => Number(value) || 0
+export const figureOrNone = (value: unknown): number | null =>
+  value === null || value === undefined ? null : Number(value)
 
 export const dealerKey = (code: string | null, name: string): string => `${code ?? ''}|${name}`
 

@@ -6,6 +6,9 @@ export {
   isForReps,
   isLedToStore,
   isOfStore,
+  isOthers,
+  notYours,
+  readStores,
   readTerritories,
   settleScope,
   settleTerritory,
@@ -39,6 +42,7 @@ export { linkAway } from './links.ts'
 export { moreMenu } from './more.ts'
 export { padding } from './padding.ts'
 export { early, newest, type Load } from './reading.ts'
+export { allowOk, askRemoval, onlyCancel, type Removal } from './remove.ts'
 export { longList, type LongList } from './rows.ts'
 export { allowSave, mayFill, whenRead } from './settings-form.ts'
 export { signBox, type SignBox } from './sign.ts'

@@ -1,6 +1,6 @@
 // A territory's accounts and their people.
 import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, newest, tell } from '../page/index.ts'
+import { client, newest, readStores, tell } from '../page/index.ts'
 import { $, rnLoading } from '../theme/index.ts'
 import { build, readChoices } from './build.ts'
 import { rosterColumns, type Account, type Person } from './plan/plan.ts'
@@ -18,15 +18,7 @@ const unread = (answer: Reading) => (isLive(answer) ? null : (answer.error?.mess
 export async function readTerritory(territory: string): Promise<Read | { why: string }> {
   rnLoading(true)
   const [accounts, people] = await Promise.all([
-    rnFetchAll(
-      () =>
-        client
-          .from('accounts')
-          .select('id, name, distributor_id')
-          .eq('territory_id', territory)
-          .is('archived_at', null),
-      ['name', 'id'],
-    ),
+    readStores(territory),
     rnFetchAll(() =>
       client
         .from('rn_account_employees')

@@ -3,3 +3,6 @@ export const counted = (n: number, one: string, many = `${one}s`): string => `${
 
 /** To begin a sentence with. */
 export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
+
+/** One, another and a third */
+export const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')

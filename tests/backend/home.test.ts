@@ -188,6 +188,9 @@ test('clearing test data takes documents together with the stock they moved', as
     'Clearing test data is a distributor admin job.',
   )
   expect(await purge(stranger, [signed])).toBe(0)
+  expect((await admin.client.rpc('rn_purge_documents', { p_ids: [signed, draft], p_signed: 0 })).error?.message).toBe(
+    'Somebody has signed one of these documents meanwhile.',
+  )
   expect(await purge(admin, [signed, draft, randomUUID()])).toBe(2)
   expect(await backend.sql('select id from rn_invoices where account_id = $1', [store.id])).toEqual([{ id: kept }])
   expect(await backend.sql('select invoice_id from rn_stock_moves where location_id = $1', [van.id])).toEqual([

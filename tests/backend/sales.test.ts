@@ -1,15 +1,24 @@
 // What a territory sold in a week, told by everybody who tells it.
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { readPeriod } from '../../public/checkin/period/read.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
+import { soldParts, totals, type ShelfLine } from '../../public/dashboard/account/sold.ts'
+import { movedOf, type SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
 import { priceSlips, readDocs, readOldCalls, readVisits } from '../../public/dashboard/read.ts'
 import { cardsOf } from '../../public/dashboard/runsheets.ts'
 import { booksOf, countedDocs, ownOf, salesOf, weeksOf } from '../../public/dashboard/sales.ts'
 import { spanWeeks } from '../../public/dashboard/span.ts'
-import { rnInternalRead, totOf } from '../../public/session/index.ts'
-import { testBackend } from './kit.ts'
+import { rnFetchAll } from '../../public/data/index.ts'
+import { rnInternalRead, rnKeyOf, totOf } from '../../public/session/index.ts'
+import { testBackend, type TestBackend } from './kit.ts'
+
+let backend: TestBackend
+beforeAll(async () => {
+  backend = await testBackend({ seeded: true })
+})
+afterAll(() => backend?.stop())
 
 /** Completed documents by territory and week, and the old calls of the weeks that the Runsheets still have. */
 const plain = `
@@ -36,69 +45,96 @@ const plain = `
   from told group by 1, 2`
 
 test('sales tracker, check-in, quota tracker and plain SQL agree on what each territory sold, to the cent', async () => {
-  const backend = await testBackend({ seeded: true })
-  try {
-    const { client } = await backend.person('ann')
-    const weeks = spanWeeks('26')
-    const { data: territories } = await client.from('territories').select('id, name').order('name')
-    const { data: accounts } = await client.from('accounts').select('id, name, territory_id')
-    const internal = new Map((await rnInternalRead(client)).data.map(one => [one.account_id, one.internal_kind!]))
-    const ACCTS = accounts!.filter(({ id }) => !internal.has(id))
-    const names = new Map(ACCTS.map(({ id, name }) => [id, name]))
+  const { client } = await backend.person('ann')
+  const weeks = spanWeeks('26')
+  const { data: territories } = await client.from('territories').select('id, name').order('name')
+  const { data: accounts } = await client.from('accounts').select('id, name, territory_id')
+  const internal = new Map((await rnInternalRead(client)).data.map(one => [one.account_id, one.internal_kind!]))
+  const ACCTS = accounts!.filter(({ id }) => !internal.has(id))
+  const names = new Map(ACCTS.map(({ id, name }) => [id, name]))
 
-    const [docs, visits, old] = await Promise.all([
-      readDocs(client, weeks, null),
-      readVisits(client, weeks, null),
-      readOldCalls(client, weeks, {}),
-    ])
-    const DATA = { inv: docs.data, vis: visits.data }
-    const CARDS = cardsOf(old.data, weeks)
-    const slips = new Map((await priceSlips(client, docs.data, new Map())).values)
-    const sales = salesOf(countedDocs({ ACCTS, DATA, CARDS }), slips)
-    const tracked = appFigures(docs.data, ACCTS, slips)
-    const asked = await backend.sql(plain, [weeks[0], weeks.at(-1)])
+  const [docs, visits, old] = await Promise.all([
+    readDocs(client, weeks, null),
+    readVisits(client, weeks, null),
+    readOldCalls(client, weeks, {}),
+  ])
+  const DATA = { inv: docs.data, vis: visits.data }
+  const CARDS = cardsOf(old.data, weeks)
+  const slips = new Map((await priceSlips(client, docs.data, new Map())).values)
+  const sales = salesOf(countedDocs({ ACCTS, DATA, CARDS }), slips)
+  const tracked = appFigures(docs.data, ACCTS, slips)
+  const asked = await backend.sql(plain, [weeks[0], weeks.at(-1)])
 
-    const seen = { weeks: 0, cards: 0, overlaps: 0 }
-    for (const book of booksOf(territories!, ACCTS)) {
-      const shown = weeksOf(weeks, ownOf(book, sales, { DATA, CARDS }))
-      for (const { week, reg, regNet, oem, oemNet } of shown) {
-        const told = asked.find(row => row.territory_id === book.terr.id && row.week === week)
-        if (!told) {
-          expect([reg, regNet, oem, oemNet]).toEqual([0, 0, 0, 0])
-          continue
-        }
-        const app = tracked.get(book.terr.id ?? '')?.get(week)
-        expect(
-          { reg, regNet, oem, oemNet, own: app?.sales ?? 0, ownOem: app?.oem_sales ?? 0 },
-          `${book.terr.name}, ${week}`,
-        ).toEqual({
-          reg: told.reg,
-          regNet: told.regNet,
-          oem: told.oem,
-          oemNet: told.oemNet,
-          own: told.own,
-          ownOem: told.ownOem,
-        })
-        seen.weeks++
-        seen.cards += told.cards
-        seen.overlaps += Number(told.overlaps)
+  const seen = { weeks: 0, cards: 0, overlaps: 0 }
+  for (const book of booksOf(territories!, ACCTS)) {
+    const shown = weeksOf(weeks, ownOf(book, sales, { DATA, CARDS }))
+    for (const { week, reg, regNet, oem, oemNet } of shown) {
+      const told = asked.find(row => row.territory_id === book.terr.id && row.week === week)
+      if (!told) {
+        expect([reg, regNet, oem, oemNet]).toEqual([0, 0, 0, 0])
+        continue
       }
-
-      // The sheet of the last full week
-      const { week: end, reg, regNet, oemNet } = shown.at(-2)!
-      const period = { end, start: end, weeks: 1, list: [end], open: false, startKnown: true }
-      const own = await readPeriod(client, period, [...book.ids])
-      const { rows } = salesRows(own, names, internal)
-      expect([totOf(rows, 'amt'), totOf(rows, 'net'), oemRows(own, names).val], book.terr.name).toEqual([
-        reg,
-        regNet,
-        oemNet,
-      ])
+      const app = tracked.get(book.terr.id ?? '')?.get(week)
+      expect(
+        { reg, regNet, oem, oemNet, own: app?.sales ?? 0, ownOem: app?.oem_sales ?? 0 },
+        `${book.terr.name}, ${week}`,
+      ).toEqual({
+        reg: told.reg,
+        regNet: told.regNet,
+        oem: told.oem,
+        oemNet: told.oemNet,
+        own: told.own,
+        ownOem: told.ownOem,
+      })
+      seen.weeks++
+      seen.cards += told.cards
+      seen.overlaps += Number(told.overlaps)
     }
-    // What is nowhere proves nothing.
-    expect(Math.min(...Object.values(seen))).toBeGreaterThan(0)
-    expect(totOf(sales, 'oem')).toBeGreaterThan(totOf(sales, 'oemNet'))
-  } finally {
-    await backend.stop()
+
+    // The sheet of the last full week
+    const { week: end, reg, regNet, oemNet } = shown.at(-2)!
+    const period = { end, start: end, weeks: 1, list: [end], open: false, startKnown: true }
+    const own = await readPeriod(client, period, [...book.ids])
+    const { rows } = salesRows(own, names, internal)
+    expect([totOf(rows, 'amt'), totOf(rows, 'net'), oemRows(own, names).val], book.terr.name).toEqual([
+      reg,
+      regNet,
+      oemNet,
+    ])
+  }
+  // What is nowhere proves nothing.
+  expect(Math.min(...Object.values(seen))).toBeGreaterThan(0)
+  expect(totOf(sales, 'oem')).toBeGreaterThan(totOf(sales, 'oemNet'))
+})
+
+test('an account’s page and the database agree on what left its shelf', async () => {
+  const { client } = await backend.person('ann')
+  // In January there is little to tell of the new year.
+  const year = new Date(Date.now() - 100 * 86_400_000).getFullYear()
+  const { data: accounts } = await client.from('accounts').select('id, name').order('name').limit(12)
+  const { data } = await client.rpc('rn_sold_vs_restocked_json', {
+    p_year: year,
+    p_accounts: accounts!.map(({ id }) => id),
+  })
+  const rows = data as unknown as SoldPart[]
+  expect(rows.length).toBeGreaterThan(100)
+  for (const { id, name } of accounts!) {
+    const [lines, prices] = await Promise.all([
+      rnFetchAll(() =>
+        client
+          .from('rn_visit_lines')
+          .select('id, part_no, counted, ordered, delivered, rn_visits!inner(visit_date, week_ending)')
+          .eq('rn_visits.account_id', id)
+          .gte('rn_visits.visit_date', `${year}-01-01`)
+          .lte('rn_visits.visit_date', `${year}-12-31`),
+      ),
+      client.from('rn_account_pricing').select('part_no, total_service').eq('account_id', id),
+    ])
+    const parts = soldParts(
+      lines.data as unknown as ShelfLine[],
+      new Map(prices.data!.map(({ part_no, total_service }) => [rnKeyOf(part_no), Number(total_service)])),
+    )
+    const { parts: _, ...asked } = movedOf(rows.filter(row => row.account_id === id))
+    expect(totals(parts), name).toEqual(asked)
   }
 })

@@ -43,15 +43,16 @@ export function keepDraft(): void {
   writing = window.setTimeout(writeDraft, 250)
 }
 
-/** Puts what this device still holds for the week on screen back into its boxes. */
-export function restoreDraft(): void {
+/** Puts what this device still holds for the week on screen back into its boxes, but for those that are being typed in. */
+export function restoreDraft(typed: [key: string, text: string][]): void {
   const draft = readDraft(spiff.FOR ?? '')
   if (!draft || draft.week !== spiff.SHOWN_WEEK || spiff.WEEK_FAILED) return
-  for (const [key, text] of Object.entries(draft.counts)) spiff.COUNTS.set(key, text)
+  const now = new Set(typed.map(([key]) => key))
+  for (const [key, text] of Object.entries(draft.counts)) if (!now.has(key)) spiff.COUNTS.set(key, text)
   // Somebody retired since may be held by nothing else.
   rosterPeople()
   const { length: n } = unsaved()
-  if (!n) return dropDraft()
+  if (!n) return now.size ? undefined : dropDraft()
   spiff.DIRTY = true
   spiff.RESTORED = { n, at: draft.at }
 }

@@ -158,7 +158,7 @@ export function compose(account: string): void {
     fresh = null
     spiff.DMS_POT = sharedPot()
     // After a save the payout list has what this device held.
-    if (!isSaved) restoreDraft()
+    if (!isSaved) restoreDraft(typed)
     if (typed.length) keepTyped(typed)
   }
   $('cardSpiff').hidden = false

@@ -5,8 +5,9 @@ import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
 import { dropDraft, touched } from './draft.ts'
-import { find, paintBox } from './face.ts'
+import { find } from './face.ts'
 import { load } from './load.ts'
+import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { figure, heldCounts, redraw, spiff, type Counted, type Group } from './state.ts'
 
@@ -98,5 +99,9 @@ export function wireTyped(): void {
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', typed)
+  // Whoever walks by keys sees as many rows as the window holds.
+  $('spiffBody').addEventListener('keydown', ({ key, target }) => {
+    if (/^(Enter|Tab|Arrow)/.test(key)) (target as Element).closest('.grid')?.scrollIntoView({ block: 'nearest' })
+  })
   grid($('spiffBody'), { boxes: 'input.num', across: true, alone: true })
 }

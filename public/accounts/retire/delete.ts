@@ -1,9 +1,9 @@
 // Deletes an account for good. One with a history goes only as the proven copy of another.
 import { isLive } from '../../data/index.ts'
-import { client, pressed, removal, tell } from '../../page/index.ts'
+import { allowOk, client, onlyCancel, pressed, removal, tell } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
-import { allowOk, ask, confirmRemove, confirmThenTyped, onlyCancel } from '../remove.ts'
+import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { ACCOUNT_CHILDREN, accountAttachments, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'

@@ -192,16 +192,17 @@ function pricingHead(): Markup {
     </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
 }
 
-/** No column is narrower; a wide page spreads over them all. */
+/** No column is narrower; of a wide page descriptions get the most. */
 const widths = {
-  stock: [22, 110, 170, 84, 72, 72, 50, 44, 126],
+  stock: [22, 100, 210, 78, 66, 66, 48, 40, 120],
   pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],
 }
 
 export function shelfTable(): Markup {
   const prices = shelf.SHELF_VIEW === 'pricing'
   const twice = shelfDupes()
-  const columns = widths[shelf.SHELF_VIEW].map(width => `minmax(${width}px, ${width}fr)`).join(' ')
+  const share = (width: number, i: number) => (i === 2 && !prices ? 6 * width : width)
+  const columns = widths[shelf.SHELF_VIEW].map((width, i) => `minmax(${width}px, ${share(width, i)}fr)`).join(' ')
   return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" style="--columns: ${columns}" data-nosort>
     <thead>${prices ? pricingHead() : stockHead()}</thead>
     <tbody>${shelf.SHELF.map((line, i) => shelfRowHtml(line, i, twice))}</tbody>

@@ -1,6 +1,7 @@
 // What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
 import type { Row } from '../../data/index.ts'
 import type { Prices } from '../../session/index.ts'
+import { listed } from '../../theme/index.ts'
 
 export type Doc = Pick<
   Row<'rn_invoices'>,
@@ -92,8 +93,6 @@ export type Unread = keyof typeof names
 
 /** A save would write over these without having seen them. */
 const ofTheSheet: Unread[] = ['sheet', 'items']
-
-const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
 const couldNot = (unread: Unread[]): string => `Could not read ${listed(unread.map(what => names[what]))}`
 

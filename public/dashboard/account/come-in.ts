@@ -2,7 +2,7 @@
 import { newest, readTerritories, startLater } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
-import { chosenWeeks, wireSpan } from '../load.ts'
+import { chosenWeeks, followSpan } from '../load.ts'
 import { page } from '../state.ts'
 import { drawAccount } from './draw.ts'
 import { readAccount, readFigures } from './read.ts'
@@ -47,14 +47,13 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
         WEEKS: weeks,
         CARDS: figures.cards,
         CARD_ERR: figures.cardError,
-        OEMV: new Map([...page.OEMV, ...figures.slips.values]),
-        OEM_ERR: figures.slips.error,
+        OEM_ERR: figures.slipError,
       })
       drawAccount(account, figures)
       return page.CARD_ERR === null && page.OEM_ERR === null
     },
   )
-  wireSpan(load)
+  followSpan(load)
   await load()
 }
 

@@ -3,8 +3,8 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInPot, potCollected, rnKeyOf, rnToday } from '../../session/index.ts'
 import { cardsOf } from '../runsheets.ts'
-import { priceSlips, readOldCalls } from '../read.ts'
-import { page } from '../state.ts'
+import { readOldCalls } from '../read.ts'
+import { price } from '../slips.ts'
 
 /** The account itself and how it is set up. */
 export const readAccount = (id: string) =>
@@ -87,7 +87,6 @@ export async function readFigures(id: string, weeks: string[]) {
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
   const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices] = answers
-  const slips = await priceSlips(client, docs.data, page.OEMV)
   const left = new Set(outside.data.map(doc => doc.id))
   return {
     year,
@@ -110,7 +109,7 @@ export async function readFigures(id: string, weeks: string[]) {
     prices: new Map(
       prices.data.map(line => [rnKeyOf(line.part_no), Number(line.total_service) || Number(line.retail_parts) || 0]),
     ),
-    slips,
+    slipError: await price(docs.data),
     cards: old && !old.error ? cardsOf(old.data, weeks) : [],
     cardError: old?.error?.message ?? null,
   }

@@ -1,12 +1,11 @@
 // What stands over one account's cards.
 import { rnCompleted, rnMidday, rnToday, rnVoid, sum, totOf, usDate } from '../../session/index.ts'
-import { counted, html } from '../../theme/index.ts'
+import { counted } from '../../theme/index.ts'
+import { salesStats } from '../cards/tiles.ts'
 import { number, usd, type Stat } from '../figures.ts'
 import { afterCards } from '../runsheets.ts'
-import { salesOf } from '../sales.ts'
 import { spanLabel } from '../span.ts'
 import { page } from '../state.ts'
-import { oemWords } from '../words.ts'
 import type { Figures } from './read.ts'
 import { totals, type Part } from './sold.ts'
 
@@ -44,10 +43,9 @@ function pot({ pot: { collected, paid } }: Figures): Stat {
 }
 
 export function accountStats(found: Figures, parts: Part[]): Stat[] {
-  const { WEEKS, CARDS, OEMV } = page
+  const { WEEKS, CARDS } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
-  const sales = salesOf(docs, OEMV)
   const { revenue, unpriced } = totals(parts)
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
   const span = spanLabel(WEEKS)
@@ -57,16 +55,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
       value: usd(revenue),
       about: `sold off the shelf × the store's service price, ${found.year}${unpriced ? ` · ${counted(unpriced, 'part')} unpriced` : ''}`,
     },
-    {
-      label: 'Regular sales',
-      value: usd(totOf(sales, 'reg') + totOf(CARDS, 'inv')),
-      about: `V&O net ${usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))} · ${CARDS.length ? 'the runsheets, then ' : ''}completed documents, ${span}`,
-    },
-    {
-      label: 'OEM sales',
-      value: usd(totOf(sales, 'oem')),
-      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · priced from the price list${oemWords(docs)}`,
-    },
+    ...salesStats(docs),
     { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${span}` },
     lastCall(found),
     pot(found),

@@ -51,6 +51,7 @@ function payoutCard({ week, inv, spiff }: RepWeek): Markup {
 
 /** How far the sheet is that closes the period. */
 function sheetState(end: string): Markup {
+  if (page.UNREAD.includes('the check-in sheets')) return muted('—')
   const sheet = page.SHEETS.find(
     ({ territory_id, week_ending }) => territory_id === page.TERR!.id && week_ending === end,
   )

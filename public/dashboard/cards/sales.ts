@@ -84,6 +84,8 @@ export function showNewest(card: HTMLElement): void {
 
 export const wireSales = (): void =>
   whenChanged(['period'], () => {
+    // Rows of nothing would pass for weeks without a sale.
+    $('sales').hidden = page.UNREAD.includes('the documents')
     draw($('sales'), salesCard())
     showNewest($('sales'))
   })

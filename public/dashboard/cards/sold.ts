@@ -8,7 +8,7 @@ import { changed, page, whenChanged } from '../state.ts'
 import { measured, mostSold, movedOf, shareOf, type Moved, type SoldPart } from './sold-rows.ts'
 
 /** Whatever the weeks, the year is the same: it is asked for once. */
-const readSold = newest(
+export const readSold = newest(
   async () =>
     client.rpc('rn_sold_vs_restocked_json', {
       p_year: Number(rnToday().slice(0, 4)),
@@ -66,8 +66,4 @@ const soldCard = () => html`<h2>Sold versus restocked, this year</h2>
   <p class="sub">What actually left the shelves between counts, against what was put on them. They differ whenever a stock level moves or a fill is rounded to cases -- and incentives are paid at the part level, which is where the difference lives. Revenue is each store's: sold × its own service price.</p>
   ${soldBody()}`
 
-export function wireSold(): void {
-  whenChanged(['period', 'sold'], () => draw($('sold'), soldCard()))
-  // Nobody waits for it: the other figures are there meanwhile.
-  whenChanged(['period'], () => void (page.SOLD?.error === null || readSold()))
-}
+export const wireSold = (): void => whenChanged(['period', 'sold'], () => draw($('sold'), soldCard()))

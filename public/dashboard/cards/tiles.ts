@@ -4,8 +4,27 @@ import { $, counted, draw, html } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, type Stat } from '../figures.ts'
 import { countedDocs, salesOf } from '../sales.ts'
 import { spanLabel } from '../span.ts'
-import { page, whenChanged } from '../state.ts'
-import { oemWords } from '../words.ts'
+import { page, whenChanged, type Doc } from '../state.ts'
+import { known, oemWords } from '../words.ts'
+
+/** What these documents and the old Runsheets of the span come to: a territory's, or an account's. */
+export function salesStats(docs: Doc[], slips = ''): Stat[] {
+  const { WEEKS, CARDS, OEMV } = page
+  const sales = salesOf(docs, OEMV)
+  const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))
+  return [
+    {
+      label: 'Regular sales',
+      value: usd(totOf(sales, 'reg') + totOf(CARDS, 'inv')),
+      about: `V&O net ${net} · ${CARDS.length ? 'the runsheets, then ' : ''}completed documents, ${spanLabel(WEEKS)}`,
+    },
+    {
+      label: 'OEM sales',
+      value: usd(totOf(sales, 'oem')),
+      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${slips}priced from the price list${oemWords(docs)}`,
+    },
+  ]
+}
 
 function revenue(): Stat {
   const { SOLD } = page
@@ -17,29 +36,22 @@ function revenue(): Stat {
 }
 
 function stats(): Stat[] {
-  const { WEEKS, DATA, CARDS, OEMV } = page
+  const { WEEKS, DATA } = page
   const docs = countedDocs(page)
-  const sales = salesOf(docs, OEMV)
-  const span = spanLabel(WEEKS)
-  const slips = counted(sales.filter(({ isOem }) => isOem).length, 'OEM slip')
+  const slips = docs.filter(({ kind }) => kind === 'oem').length
   return [
     revenue(),
-    {
-      label: 'Regular sales',
-      value: usd(totOf(sales, 'reg') + totOf(CARDS, 'inv')),
-      about: `V&O net ${usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))} · ${CARDS.length ? 'the runsheets, then ' : ''}completed documents, ${span}`,
-    },
-    {
-      label: 'OEM sales',
-      value: usd(totOf(sales, 'oem')),
-      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${slips}, priced from the price list${oemWords(docs)}`,
-    },
-    { label: 'Calls', value: number(DATA.vis.length), about: `visits recorded, ${span}` },
-    {
+    ...salesStats(docs, `${counted(slips, 'OEM slip')}, `).map(stat => known('the documents', stat)),
+    known('the calls', {
+      label: 'Calls',
+      value: number(DATA.vis.length),
+      about: `visits recorded, ${spanLabel(WEEKS)}`,
+    }),
+    known('the documents', {
       label: 'Not yet completed',
       value: number(DATA.inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length),
       about: 'documents on these weeks still unsigned or unsubmitted',
-    },
+    }),
   ]
 }
 

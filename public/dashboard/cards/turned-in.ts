@@ -46,4 +46,8 @@ function turnedInCard(): Markup {
     ${!books.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
 }
 
-export const wireTurnedIn = (): void => whenChanged(['period'], () => draw($('turnedIn'), turnedInCard()))
+export const wireTurnedIn = (): void =>
+  whenChanged(['period'], () => {
+    $('turnedIn').hidden = page.UNREAD.includes('the check-in sheets')
+    draw($('turnedIn'), turnedInCard())
+  })

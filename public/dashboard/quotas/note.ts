@@ -5,6 +5,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 export function note(words: Markup | null): void {
   $('quotaBody').ariaBusy = 'false'
   $('quotaNote').hidden = !words
+  $('quotaTiles').hidden = !!words
   if (!words) return
   draw($('quotaNote'), words)
   for (const part of ['quotaTiles', 'numbers']) draw($(part), html``)

@@ -1,7 +1,8 @@
 // What the quota tracker reads.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
 import { client, inWords, refusal } from '../../page/index.ts'
-import { docColumns, priceSlips } from '../read.ts'
+import { docColumns } from '../read.ts'
+import { price } from '../slips.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
 import { quotas } from './state.ts'
@@ -14,8 +15,8 @@ export const unread = (answer: Reading): string | null => (isLive(answer) ? null
 export const failure = (answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null =>
   answer.error ? inWords(answer) : refusal(answer, rows)
 
-/** The usual terms stand until the distributor's own are known. */
-export async function readTerms(): Promise<void> {
+/** The usual terms stand until the distributor's own are known. Answers whether they are. */
+export async function readTerms(): Promise<boolean> {
   const answer = await client
     .from('rn_distributor_settings')
     .select(termColumns)
@@ -23,15 +24,22 @@ export async function readTerms(): Promise<void> {
     .maybeSingle()
   quotas.TERMS_ERR = unread(answer)
   if (!answer.error) Object.assign(quotas, termsOf(answer.data))
+  return quotas.TERMS_ERR === null
 }
 
-async function readRight(): Promise<void> {
-  quotas.CAN_SET = (await client.rpc('rn_can', { cap: 'set_quotas' })).data === true
+async function readRight(): Promise<boolean> {
+  const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' })
+  quotas.CAN_SET = data === true
+  return !error
 }
 
-let asked: Promise<unknown> | undefined
-/** What holds for every year: asked for once, by whoever needs it first. */
-export const settled = (): Promise<unknown> => (asked ??= Promise.all([readTerms(), readRight()]))
+let asked: Promise<void> | undefined
+
+/** What holds for every year: read once, and after a failure with the next year that is. */
+export const settled = (): Promise<void> =>
+  (asked ??= Promise.all([readTerms(), readRight()]).then(known => {
+    if (known.includes(false)) asked = undefined
+  }))
 
 /** All that the login may see, or one territory's, the earliest year first. */
 export const readPlans = (territory?: string) =>
@@ -60,7 +68,6 @@ export async function readApp(from: string, to: string): Promise<{ app: AppFigur
           .lte('week_ending', to),
       ),
   )
-  const priced = await priceSlips(client, docs.data, page.OEMV)
-  const values = new Map([...page.OEMV, ...priced.values])
-  return { app: appFigures(docs.data, page.ACCTS, values), error: docs.error?.message ?? priced.error }
+  const unpriced = await price(docs.data)
+  return { app: appFigures(docs.data, page.ACCTS, page.OEMV), error: docs.error?.message ?? unpriced }
 }

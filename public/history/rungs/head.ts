@@ -8,6 +8,7 @@ import type { Report } from '../report.ts'
 import { productName, segmentOf } from '../rows.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
+import { tile } from './frame.ts'
 
 export function drawHead(report: Report): void {
   drawChoices()
@@ -35,9 +36,6 @@ function drawChoices(): void {
   redraw($('year'), html`${page.YEARS.map(year => html`<option>${year}</option>`)}`)
   $<HTMLSelectElement>('year').value = String(chosen.year)
 }
-
-const tile = (key: string, value: Markup | string, line: string): Markup =>
-  html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
 
 function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
   const isPurchases = chosen.metric === 'purchases'

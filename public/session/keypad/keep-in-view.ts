@@ -17,7 +17,8 @@ function clearZone(box: Element): { roof: number; floor: number } {
   })
   // The page's own header covers nothing that lies over the page.
   const header = box.closest('.modal, .rnScreen') ? null : document.querySelector('body > header')
-  const headings = [header, box.closest('table')?.querySelector('th')].filter(heading => !!heading).filter(sticks)
+  const table = box.closest('table')
+  const headings = [header, table?.tHead, table?.querySelector('th')].filter(heading => !!heading).filter(sticks)
   return {
     roof: Math.max(8, ...headings.map(heading => heading.getBoundingClientRect().bottom + 6)),
     floor: Math.min(innerHeight - keypad - 12, ...bars.map(bar => bar.getBoundingClientRect().top - 10)),

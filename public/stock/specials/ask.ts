@@ -1,6 +1,6 @@
 // Asks for a part that has to be ordered in, when no call is open: so everything has to be said.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, enterPresses, newest, numberIn, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, enterPresses, newest, numberIn, pressed, readStores, tell, typedIn } from '../../page/index.ts'
 import {
   normPart,
   RN_CANON_LOOSE,
@@ -21,15 +21,7 @@ import { sayUnread, SO_ACCTS, SO_NAMES } from './state.ts'
 async function readPickers() {
   const territory = page.TERR!.id
   const [stores, people] = await Promise.all([
-    rnFetchAll(
-      () =>
-        client
-          .from('accounts')
-          .select('id, name, distributor_id')
-          .eq('territory_id', territory)
-          .is('archived_at', null),
-      ['name', 'id'],
-    ),
+    readStores(territory),
     rnIsAdmin(page.ME!.role)
       ? rnFetchAll(() => client.from('profiles').select('id, name, role').eq('territory_id', territory))
       : { data: [], error: null },

@@ -1,0 +1,98 @@
+// The five figures of a service that are the store's own to set, in whatever card they stand.
+import { client, tell } from '../../page/index.ts'
+import { money, rnToday } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { usD } from '../formats.ts'
+import { loadLines, loadSpans } from './read.ts'
+import { lineOf, type Edit, type Line } from './state.ts'
+import { keep, shownIn } from './typed.ts'
+
+export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
+
+interface Kind {
+  label: string
+  /** What a message calls it. */
+  words: string
+  own: keyof Line
+  /** What applies while the store says nothing. */
+  inForce?: keyof Line
+}
+
+export const fields: Record<Field, Kind> = {
+  retail_price: { label: 'Retail $', words: 'the retail', own: 'retail_price', inForce: 'retail_parts' },
+  additional_parts: { label: "Add'l parts $", words: 'additional parts', own: 'additional_parts' },
+  labor_rate: {
+    label: 'Labor $/hr',
+    words: 'the labour rate',
+    own: 'labor_rate_line',
+    inForce: 'labor_rate_in_force',
+  },
+  labor_time: { label: 'Time (hrs)', words: 'the time', own: 'labor_time' },
+  labor_price: { label: 'Labor $', words: 'the labour dollars', own: 'labor_price', inForce: 'labor_charge' },
+}
+
+const figureOf = (line: Line | undefined, key: keyof Line | undefined): number | null =>
+  (key && (line?.[key] as number | null | undefined)) ?? null
+const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
+
+function wasWords(field: Field, { at, from }: Edit): string {
+  const before = from === null ? 'blank' : field === 'labor_time' ? String(from) : money(from)
+  return `You changed this ${usD(rnToday(at))} — was ${before}`
+}
+
+/** `card`: the same figure may stand in two of them. */
+export function lineBox(card: string, part: string, field: Field): Markup {
+  const line = lineOf(part)
+  const name = `${card} ${field} ${part}`
+  const inForce = figureOf(line, fields[field].inForce)
+  const edit = line?.shop_edits?.[field]
+  return html`<input type="number" class="num${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
+    min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? inForce.toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
+    aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
+}
+
+interface Outcome {
+  changed: string[]
+  edits: Record<string, Edit | undefined> | null
+  effective_from: string | null
+}
+
+function savedWords(part: string, field: Field, { changed, edits, effective_from }: Outcome): string {
+  const saved = `Saved ${fields[field].words} on ${part}`
+  if (!changed.length) return `${part}: nothing changed.`
+  return edits?.[field]
+    ? `${saved}, applying from ${usD(effective_from)}. Your rep sees it marked on the account.`
+    : `${saved} — back to what your rep had, so the mark is off.`
+}
+
+/** `from`: the first day that the change applies to; null for today. */
+export function keepLine(box: HTMLInputElement, from: string | null, message: string): void {
+  const [, field, ...rest] = box.name.split(' ') as [string, Field, ...string[]]
+  const part = rest.join(' ')
+  keep(box, async (text, landed) => {
+    const figure = text === '' ? null : Number(text)
+    if (figure !== null && !(figure >= 0)) return tell(message, 'A figure here is 0 or more.')
+    // All five go with every change. Somebody else of the store may have set one since they were read here.
+    const problem = await loadLines()
+    if (problem) return tell(message, `Not saved: ${problem}`)
+    const line = lineOf(part)
+    if (!line) {
+      landed()
+      return tell(message, 'That part is not on your shelf.')
+    }
+    const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
+    const { data, error } = await client.rpc('rn_my_account_line_set', {
+      p_part_no: part,
+      p_retail_price: own('retail_price'),
+      p_additional_parts: own('additional_parts'),
+      p_labor_rate: own('labor_rate'),
+      p_labor_time: own('labor_time'),
+      p_labor_price: own('labor_price'),
+      p_effective_from: from as string,
+    })
+    if (error) return tell(message, `Not saved: ${error.message}`)
+    landed()
+    await Promise.all([loadLines(), loadSpans()])
+    tell(message, savedWords(part, field, data as unknown as Outcome), 'ok')
+  })
+}

@@ -1,0 +1,93 @@
+// The boxes for a store's customer-pay repair orders, one under each period.
+import { client, grid, tell } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, counted, html, type Markup } from '../../theme/index.ts'
+import { loadSpans } from './read.ts'
+import { isSame, type Count, type Days, type Penetration } from './spans.ts'
+import { store } from './state.ts'
+import { keep, shownIn } from './typed.ts'
+import { dash, daysWords, spreadWords } from './words.ts'
+
+const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
+
+/** What was counted for these very days. A count of others never fills the box, even where it covers them. */
+const storedFor = (days: Days): string => String(store.COUNTS.find(count => isSame(count, days))?.orders ?? '')
+
+function titleOf(days: Days, reading: Penetration): string {
+  const title = `Customer-pay ROs (CPROs) for ${daysWords(days)}`
+  if (storedFor(days) || reading.orders === null) return title
+  const part = reading.isPartial
+    ? `, which covers ${reading.counted} of ${reading.days} days; penetration is measured over those`
+    : ''
+  return `${title} — ${spreadWords(days, reading)}${part}. Type this period's own count to replace it.`
+}
+
+export function orderBox(days: Days, reading: Penetration): Markup {
+  // Nothing can be counted for days that aren't over.
+  if (!reading.days) return dash
+  const name = nameOf(days)
+  return html`<input type="number" class="num" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
+    inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
+}
+
+interface Outcome {
+  removed: number
+  trimmed: { from_date: string; to_date: string; ro_count: number }[]
+}
+
+/** What became of the counts that had some of these days before. */
+function savedWords(days: Days, orders: number | null, { removed, trimmed }: Outcome): string {
+  const cleared = removed ? ` (${counted(removed, 'entry', 'entries')} removed)` : ''
+  const replaced = removed ? `, replacing ${counted(removed, 'earlier entry', 'earlier entries')}` : ''
+  const done =
+    orders === null
+      ? `Cleared the count for ${daysWords(days)}${cleared}`
+      : `Saved ${orders.toLocaleString()} customer-pay ROs for ${daysWords(days)}${replaced}`
+  const kept = trimmed.map(
+    ({ from_date, to_date, ro_count }) =>
+      `the ${daysWords({ from: from_date, to: to_date })} entry (${ro_count.toLocaleString()}) kept only outside this period`,
+  )
+  return `${done}${kept.length ? ` — ${kept.join('; ')}` : ''}.`
+}
+
+async function save(days: Days, text: string, landed: () => void): Promise<void> {
+  const orders = text === '' ? null : Math.trunc(Number(text))
+  if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')
+  if (text === storedFor(days)) return landed()
+  const { data, error } = await client.rpc('rn_shop_cpro_set', {
+    p_from: days.from,
+    p_to: days.to,
+    p_count: orders as Count['orders'],
+  })
+  if (error) return tell('cproMsg', `Not saved: ${error.message}`)
+  landed()
+  await loadSpans()
+  tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')
+}
+
+let isDrawing = false
+
+/** Other columns make other boxes. Who is typing goes on in the one for the same days. */
+export function keepTyping(drawRows: () => void): void {
+  const held = document.activeElement
+  isDrawing = true
+  drawRows()
+  isDrawing = false
+  rnKeypad.claim($('rrSums'))
+  if (!(held instanceof HTMLInputElement) || held.isConnected) return
+  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
+  if (!same) return
+  same.value = held.value
+  same.focus({ preventScroll: true })
+  same.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+export function wireOrders(): void {
+  grid($('rrSums'), {
+    left(box) {
+      if (isDrawing) return
+      const [, from, to] = box.name.split(' ') as [string, string, string]
+      keep(box, (text, landed) => save({ from, to }, text, landed))
+    },
+  })
+}

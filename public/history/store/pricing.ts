@@ -1,0 +1,39 @@
+// The store's price list, as its rep has it on the account.
+import { drawRows, grid } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, html, type Markup } from '../../theme/index.ts'
+import { keepLine, lineBox, type Field } from './lines.ts'
+import { store, type Line } from './state.ts'
+import { price } from './words.ts'
+
+function row(line: Line): Markup {
+  const box = (field: Field) => html`<td class="n">${lineBox('list', line.part_no, field)}</td>`
+  const figure = (amount: number | null) => html`<td class="n">${price(amount)}</td>`
+  return html`<tr data-id="${line.part_no}">
+    <th scope="row">${line.part_no}</th>
+    <td>${line.service_label || line.description}</td>
+    ${figure(line.container_cost)}${figure(line.cost_with_incentives)}
+    ${box('retail_price')}${box('additional_parts')}
+    ${figure(line.advisor_incentive)}${figure(line.tech_incentive)}${figure(line.alt_incentive)}
+    ${figure(line.incentive_per_container)}${figure(line.container_cost_with_incentives)}
+    ${box('labor_rate')}${box('labor_time')}${box('labor_price')}
+    <td class="n"><b>${price(line.total_service)}</b></td>
+  </tr>`
+}
+
+/** Draws the list, and answers what is to be said of it. */
+export function drawPricing(): string {
+  const lines = store.LINES?.filter(({ in_revenue }) => in_revenue !== false) ?? []
+  $('shopPricing').hidden = !lines.length
+  drawRows($('shopRows'), html`${lines.map(row)}`)
+  rnKeypad.claim($('shopRows'))
+  if (store.unread) return `Could not read your shelf: ${store.unread}`
+  if (!store.LINES) return 'Reading your pricing…'
+  return lines.length
+    ? "What each service costs you and is priced at, as on the runsheet's Pricing tab. Retail, additional parts, the labour rate, time and labour dollars are yours to set, from today; the rest your rep changes."
+    : 'Nothing is priced on your account yet.'
+}
+
+export function wirePricing(): void {
+  grid($('shopRows'), { across: true, left: box => keepLine(box, null, 'shopMsg') })
+}

@@ -1,0 +1,165 @@
+// One product of the Revenue Report: what it made by call and by month, and what the store asks for it. It has an address of its own.
+import { rnKeypad, rnParam, rnToday } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { MON, num1 } from '../formats.ts'
+import { tile } from '../rungs/frame.ts'
+import { fields, keepLine, lineBox, type Field } from './lines.ts'
+import { monthsOf, penetration, periodsOf, tally, whole, within, type Days, type Share, type Span } from './spans.ts'
+import { laborCost, lineOf, ownLaborCost, soldSpans, store, type Line } from './state.ts'
+import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
+
+const fixed = (figure: number | null | undefined): string => (figure ?? 0).toFixed(2)
+
+function profit(line: Line | undefined): number | null {
+  if (line?.cost_with_incentives === undefined || line.cost_with_incentives === null) return null
+  const labor = (line.labor_charge ?? 0) - (line.labor_time ?? 0) * laborCost()
+  return (line.retail_parts ?? 0) - line.cost_with_incentives + labor
+}
+
+function tiles(line: Line | undefined): Markup {
+  const own = ownLaborCost()
+  const retail =
+    line && line.retail_price === null ? `${((line.markup_in_force ?? 0) * 100).toFixed(0)}% over cost` : 'set by you'
+  return html`${[
+    tile(
+      'Cost to you',
+      dollars(line?.cost_with_incentives ?? null),
+      `per service, spiff of $${fixed(line?.incentive_per_service)} included`,
+    ),
+    tile('Retail', price(line?.retail_parts), line ? retail : ''),
+    tile('Labor', price(line?.labor_charge), `${line?.labor_time ?? 0} hr at $${fixed(line?.labor_rate_in_force)}`),
+    tile('Per service', price(line?.total_service ?? 0), 'parts + additional + labor'),
+    tile(
+      'Profit per service',
+      price(profit(line)),
+      own === null ? 'parts and labor at the $35 default labor cost' : `parts and labor at your $${fixed(own)}/hr`,
+    ),
+  ]}`
+}
+
+interface Row extends Days {
+  name: Markup | string
+  shares: Share[]
+}
+
+function table(head: string, rows: Row[], spans: Span[]): Markup {
+  const cost = laborCost()
+  const names = ['Services', 'Parts rev', 'Parts gross', 'Labor rev', 'Labor gross', 'Total rev', 'Total gross']
+  return html`<table data-nosort>
+    <thead>
+      <tr>
+        <th>${head}</th>
+        ${[...names, 'CPROs', 'Penetration'].map(name => html`<th class="n">${name}</th>`)}
+      </tr>
+    </thead>
+    <tbody>
+      ${rows.map(({ name, shares, ...days }) => {
+        const sums = tally(shares, cost)
+        const reading = penetration(days, store.COUNTS, spans)
+        const money = [sums.partsRevenue, sums.partsGross, sums.laborRevenue, sums.laborGross, sums.revenue, sums.gross]
+        return html`<tr>
+          <td class="nowrap">${name}</td>
+          <td class="n">${num1(sums.services)}</td>
+          ${money.map(figure => html`<td class="n">${dollars(figure)}</td>`)}
+          <td class="n">${ordersCell(reading)}</td>
+          <td class="n">${rateCell(reading, ordersFrom(days, reading))}</td>
+        </tr>`
+      })}
+    </tbody>
+  </table>`
+}
+
+function visitRows(spans: Span[], part: string): Row[] {
+  const periods = periodsOf(spans, rnToday()).map(({ closed, spans: all, ...days }) => {
+    const shares = whole(all.filter(span => span.part === part))
+    const name = closed ? daysWords(days) : html`Since the last count <span class="muted">stocked</span>`
+    return { ...days, name, shares, closed }
+  })
+  const open = periods.filter(({ closed, shares }) => !closed && shares.some(({ span }) => span.sold > 0))
+  return [...periods.filter(({ closed }) => closed).reverse(), ...open]
+}
+
+function monthRows(spans: Span[]): Row[] {
+  const today = rnToday()
+  const year = today.slice(0, 4)
+  const begun = monthsOf(today).filter(({ isAhead }) => !isAhead)
+  const toDate = { from: `${year}-01-01`, to: begun.at(-1)?.to ?? '' }
+  const months = begun.reverse().map(({ month, from, to }) => {
+    const isNow = from.slice(0, 7) === today.slice(0, 7)
+    return { name: `${MON[month]} ${year}${isNow ? ' so far' : ''}`, from, to }
+  })
+  return [{ name: `${year} to date`, ...toDate }, ...months].map(row => ({ ...row, shares: within(row, spans) }))
+}
+
+/** The part whose boxes stand there. They stay for as long as it shows. */
+let boxesOf: string | null = null
+
+function drawBoxes(part: string): void {
+  const host = $('rrPrices')
+  const fresh = document.createElement('div')
+  draw(
+    fresh,
+    html`${(Object.keys(fields) as Field[]).map(
+      field => html`<label class="f">${fields[field].label}${lineBox('product', part, field)}</label>`,
+    )}`,
+  )
+  if (boxesOf !== part) {
+    host.replaceChildren(...fresh.childNodes)
+    $<HTMLInputElement>('rrFrom').value = rnToday()
+    $('rrMsg').textContent = ''
+  }
+  boxesOf = part
+  for (const next of fresh.querySelectorAll('input')) {
+    const box = host.querySelector<HTMLInputElement>(`[name="${CSS.escape(next.name)}"]`)!
+    const { className, title, placeholder, value } = next
+    Object.assign(box, { className, title, placeholder, ...(box !== document.activeElement && { value }) })
+  }
+  $<HTMLInputElement>('rrFrom').max = rnToday()
+  rnKeypad.claim(host)
+}
+
+export function drawProduct(part: string): void {
+  const all = soldSpans()
+  const spans = all.filter(span => span.part === part)
+  const line = lineOf(part)
+  const name = line?.description || line?.service_label || spans[0]?.name
+  draw($('rrPart'), html`${part} <span class="muted">${name}</span>`)
+  draw($('rrService'), tiles(line))
+  drawBoxes(part)
+  draw($('rrVisits'), table('Period', visitRows(all, part), spans))
+  draw($('rrMonths'), table('Month', monthRows(spans), spans))
+}
+
+export const partInAddress = (): string | null => rnParam('sp')
+
+/** An entry that Back leads out of, also after a reload. */
+const opened = { rnProduct: true }
+
+function toAddress(part: string | null, write: (url: URL) => void): void {
+  const url = new URL(location.href)
+  if (part) url.searchParams.set('sp', part)
+  else url.searchParams.delete('sp')
+  if (url.href !== location.href) write(url)
+}
+
+export function openProduct(part: string, show: () => void): void {
+  store.part = part
+  toAddress(part, url => history.pushState(opened, '', url))
+  show()
+  $('cproCard').scrollIntoView()
+}
+
+/** Back to where the product was opened. Whoever came straight to its address has nothing of ours behind them. */
+export function closeProduct(show: () => void): void {
+  if (partInAddress() && (history.state as typeof opened | null)?.rnProduct) return history.back()
+  store.part = null
+  toAddress(null, url => history.replaceState(null, '', url))
+  show()
+  scrollTo(0, 0)
+}
+
+export function wireProduct(): void {
+  $('rrPrices').addEventListener('change', ({ target }) =>
+    keepLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, 'rrMsg'),
+  )
+}

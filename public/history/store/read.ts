@@ -1,0 +1,58 @@
+// What a store's own functions tell of it. Either reading may come first, and each draws what it can.
+import { rnFetchAll } from '../../data/index.ts'
+import { changes, client, newest } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { spansOf, type SpanRow } from './spans.ts'
+import { store, type Line } from './state.ts'
+
+export const { changed: storeChanged, whenChanged: whenStoreChanged } = changes<'spans' | 'lines'>()
+
+/** What the report's head says of it, while nothing else is to be said. */
+let about: string | null = null
+
+function sayOfReport(problem: string | null): void {
+  const line = $('cproSub')
+  about ??= line.textContent
+  line.textContent = problem ? `Could not read your program: ${problem}` : about
+  $('cproBody').ariaBusy = 'false'
+}
+
+/** What left the shelf, and the repair orders. */
+export const loadSpans = newest(
+  () =>
+    Promise.all([
+      client.rpc('rn_my_account_spans', { p_account: page.STORE! }),
+      rnFetchAll(() =>
+        client.from('rn_shop_cpro').select('from_date, to_date, ro_count').eq('account_id', page.STORE!),
+      ),
+    ]),
+  async ([spans, counts]) => {
+    const error = spans.error ?? counts.error
+    sayOfReport(error?.message ?? null)
+    if (error) return false
+    store.SPANS = spansOf(spans.data as unknown as SpanRow[], rnToday())
+    store.COUNTS = counts.data
+      .map(({ from_date, to_date, ro_count }) => ({ from: from_date, to: to_date, orders: ro_count }))
+      .sort((a, b) => (a.from < b.from ? -1 : 1))
+    await storeChanged('spans')
+    return true
+  },
+)
+
+const loadPrices = newest(
+  async () => client.rpc('rn_my_account_lines', { p_account: page.STORE! }),
+  async ({ data, error }) => {
+    store.unread = error?.message ?? null
+    if (!error) store.LINES = data as unknown as Line[]
+    await storeChanged('lines')
+    return !error
+  },
+)
+
+/** The prices of the shelf. Answers why they could not be read. */
+export async function loadLines(): Promise<string | null> {
+  await loadPrices()
+  return store.unread
+}

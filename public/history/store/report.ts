@@ -1,0 +1,263 @@
+// The Revenue Report: what sold of each product, by call or by month, and how that compares with the store's repair orders.
+import { drawRows } from '../../page/index.ts'
+import { rnKeypad, rnToday } from '../../session/index.ts'
+import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { MON, num1, usD, usd, usMD } from '../formats.ts'
+import { tile } from '../rungs/frame.ts'
+import { keepTyping, orderBox } from './orders.ts'
+import {
+  daysIn,
+  monthsOf,
+  penetration,
+  periodsOf,
+  rate,
+  tally,
+  whole,
+  within,
+  type Days,
+  type Penetration,
+  type Period,
+  type Share,
+  type Span,
+  type Tally,
+} from './spans.ts'
+import { laborCost, lineOf, ownLaborCost, soldSpans, store } from './state.ts'
+import { fillBox } from './typed.ts'
+import { dash, ordersCell, ordersFrom, price, rateCell } from './words.ts'
+
+export interface Column extends Days {
+  head: string
+  sub: string
+  shares: Share[]
+  isAhead: boolean
+}
+
+function columnsOf(spans: Span[], periods: Period[]): Column[] {
+  if (store.by === 'visit')
+    return periods.map(({ from, to, closed, spans: some }) => ({
+      from,
+      to,
+      head: closed ? `${usMD(from)} – ${usMD(to)}` : 'Since count',
+      sub: closed ? `${daysIn({ from, to })} d` : 'stocked',
+      shares: whole(some),
+      isAhead: false,
+    }))
+  return monthsOf(rnToday()).map(({ month, isAhead, ...days }) => ({
+    ...days,
+    head: MON[month]!,
+    sub: isAhead ? 'not yet' : 'prorated',
+    shares: isAhead ? [] : within(days, spans),
+    isAhead,
+  }))
+}
+
+function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
+  const { services, revenue, purchases, incentives, gross } = tally(whole(spans), laborCost())
+  const reading = penetration(days, store.COUNTS, all)
+  const { orders, counted, isPartial } = reading
+  const put = spans.reduce((total, { putNow }) => total + putNow, 0)
+  const entered = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
+  const missing = html`<span class="muted">not entered</span>`
+  return html`${[
+    tile('This visit', usD(closed), `${spans.length} products counted`),
+    tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${reading.days} days since the visit before`),
+    tile('Services sold', num1(services), 'off your shelf in the period'),
+    tile('Revenue', usd(revenue), 'at your own prices'),
+    tile(
+      'Bought from V&O',
+      usd(purchases),
+      `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
+    ),
+    tile('Gross', usd(gross), 'parts and labor'),
+    tile('Went on the shelf', num1(put), 'on this visit'),
+    tile(
+      'Customer-pay ROs (CPROs)',
+      orders === null ? missing : num1(orders),
+      orders === null ? 'type it under the column below' : entered,
+    ),
+    tile('KX penetration', rate(reading) ?? dash, 'services per CPRO'),
+  ]}`
+}
+
+const shown = (sums: Tally): string => (store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure]))
+const isNothing = (sums: Tally): boolean => store.figure === 'services' && !sums.services
+
+function cell(sums: Tally | undefined): Markup {
+  if (!sums || isNothing(sums)) return html`<td class="n">${dash}</td>`
+  const figure = sums.isStocked
+    ? html`<span class="muted" title="stocked since the last count, not counted yet">${shown(sums)}</span>`
+    : shown(sums)
+  return html`<td class="n">${figure}</td>`
+}
+
+interface Product {
+  part: string
+  name: string
+  sums: (Tally | undefined)[]
+  total: Tally
+}
+
+/** Highest first, by what shows. */
+function productsOf(columns: Column[]): Product[] {
+  const cost = laborCost()
+  const shares = new Map<string, Share[][]>()
+  for (const [i, column] of columns.entries()) {
+    for (const share of column.shares) {
+      let own = shares.get(share.span.part)
+      if (!own) shares.set(share.span.part, (own = columns.map(() => [])))
+      own[i]!.push(share)
+    }
+  }
+  return [...shares]
+    .map(([part, own]) => ({
+      part,
+      name: own.flat()[0]!.span.name,
+      sums: own.map(some => (some.length ? tally(some, cost) : undefined)),
+      total: tally(own.flat(), cost),
+    }))
+    .filter(({ total }) => total.sold > 0)
+    .sort((a, b) => b.total[store.figure] - a.total[store.figure])
+}
+
+function productRow({ part, name, sums, total }: Product): Markup {
+  const line = lineOf(part)
+  const unpriced =
+    total.isUnpriced &&
+    store.figure !== 'services' &&
+    html` <small class="gold" title="no service price on your pricing sheet">not priced</small>`
+  return html`<tr class="click" data-part="${part}" title="Open ${part}">
+    <th scope="row"><button type="button" class="plain">${part}</button>${unpriced}<small>${name}</small></th>
+    <td class="n">${price(line?.total_service)}</td>
+    <td class="n">${line?.labor_time ?? dash}</td>
+    ${sums.map(cell)}
+    <td class="n"><b>${shown(total)}</b></td>
+  </tr>`
+}
+
+function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
+  const cost = laborCost()
+  const all = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
+  const overall = penetration(all, store.COUNTS, spans)
+  const total = tally(
+    columns.flatMap(({ shares }) => shares),
+    cost,
+  )
+  const row = (
+    id: string,
+    name: Markup | string,
+    cells: (column: Column, i: number) => Markup | string,
+    last: Markup | string,
+  ) =>
+    html`<tr class="sum" data-id="${id}">
+      <th scope="row">${name}</th>
+      <td></td>
+      <td></td>
+      ${columns.map((column, i) => html`<td class="n">${column.isAhead ? dash : cells(column, i)}</td>`)}
+      <td class="n">${last}</td>
+    </tr>`
+  const figure = (sums: Tally) => (isNothing(sums) ? dash : html`<b>${shown(sums)}</b>`)
+  // Boxes stay where they are for as long as their columns do.
+  const ranges = columns.map(({ from, to }) => `${from} ${to}`).join()
+  return html`${[
+    row('total', 'Total', ({ shares }) => figure(tally(shares, cost)), figure(total)),
+    row(
+      `orders ${ranges}`,
+      html`CPROs<small>customer-pay ROs — type each period's</small>`,
+      (column, i) => orderBox(column, readings[i]!),
+      ordersCell(overall),
+    ),
+    row(
+      'rate',
+      'KX penetration',
+      (column, i) => rateCell(readings[i]!, ordersFrom(column, readings[i]!)),
+      rateCell(overall),
+    ),
+  ]}`
+}
+
+function about(): Markup {
+  const byMonth =
+    store.by === 'month' &&
+    html`<b>Monthly figures are prorated.</b> We measure what sold between two of our counts; where that period crosses a
+      month, it is split into the two months by days. So a month is an estimate, and the By visit view is the
+      measurement. `
+  const cost = laborCost().toFixed(2)
+  return html`${byMonth}Services are what sold off your shelf between our counts, priced as your service prices stood on
+  those days; a greyed cell is what was stocked since the last count and not counted yet. Revenue is services sold at
+  your service price (parts, additional parts and labor); gross is retail less what you pay V&O, plus labor less your
+  technician cost. Penetration is services per customer-pay RO (CPRO) over the days your count covers, spread by days
+  from whatever ranges you entered; * marks a period only partly counted. Technician cost
+  $${cost}/hr${ownLaborCost() === null && ' — a default until you enter yours'}.`
+}
+
+function note(): string {
+  const what = {
+    purchases: 'what you paid V&O for what sold, incentives included · ',
+    incentives: 'the incentives priced into what sold, paid back to your advisors and technicians · ',
+  }[store.figure as string]
+  const how =
+    store.by === 'month'
+      ? `each month of ${rnToday().slice(0, 4)}, the periods between our counts prorated by days`
+      : 'each period between our counts, measured'
+  return `${what ?? ''}${how}`
+}
+
+function drawLaborCost(): void {
+  const own = ownLaborCost()
+  const box = $<HTMLInputElement>('laborCost')
+  fillBox(box, own === null ? '' : String(own))
+  box.title = own === null ? 'the $35 default — type yours over it' : 'your own figure'
+}
+
+/** Paper is less patient than a screen. */
+const onPaper = 12
+
+/** The columns that were last brought into sight. */
+let seen = ''
+
+/** The latest period stands beside the total. Whoever has gone back to an earlier one stays there. */
+function showLatest(columns: Column[]): void {
+  const key = columns.map(({ head }) => head).join()
+  if (key === seen) return
+  seen = key
+  const heads = [...$('rrHead').querySelectorAll('th')]
+  const latest = heads[heads.length - columns.length - 1 + columns.findLastIndex(({ isAhead }) => !isAhead)]!
+  const scroller = $('rrTable').querySelector('.scroll')!
+  scroller.scrollLeft = latest.offsetLeft + latest.offsetWidth + heads.at(-1)!.offsetWidth - scroller.clientWidth
+}
+
+export function drawReport(): void {
+  const spans = soldSpans()
+  const periods = periodsOf(spans, rnToday())
+  const columns = columnsOf(spans, periods)
+  const last = periods.findLast(({ closed }) => closed)
+  $('rrTiles').hidden = !last
+  if (last) draw($('rrTiles'), lastVisit(last, spans))
+  for (const button of $('rrFigure').querySelectorAll('button'))
+    button.ariaPressed = String(button.value === store.figure)
+  $('rrNote').textContent = note()
+  $('rrNone').hidden = columns.length > 0
+  $('rrTable').hidden = !columns.length
+  if (!columns.length) return
+
+  redraw(
+    $('rrHead'),
+    html`<tr>
+      <th>Product</th>
+      <th class="n" title="Service price on your pricing sheet today — parts, additional parts and labor">Service Price</th>
+      <th class="n" title="Labor time per service, hours, on your pricing sheet today">Hrs</th>
+      ${columns.map(({ head, sub }) => html`<th class="n">${head}<small>${sub}</small></th>`)}
+      <th class="n">Total</th>
+    </tr>`,
+  )
+  const readings = columns.map(column => penetration(column, store.COUNTS, spans))
+  draw($('rrRows'), html`${productsOf(columns).map(productRow)}`)
+  keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
+  rnKeypad.claim($('rrTable'))
+  draw($('rrAbout'), about())
+  const left = columns.length - onPaper
+  $('rrLatest').textContent =
+    left > 0 ? `The latest ${onPaper} periods. The total counts ${left} more before them.` : ''
+  drawLaborCost()
+  showLatest(columns)
+}

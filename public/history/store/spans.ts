@@ -1,0 +1,231 @@
+// What left a store's shelf between two counts, added up by call, by month and against its repair orders.
+import { rnAddDays } from '../../session/index.ts'
+import { figure, figureOrNone } from '../rows.ts'
+
+/** Days from one to another, both counted. Dates compare as text. */
+export interface Days {
+  from: string
+  to: string
+}
+
+/** As the database has it: one part between two counts of it, or since its last one. */
+export interface SpanRow {
+  visit_date: string | null
+  part_no: string
+  description: string | null
+  prev_date: string | null
+  /** `stocked`: put on the shelf since the last count, and not counted yet. */
+  basis: string
+  sold: number | null
+  moved_now: number | null
+  services_per_container: number | null
+  retail_parts: number | null
+  cost_with_incentives: number | null
+  additional_parts: number | null
+  labor_charge: number | null
+  labor_time: number | null
+  total_service: number | null
+  incentive_per_service: number | null
+}
+
+/** Its money is of one service. */
+export interface Span extends Days {
+  part: string
+  name: string
+  /** Of the call that closed it; null while none has. */
+  closed: string | null
+  sold: number
+  putNow: number
+  services: number
+  retail: number | null
+  cost: number | null
+  labor: number | null
+  hours: number
+  /** The whole service at the store's own price. */
+  price: number
+  incentive: number
+}
+
+/** A span, or the share of it that falls into some days. */
+export interface Share {
+  span: Span
+  weight: number
+}
+
+/** Between one call and the next. The days since the last one are a period of their own. */
+export interface Period extends Days {
+  closed: string | null
+  spans: Span[]
+}
+
+/** Repair orders that a store has counted in some days. */
+export interface Count extends Days {
+  orders: number
+}
+
+const day = 86_400_000
+
+/** None for days that end before they begin. */
+export const daysIn = ({ from, to }: Days): number =>
+  Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day) + 1)
+
+export const isSame = (one: Days, other: Days): boolean => one.from === other.from && one.to === other.to
+
+/** The days that both have. */
+export function shared(one: Days, other: Days): Days | null {
+  const from = one.from > other.from ? one.from : other.from
+  const to = one.to < other.to ? one.to : other.to
+  return from <= to ? { from, to } : null
+}
+
+const dayBefore = (date: string): string => rnAddDays(date, -1)
+const sum = (figures: number[]): number => figures.reduce((total, figure) => total + figure, 0)
+
+/** What was counted twice on one day, or for the first time, has no days between. */
+export function spansOf(rows: SpanRow[], today: string): Span[] {
+  return rows.flatMap(row => {
+    const closed = row.basis === 'stocked' ? null : row.visit_date
+    const to = dayBefore(closed ?? today)
+    if (!row.prev_date || row.sold === null || to < row.prev_date) return []
+    const [retail, labor, additional] = [
+      figureOrNone(row.retail_parts),
+      figureOrNone(row.labor_charge),
+      figure(row.additional_parts),
+    ]
+    const sold = figure(row.sold)
+    return {
+      part: row.part_no,
+      name: row.description ?? '',
+      closed,
+      from: row.prev_date,
+      to,
+      sold,
+      putNow: figure(row.moved_now),
+      services: sold * (figure(row.services_per_container) || 1),
+      retail,
+      cost: figureOrNone(row.cost_with_incentives),
+      labor,
+      hours: figure(row.labor_time),
+      price: figureOrNone(row.total_service) ?? (retail ?? 0) + additional + (labor ?? 0),
+      incentive: figure(row.incentive_per_service),
+    }
+  })
+}
+
+/**
+ * Oldest first, without gaps. A part that a call passed over has a span that reaches further back: it counts whole in the call that closed it.
+ */
+export function periodsOf(spans: Span[], today: string): Period[] {
+  const groups = new Map<string, Span[]>()
+  for (const span of spans) {
+    const key = span.closed ?? ''
+    groups.set(key, [...(groups.get(key) ?? []), span])
+  }
+  const open = groups.get('')
+  groups.delete('')
+  const closed = [...groups.keys()].sort()
+  const first = (some: Span[]) => some.map(({ from }) => from).sort()[0]!
+  const periods: Period[] = closed.map((date, i) => {
+    const of = groups.get(date)!
+    return { closed: date, from: closed[i - 1] ?? first(of), to: dayBefore(date), spans: of }
+  })
+  if (open) periods.push({ closed: null, from: closed.at(-1) ?? first(open), to: dayBefore(today), spans: open })
+  return periods
+}
+
+/** Each span with the share of its days that are among these. */
+export function within(days: Days, spans: Span[]): Share[] {
+  return spans.flatMap(span => {
+    const both = shared(span, days)
+    return both ? { span, weight: daysIn(both) / daysIn(span) } : []
+  })
+}
+
+export const whole = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
+
+export interface Tally {
+  sold: number
+  services: number
+  partsRevenue: number
+  partsGross: number
+  laborRevenue: number
+  laborGross: number
+  revenue: number
+  gross: number
+  /** What was paid for it, and what of that came back to the store's people. */
+  purchases: number
+  incentives: number
+  /** Some of it has no price. */
+  isUnpriced: boolean
+  /** Some of it is only on the shelf, and not counted yet. */
+  isStocked: boolean
+}
+
+/** `laborCost`: what an hour of a technician costs the store. */
+export function tally(shares: Share[], laborCost: number): Tally {
+  const add = (figure: (span: Span) => number) =>
+    sum(shares.map(({ span, weight }) => figure(span) * span.services * weight))
+  const partsGross = add(({ retail, cost }) => (retail === null || cost === null ? 0 : retail - cost))
+  const laborGross = add(({ labor, hours }) => (labor === null ? 0 : labor - hours * laborCost))
+  return {
+    sold: sum(shares.map(({ span, weight }) => span.sold * weight)),
+    services: add(() => 1),
+    partsRevenue: add(({ retail }) => retail ?? 0),
+    partsGross,
+    laborRevenue: add(({ labor }) => labor ?? 0),
+    laborGross,
+    revenue: add(({ price }) => price),
+    gross: partsGross + laborGross,
+    purchases: add(({ cost }) => cost ?? 0),
+    incentives: add(({ cost, incentive }) => (cost === null ? 0 : incentive)),
+    isUnpriced: shares.some(({ span }) => span.sold > 0 && span.retail === null),
+    isStocked: shares.some(({ span }) => span.sold > 0 && !span.closed),
+  }
+}
+
+export interface Penetration {
+  days: number
+  /** Those of them that the store has counted its repair orders for, with the orders and the services of these days alone. */
+  counted: number
+  orders: number | null
+  services: number
+  isPartial: boolean
+}
+
+export function penetration(days: Days, counts: Count[], spans: Span[]): Penetration {
+  let [counted, orders, services] = [0, 0, 0]
+  for (const count of counts) {
+    const both = shared(count, days)
+    if (!both) continue
+    counted += daysIn(both)
+    orders += (count.orders * daysIn(both)) / daysIn(count)
+    services += sum(within(both, spans).map(({ span, weight }) => span.services * weight))
+  }
+  const all = daysIn(days)
+  return { days: all, counted, orders: counted ? orders : null, services, isPartial: counted > 0 && counted < all }
+}
+
+/** Services for each hundred repair orders: 30%; null where nobody has counted any. */
+export const rate = ({ services, orders }: Pick<Penetration, 'services' | 'orders'>): string | null =>
+  orders ? `${Math.round((services / orders) * 1000) / 10}%` : null
+
+export interface Month extends Days {
+  /** 0 for January. */
+  month: number
+  /** No day of it is over yet. */
+  isAhead: boolean
+}
+
+const two = (n: number): string => String(n).padStart(2, '0')
+
+/** The months of this year, the present one up to yesterday. */
+export function monthsOf(today: string): Month[] {
+  const year = today.slice(0, 4)
+  const yesterday = dayBefore(today)
+  return Array.from({ length: 12 }, (_, month) => {
+    const from = `${year}-${two(month + 1)}-01`
+    const last = dayBefore(month < 11 ? `${year}-${two(month + 2)}-01` : `${Number(year) + 1}-01-01`)
+    const isAhead = from >= today
+    return { month, from, to: !isAhead && yesterday < last ? yesterday : last, isAhead }
+  })
+}

@@ -1,0 +1,71 @@
+// What the page knows of the one store it shows: what left its shelf, what that is priced at, and its repair orders.
+import type { Count, Span, Tally } from './spans.ts'
+
+/** A figure that the store changed: by whom, when, and what its rep had. */
+export interface Edit {
+  name: string | null
+  at: string
+  from: number | null
+}
+
+/** A line of the shelf. Null follows the account, or what is reckoned: the figure in force stands beside it. */
+export interface Line {
+  part_no: string
+  description: string | null
+  service_label: string | null
+  /** What the shop itself uses up is no revenue. */
+  in_revenue: boolean | null
+  container_cost: number | null
+  cost_with_incentives: number | null
+  incentive_per_service: number | null
+  advisor_incentive: number | null
+  tech_incentive: number | null
+  alt_incentive: number | null
+  incentive_per_container: number | null
+  container_cost_with_incentives: number | null
+  retail_price: number | null
+  retail_parts: number | null
+  markup_in_force: number | null
+  additional_parts: number | null
+  labor_rate_line: number | null
+  labor_rate_in_force: number | null
+  labor_time: number | null
+  labor_price: number | null
+  labor_charge: number | null
+  total_service: number | null
+  shop_edits: Record<string, Edit | undefined> | null
+  /** Of the store, the same on every line. */
+  shop_labor_cost: number | null
+}
+
+export type Figure = 'revenue' | 'gross' | 'services' | 'laborRevenue' | 'purchases' | 'incentives'
+
+export const store = {
+  /** Null until they were read. */
+  SPANS: null as Span[] | null,
+  COUNTS: [] as Count[],
+  /** Null until they were read. The report does without. */
+  LINES: null as Line[] | null,
+  /** Why the lines could not be read when they were last asked for. */
+  unread: null as string | null,
+  by: 'visit' as 'visit' | 'month',
+  /** What the cells of the report show. */
+  figure: 'revenue' satisfies keyof Tally as Figure,
+  /** The product whose own figures show in place of the report. */
+  part: null as string | null,
+  face: 'products' as 'products' | 'pricing',
+}
+
+export const usualLaborCost = 35
+export const ownLaborCost = (): number | null => store.LINES?.[0]?.shop_labor_cost ?? null
+export const laborCost = (): number => ownLaborCost() ?? usualLaborCost
+
+export const lineOf = (part: string): Line | undefined => store.LINES?.find(({ part_no }) => part_no === part)
+
+const plain = (part: string): string => part.trim().toUpperCase()
+
+/** What counts as revenue. */
+export function soldSpans(): Span[] {
+  const left = new Set((store.LINES ?? []).filter(line => line.in_revenue === false).map(line => plain(line.part_no)))
+  return (store.SPANS ?? []).filter(({ part }) => !left.has(plain(part)))
+}

@@ -1,0 +1,30 @@
+// Beside a store's own page: what its distributor has to say to it, and the way to its service menu.
+import { client, newest } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+
+const slots = ['newsletter', 'feature']
+
+const readCards = async () =>
+  client.from('rn_shop_cards').select('slot, title, body, link_url, link_label').in('slot', slots)
+type Card = NonNullable<Awaited<ReturnType<typeof readCards>>['data']>[number]
+
+const soon = html`<p class="muted">Coming soon.</p>`
+
+function words({ title, body, link_url, link_label }: Card): Markup {
+  // Anything else could be a script.
+  const isLink = /^https?:\/\//i.test(link_url ?? '')
+  return html`${title && html`<h3>${title}</h3>`}${body && html`<p class="lines">${body}</p>`}${
+    isLink &&
+    html`<a class="btn" href="${link_url}" target="_blank" rel="noopener noreferrer">${link_label || 'Read more'}</a>`
+  }`
+}
+
+export const loadTools = newest(readCards, ({ data, error }) => {
+  for (const slot of slots) {
+    const card = data?.find(one => one.slot === slot && (one.title || one.body))
+    draw($(slot).querySelector('div')!, card ? words(card) : soon)
+  }
+  const menu = window.RN_SERVATRA_URL
+  if (menu) draw($('servatra'), html`<a class="btn" href="${menu}">Open Servatra</a>`)
+  return !error
+})

@@ -1,0 +1,139 @@
+// The page of one store: the Revenue Report above its history, and its products and prices below.
+import { tell, client } from '../../page/index.ts'
+import { money } from '../../session/index.ts'
+import { $, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
+import { whenChanged } from '../changed.ts'
+import { productsTable } from '../charts/products/table.ts'
+import { chosen, isStorePage, page } from '../state.ts'
+import { storeName } from '../view.ts'
+import { wireOrders } from './orders.ts'
+import { drawPricing, wirePricing } from './pricing.ts'
+import { closeProduct, drawProduct, openProduct, partInAddress, wireProduct } from './product.ts'
+import { loadLines, loadSpans, whenStoreChanged } from './read.ts'
+import { drawReport } from './report.ts'
+import { ownLaborCost, store, usualLaborCost, type Figure } from './state.ts'
+import { keep, wireTyping } from './typed.ts'
+
+/** Only a store's own login changes what is the store's. */
+function lockAway(card: string, message: string): void {
+  const boxes = $(card).querySelectorAll('input')
+  if (page.HOME) {
+    for (const box of boxes) box.disabled = false
+    return
+  }
+  const name = storeName() || 'this store'
+  const why =
+    page.VIEW === 'rep'
+      ? `Read-only here: set pricing on ${name}'s Products / Pricing card; the customer-pay RO count is the store's to type on its own dashboard.`
+      : `Only ${name}'s own login can change this.`
+  for (const box of boxes) Object.assign(box, { disabled: true, title: why })
+  // A finger reads nothing off a box that can't be touched.
+  tell(message, why, 'busy')
+}
+
+function press(group: string, value: string): void {
+  for (const button of $(group).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
+}
+
+function drawProgram(): void {
+  if (!store.SPANS) return
+  press('rrSeg', store.by)
+  $('rrReport').hidden = !!store.part
+  $('rrProduct').hidden = !store.part
+  if (store.part) drawProduct(store.part)
+  else drawReport()
+  lockAway('cproBody', 'cproMsg')
+}
+
+/** What the store says it sold, as far as it has any history. */
+function drawProducts(): void {
+  const isKnown = !!page.MINE && !!page.YEARS.length
+  const found = isKnown ? productsTable() : null
+  $('shopSub').textContent =
+    found?.sub ??
+    (isKnown
+      ? `Nothing reported sold by product for ${chosen.year}.`
+      : 'What you reported selling by product, and what each service is priced at.')
+  draw($('shopProducts'), found?.table ?? html``)
+}
+
+function drawShop(): void {
+  if (!isStorePage()) return
+  press('shopSeg', store.face)
+  const isPricing = store.face === 'pricing'
+  $('shopProducts').hidden = isPricing
+  $('shopPricing').hidden = !isPricing
+  if (!isPricing) return drawProducts()
+  $('shopSub').textContent = drawPricing()
+  lockAway('shopBody', 'shopMsg')
+}
+
+function open(): void {
+  Object.assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
+  store.face = page.VIEW === 'rep' ? 'pricing' : 'products'
+  rnMakeCollapsible($('shopCard'))
+  drawShop()
+  void loadSpans()
+  void loadLines()
+}
+
+async function saveLaborCost(text: string, landed: () => void): Promise<void> {
+  const cost = text === '' ? null : Number(text)
+  if (cost !== null && !(cost >= 0)) return tell('cproMsg', 'A figure here is 0 or more.')
+  const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
+  if (error) return tell('cproMsg', `Not saved: ${error.message}`)
+  landed()
+  await loadLines()
+  const own = ownLaborCost()
+  tell(
+    'cproMsg',
+    own === null
+      ? `Labor cost back to the ${money(usualLaborCost)} default.`
+      : `Labor cost saved: ${money(own)} an hour.`,
+    'ok',
+  )
+}
+
+const valueOf = ({ target }: Event): string | undefined => (target as Element).closest('button')?.value
+
+export function wireStore(): void {
+  wireTyping()
+  wireOrders()
+  wirePricing()
+  wireProduct()
+  whenChanged(['store'], open)
+  whenChanged(['drawn'], drawShop)
+  whenStoreChanged(['spans', 'lines'], drawProgram)
+  whenStoreChanged(['lines'], drawShop)
+
+  $('rrSeg').addEventListener('click', event => {
+    const by = valueOf(event)
+    if (!by) return
+    Object.assign(store, { by, part: null })
+    drawProgram()
+  })
+  $('rrFigure').addEventListener('click', event => {
+    const figure = valueOf(event)
+    if (!figure) return
+    store.figure = figure as Figure
+    drawProgram()
+  })
+  $('shopSeg').addEventListener('click', event => {
+    const face = valueOf(event)
+    if (!face) return
+    store.face = face as typeof store.face
+    drawShop()
+  })
+  $('rrRows').addEventListener('click', ({ target }) => {
+    const part = (target as Element).closest<HTMLElement>('[data-part]')?.dataset.part
+    if (part) openProduct(part, drawProgram)
+  })
+  $('rrBack').addEventListener('click', () => closeProduct(drawProgram))
+  $('rrPrint').addEventListener('click', () => window.print())
+  $('laborCost').addEventListener('change', ({ target }) => keep(target as HTMLInputElement, saveLaborCost))
+  addEventListener('popstate', () => {
+    if (!store.SPANS || store.part === partInAddress()) return
+    store.part = partInAddress()
+    drawProgram()
+  })
+}

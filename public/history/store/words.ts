@@ -1,0 +1,48 @@
+// How the store's cards write their figures.
+import { money } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { num1, usD, usd } from '../formats.ts'
+import { isSame, rate, shared, type Days, type Penetration } from './spans.ts'
+import { store } from './state.ts'
+
+export const dash = html`<span class="muted">—</span>`
+
+/** A figure of the price list, in dollars and cents. */
+export const price = (figure: number | null | undefined): Markup | string => money(figure) || dash
+
+/** Whole dollars. */
+export const dollars = (figure: number | null): Markup | string => (figure === null ? dash : usd(figure))
+
+export const daysWords = ({ from, to }: Days): string => `${usD(from)} – ${usD(to)}`
+
+/** The repair orders of some days. */
+export function ordersCell({ orders, isPartial, counted, days }: Penetration): Markup {
+  if (orders === null) return dash
+  const part =
+    isPartial && html`<small title="the count covers ${counted} of ${days} days">${counted}/${days} d</small>`
+  return html`${num1(orders)}${part}`
+}
+
+export function rateCell(reading: Penetration, from = ''): Markup {
+  const share = rate(reading)
+  if (!share) return dash
+  const star = reading.isPartial && html` <span title="over the days counted">*</span>`
+  return html`<b${from && html` title="${from}"`}>${share}</b>${star}`
+}
+
+/** The store's own counts that speak for these days. */
+const sources = (days: Days): string =>
+  store.COUNTS.filter(count => shared(count, days))
+    .map(count => `${count.orders.toLocaleString()} for ${daysWords(count)}`)
+    .join('; ')
+
+export const spreadWords = (days: Days, { orders }: Penetration): string =>
+  `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${sources(days)}`
+
+/** Where the repair orders behind a rate come from. */
+export function ordersFrom(days: Days, reading: Penetration): string {
+  if (reading.orders === null) return ''
+  const isOwn = store.COUNTS.some(count => isSame(count, days))
+  const from = isOwn ? `${num1(reading.orders)} CPROs entered for this period` : spreadWords(days, reading)
+  return reading.isPartial ? `${from} — covers ${reading.counted} of ${reading.days} days` : from
+}

@@ -1,0 +1,63 @@
+// The one question before something is taken off for good. The page's markup holds the part `remove`.
+import { closeModal, openModal } from '../session/index.ts'
+import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
+import { working } from './controls.ts'
+
+export interface Removal {
+  title: string
+  body: Markup
+  /** What the button says. */
+  act: string
+  /** Deletes while the dialog still covers the page. */
+  work?: () => Promise<unknown>
+  /** What comes after the dialog. */
+  run: () => unknown
+  /** Has to be typed first. */
+  word?: string | false
+  /** Small letters do, too. */
+  anyCase?: boolean
+}
+
+const ok = () => $<HTMLButtonElement>('removeOk')
+const cancel = () => $('removeCancel')
+
+/** OK is out of reach until something is typed or chosen. */
+export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
+
+/** For a refusal: there is nothing to do but to leave. */
+export const onlyCancel = (): void => void (ok().hidden = true)
+
+/** Opens the dialog. Each opening sets its buttons anew. */
+export function askRemoval({ title, body, act, work, run, word, anyCase }: Removal): void {
+  $('removeTitle').textContent = title
+  draw(
+    $('removeBody'),
+    html`${body}${
+      word &&
+      html`<p><label>Type <b>${word}</b> to confirm.
+      <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`
+    }`,
+  )
+  cancel().onclick = () => closeModal('mRemove')
+  $('removeBody').inert = ok().hidden = false
+  ok().textContent = act
+  ok().onclick = async () => {
+    if (work) {
+      ok().textContent = 'Deleting…'
+      $('removeBody').inert = true
+      await working('mRemove', work)
+    }
+    closeModal('mRemove')
+    // What runs may lead away, and the dialog's entry in the history is still being taken back.
+    await rnBackLayerLeft()
+    await run()
+  }
+  allowOk(!word)
+  // A word that was typed to confirm is nobody's work.
+  openModal('mRemove', cancel(), () => true)
+  if (!word) return
+  const box = $<HTMLInputElement>('removeWord')
+  const typed = () => (anyCase ? box.value.trim().toUpperCase() : box.value.trim())
+  box.addEventListener('input', () => allowOk(typed() === word))
+  box.focus()
+}

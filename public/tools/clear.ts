@@ -1,0 +1,110 @@
+// Deletes what was asked about. Documents go before the calls that raised them: a call keeps its committed paper.
+import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
+import { askRemoval, client, removal } from '../page/index.ts'
+import { counted, html, type Markup } from '../theme/index.ts'
+import { refresh } from './load.ts'
+import { log } from './log.ts'
+import { KINDS, page, place, scopeOf, type Kind, type Paper } from './state.ts'
+
+export const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
+
+/** The documents with the stock that they moved, all or none. Answers why not. */
+async function purge(papers: Paper[]): Promise<string | null> {
+  if (!papers.length) return null
+  const ids = papers.map(({ id }) => id)
+  const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: signedOf(papers) })
+  if (!error) return null
+  if (!status) {
+    const left = await forIds(ids, some => rnFetchAll(() => client.from('rn_invoices').select('id').in('id', some)))
+    if (!isLive(left)) return `${error.message}. Whether the documents are gone shows here once you are back in signal.`
+    if (!left.data.length) return null
+  }
+  return `Stock movements not cleared, so nothing was deleted: ${error.message}`
+}
+
+async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
+  const rows = () => client.from(KINDS[kind].table as 'rn_payments')
+  for (const some of lots(ids)) {
+    const answer = await rows().delete().in(column, some).select('id')
+    const why = await removal(answer, Infinity, () => rows().select('id').in(column, some).limit(1))
+    if (why !== null) return why
+  }
+  return null
+}
+
+/** Asks, deletes, says what came of it and reads everything anew. */
+function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<string | null>, done: string): void {
+  askRemoval({
+    title,
+    body,
+    act: 'Delete',
+    word: isTyped && 'DELETE',
+    work: async () => {
+      const why = await work()
+      log(why === null ? `✓ ${done}` : `✗ ${why}`)
+    },
+    run: () => refresh(),
+  })
+}
+
+const raised = () => (page.INVS ?? []).filter(({ visit_id }) => visit_id)
+
+function alsoGone(kind: Kind): Markup | false {
+  const papers = kind === 'documents' ? page.INVS! : kind === 'visits' ? raised() : []
+  const signed = signedOf(papers)
+  if (kind === 'documents')
+    return html`<p>${counted(papers.length, 'document')}${signed > 0 && html`, <b>${signed} of them signed for</b>`}. Their stock movements go with
+    them, so the van count returns to what it was before these sales.</p>`
+  return (
+    papers.length > 0 &&
+    html`<p>The <b>${counted(papers.length, 'document')}</b> these calls raised go too, with their stock movements.</p>`
+  )
+}
+
+/** Whether all that a clear of this kind rests on was read, and there is something to clear. */
+export function mayClear(kind: Kind): boolean {
+  const { VISITS, INVS, COUNTS } = page
+  if (kind === 'visits') return !!(VISITS?.length && INVS)
+  return !!(kind === 'documents' ? INVS?.length : COUNTS[kind])
+}
+
+export async function askClear(kind: Kind): Promise<void> {
+  await refresh('scope')
+  // What is gone, or can't be read, shows by now.
+  if (!mayClear(kind)) return
+  const { ACCT, ACCTS } = page
+  const { label } = KINDS[kind]
+  const where = place()
+  const ids = scopeOf(page)
+  const papers = kind === 'documents' ? page.INVS! : raised()
+  ask(
+    `Delete ${label}?`,
+    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoGone(kind)}`,
+    !ACCT || kind === 'documents',
+    async () => {
+      if (kind === 'documents') return purge(papers)
+      return (kind === 'visits' && (await purge(papers))) || remove(kind, 'account_id', ids)
+    },
+    `cleared ${label} from ${where}`,
+  )
+}
+
+export async function askDelete(id: string): Promise<void> {
+  await refresh('scope')
+  const call = page.VISITS?.find(visit => visit.id === id)
+  if (!call || !page.INVS) return
+  const papers = page.INVS.filter(({ visit_id }) => visit_id === id)
+  const signed = signedOf(papers)
+  const documents = counted(papers.length, 'document')
+  ask(
+    `Delete the visit of ${call.visit_date}?`,
+    html`<p><b>${page.ACCTS?.find(account => account.id === call.account_id)?.name ?? '—'}</b> — ${counted(call.lines, 'line')}${
+      papers.length > 0 &&
+      html`, and the <b>${documents}</b> it raised${signed > 0 && ` (${signed} signed for)`}. Their stock movements go too, so the van count
+      returns to what it was`
+    }. This cannot be undone.</p>`,
+    signed > 0,
+    async () => (await purge(papers)) ?? remove('visits', 'id', [id]),
+    `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
+  )
+}

@@ -1,0 +1,32 @@
+// Who may clear, and the territory and account that they clear.
+import { boxOf, noAccess, readTerritories, startLater } from '../page/index.ts'
+import { rnIsAdmin, rnNav, rnParam, type Profile } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { load, refresh } from './load.ts'
+import { page } from './state.ts'
+
+const canUse = () => rnIsAdmin(page.ME?.role)
+
+export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
+  rnNav('tools.html', role, territory_id, territory_id)
+  if (!canUse()) {
+    return noAccess(
+      html`<p>Clearing test data is a distributor admin job. You are <b>${role ?? 'unknown'}</b>.</p>
+      <p><a class="btn" href="app.html">Back</a></p>`,
+    )
+  }
+  const { data, error } = await readTerritories()
+  if (error) return startLater('the territories', error.message)
+  page.TERRS = data
+  draw($('territory'), html`${data.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`)
+  const wanted = [rnParam('t'), territory_id].find(id => data.some(territory => territory.id === id))
+  boxOf('territory').value = wanted ?? data[0]?.id ?? ''
+  // The page shows while that is read.
+  void load(boxOf('territory').value, rnParam('a') ?? '')
+}
+
+export function wireScope(): void {
+  $('territory').addEventListener('change', () => void refresh('found', ''))
+  $('account').addEventListener('change', () => void refresh())
+  $('refresh').addEventListener('click', () => void refresh())
+}

@@ -1,0 +1,37 @@
+// How much there is of each kind, with the button that clears it.
+import { $, html, redraw } from '../theme/index.ts'
+import { askClear, mayClear } from './clear.ts'
+import { page, whenChanged, type Kind } from './state.ts'
+
+function drawCounts(): void {
+  const { ACCTS, VISITS, INVS, COUNTS } = page
+  const rows: [label: string, kind: Kind, count: number | null | undefined][] = [
+    ['Visits', 'visits', VISITS?.length],
+    ['Visit lines', 'visits', VISITS?.reduce((sum, { lines }) => sum + lines, 0)],
+    ['Shelf lines', 'shelf', COUNTS.shelf],
+    ['Contacts', 'contacts', COUNTS.contacts],
+    ['Advisors, technicians & parts', 'employees', COUNTS.employees],
+    ['Account settings', 'settings', COUNTS.settings],
+    ['Invoices, OEM slips & credit memos', 'documents', INVS?.length],
+    ['Payments & ROAs', 'payments', COUNTS.payments],
+    ['Incentive payout runs', 'spiffruns', COUNTS.spiffruns],
+  ]
+  const isEmpty = ACCTS && !ACCTS.length
+  redraw(
+    $('counts'),
+    isEmpty
+      ? html`<tr><td colspan="3" class="empty">No accounts in this territory.</td></tr>`
+      : html`${rows.map(
+          ([label, kind, count]) => html`<tr><td>${label}</td><td class="n">${count ?? '—'}</td>
+          <td>${!!count && mayClear(kind) && html`<button type="button" class="btn sm danger" data-clear="${kind}" aria-label="Clear ${label}">Clear</button>`}</td></tr>`,
+        )}`,
+  )
+}
+
+export function wireCounts(): void {
+  whenChanged(['found'], drawCounts)
+  $('counts').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('[data-clear]')
+    if (button) void askClear(button.dataset.clear as Kind)
+  })
+}

@@ -1,0 +1,90 @@
+// Reads what stands on the chosen accounts. Somebody weighs these numbers before deleting, so the device's copy won't do.
+import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
+import { $, html, redraw } from '../theme/index.ts'
+import { log } from './log.ts'
+import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from './state.ts'
+
+const readAccounts = (territory: string) =>
+  rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).order('name'))
+
+const readPapers = (ids: string[]) =>
+  forIds(ids, some =>
+    rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').in('account_id', some)),
+  )
+
+const readCalls = (ids: string[]) =>
+  forIds(ids, some =>
+    rnFetchAll(() =>
+      client
+        .from('rn_visits')
+        .select('id, account_id, visit_date, status, rn_visit_lines(count)')
+        .in('account_id', some)
+        .order('visit_date', { ascending: false }),
+    ),
+  )
+
+/** Of everything else the number is enough. */
+const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
+
+async function count(kind: Kind, ids: string[]): Promise<Reading & { data: number }> {
+  // These tables share the columns that are named here.
+  const table = KINDS[kind].table as 'rn_payments'
+  const answers = await Promise.all(
+    lots(ids).map(some => client.from(table).select('id', { count: 'exact', head: true }).in('account_id', some)),
+  )
+  const { error = null, statusText = '' } = answers.find(answer => !isLive(answer)) ?? {}
+  return { error, statusText, data: answers.reduce((sum, answer) => sum + (answer.count ?? 0), 0) }
+}
+
+async function read(territory: string, account: string): Promise<Found & { unread: Set<string> }> {
+  const unread = new Set<string>()
+  const live = async <T>(reading: Promise<Reading & { data: T }>): Promise<T | null> => {
+    const answer = await reading
+    if (isLive(answer)) return answer.data
+    // A refusal to count comes without words.
+    unread.add(answer.error ? answer.error.message || 'the rows could not be counted' : NO_SIGNAL)
+    return null
+  }
+  const TERR = page.TERRS.find(({ id }) => id === territory) ?? null
+  const ACCTS = TERR ? await live(readAccounts(territory)) : []
+  const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
+  const found = { TERR, ACCTS, ACCT, VISITS: null, INVS: null, COUNTS: {}, unread }
+  if (!ACCTS) return found
+  const ids = scopeOf(found)
+  const [calls, INVS, ...counts] = await Promise.all([
+    live(readCalls(ids)),
+    live(readPapers(ids)),
+    ...others.map(kind => live(count(kind, ids))),
+  ])
+  return {
+    ...found,
+    VISITS: calls && inOrder(calls.map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))),
+    INVS,
+    COUNTS: Object.fromEntries(others.map((kind, i) => [kind, counts[i]])),
+  }
+}
+
+/** Newest first, also where the accounts took more than one request. */
+const inOrder = (calls: Call[]) =>
+  calls.sort((a, b) => b.visit_date.localeCompare(a.visit_date) || a.id.localeCompare(b.id))
+
+export const load = newest(read, async ({ unread, ...found }) => {
+  Object.assign(page, found)
+  if (found.ACCTS) {
+    redraw(
+      $('account'),
+      html`<option value="">— all accounts —</option>${found.ACCTS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
+    )
+    boxOf('account').value = found.ACCT?.id ?? ''
+  }
+  for (const why of unread) log(`✗ ${why}`)
+  await changed('found')
+  return !unread.size
+})
+
+/** Reads anew. Meanwhile what shows is out of reach: it may be another account's. */
+export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
+  await acting(part, () => load(boxOf('territory').value, account))
+  refocus($('refresh'))
+}

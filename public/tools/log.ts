@@ -1,0 +1,10 @@
+// What was done and what went wrong, for as long as the page lives.
+import { $, element, html } from '../theme/index.ts'
+
+export function log(words: string): void {
+  const [sign = ''] = /^[✓✗]/.exec(words) ?? []
+  const line = sign === '✓' ? html`<span class="ok">✓</span>${words.slice(1)}` : html`${words}`
+  $('log').hidden = false
+  $('log').append(element(html`<div class="${sign === '✗' && 'bad'}">${line}</div>`))
+  $('log').scrollTop = $('log').scrollHeight
+}

@@ -1,0 +1,69 @@
+// What the page knows of the chosen accounts. Null is what could not be read: nothing is deleted on the strength of that.
+import { changes } from '../page/index.ts'
+import type { Profile, Territory } from '../session/index.ts'
+
+/** What can be cleared: its table, and what it is called in the question. */
+export const KINDS = {
+  visits: { table: 'rn_visits', label: 'every visit and its lines' },
+  shelf: { table: 'rn_account_products', label: 'every shelf line' },
+  contacts: { table: 'rn_account_contacts', label: 'every contact' },
+  employees: { table: 'rn_account_employees', label: 'every advisor, technician and parts person' },
+  settings: { table: 'rn_account_settings', label: 'the route settings — price list, terms, bill-to' },
+  documents: { table: 'rn_invoices', label: 'every invoice, OEM slip and credit memo' },
+  payments: { table: 'rn_payments', label: 'every payment and ROA recorded' },
+  spiffruns: { table: 'rn_spiff_runs', label: 'every incentive payout run and its lines' },
+} as const
+
+export type Kind = keyof typeof KINDS
+
+export interface Call {
+  id: string
+  account_id: string
+  visit_date: string
+  status: string
+  lines: number
+}
+
+export interface Paper {
+  id: string
+  status: string
+  /** The call that raised it. */
+  visit_id: string | null
+}
+
+interface Account {
+  id: string
+  name: string
+}
+
+export interface Found {
+  TERR: Territory | null
+  /** The territory's accounts. */
+  ACCTS: Account[] | null
+  /** The one that was chosen, where it isn't all of them. */
+  ACCT: Account | null
+  VISITS: Call[] | null
+  INVS: Paper[] | null
+  /** How many rows there are of everything else. */
+  COUNTS: Partial<Record<Kind, number | null>>
+}
+
+export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } = {
+  ME: null,
+  TERRS: [],
+  TERR: null,
+  ACCTS: null,
+  ACCT: null,
+  VISITS: null,
+  INVS: null,
+  COUNTS: {},
+}
+
+/** What the chosen accounts are called. */
+export const place = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
+
+export const scopeOf = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>
+  (ACCT ? [ACCT] : (ACCTS ?? [])).map(({ id }) => id)
+
+/** `found`: the chosen accounts were read, or could not be. */
+export const { changed, whenChanged } = changes<'found'>()

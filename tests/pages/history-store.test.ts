@@ -1,0 +1,158 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+
+const { site, open } = frame()
+const today = { now: '2025-10-15T09:00' }
+
+let territory: Row
+let store: Row
+let manager: Login
+
+/** A store that sells two services out of each container of 5068. */
+beforeEach(async () => {
+  const { backend } = site
+  const { id: distributor_id } = await aDistributor(backend)
+  territory = await aTerritory(backend, distributor_id)
+  store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  manager = await backend.login({ role: 'manager', distributor_id, dealer_id: store.id, name: 'Pat' })
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: '5068', description: 'Flush' })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'List' })
+  const price = { price_list_id: list.id, product_id: product.id, effective_from: '2024-01-01', price: 31 }
+  await aRow(backend, 'rn_price_list_items', { distributor_id, ...price })
+  const settings = { price_list_id: list.id, labor_rate: 90, markup: 0.6 }
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, ...settings })
+  await aRow(backend, 'rn_account_products', {
+    distributor_id,
+    account_id: store.id,
+    part_no: '5068',
+    product_id: product.id,
+    size_gallons: 1,
+    qts_per_service: 2,
+    advisor_incentive: 3,
+    labor_time: 0.5,
+    additional_parts: 5,
+  })
+})
+
+const counted = async (visit_date: string, left: number) => {
+  const { distributor_id, id: account_id } = store
+  const call = { distributor_id, account_id, visit_date, week_ending: visit_date }
+  const { id: visit_id } = await aRow(site.backend, 'rn_visits', call)
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: '5068', counted: left })
+}
+
+const says = (page: Page, line = '#cproMsg') => settles(() => words(page, line))
+const rowOf = (page: Page, start: string) => words(page, `#rrTable tr:has-text("${start}")`)
+
+test('what sold and what it made, by call and by month, against the repair orders that the store types', async () => {
+  await site.backend.sql('update rn_account_products set retail_price = 30 where account_id = $1', [store.id])
+  await counted('2025-08-25', 21)
+  await counted('2025-09-08', 9)
+  const page = await open('history.html', { who: manager, ...today })
+  await settles(() => words(page, '#rrTiles')).toContain('Services sold 24 off your shelf')
+  const tiles = await words(page, '#rrTiles')
+  expect(tiles).toContain('Revenue $1,920 at your own prices Bought from V&O $444 $72 of it came back')
+  expect(tiles).toContain('Gross $936')
+
+  const labor = page.getByLabel('Labor cost $/hr')
+  await labor.fill('45')
+  await labor.press('Enter')
+  await says(page).toBe('Labor cost saved: $45.00 an hour.')
+  expect(await words(page, '#rrTiles')).toContain('Gross $816')
+  await labor.fill('')
+  await labor.press('Enter')
+  await says(page).toBe('Labor cost back to the $35.00 default.')
+
+  await page.getByRole('button', { name: 'By month' }).click()
+  await page.getByRole('button', { name: 'Services', exact: true }).click()
+  await settles(() => words(page, '#rrHead')).toMatch(/Oct prorated Nov not yet Dec not yet Total/)
+  expect(await rowOf(page, 'Flush')).toMatch(/— 12 12 — — — 24$/)
+
+  // The next box is typed into while the last one is being saved.
+  const box = (days: string) => page.getByLabel(`Customer-pay ROs, ${days}`)
+  const [august, september] = [box('8/1/2025 – 8/31/2025'), box('9/1/2025 – 9/30/2025')]
+  await august.fill('100')
+  await september.fill('3')
+  await says(page).toBe('Saved 100 customer-pay ROs for 8/1/2025 – 8/31/2025.')
+  await september.press('End')
+  await page.keyboard.type('00')
+  expect(await september.inputValue()).toBe('300')
+
+  await page.getByRole('button', { name: 'By visit' }).click()
+  await says(page).toContain('Saved 300')
+  const period = box('8/25/2025 – 9/7/2025')
+  await settles(() => words(page, '#rrTiles')).toContain('92.6 for the period KX penetration 25.9%')
+  expect(await period.inputValue()).toBe('')
+  expect(await period.getAttribute('title')).toContain(
+    '92.6 CPROs for these days, spread from your count of 100 for 8/1/2025 – 8/31/2025; 300 for 9/1/2025 – 9/30/2025',
+  )
+  await site.line.cut()
+  await period.fill('48')
+  await period.press('Tab')
+  await says(page).toContain('Not saved: ')
+  await site.line.mend()
+  // Meanwhile the rep has counted again, and the report has a column more. Who goes on typing isn't interrupted.
+  await counted('2025-09-20', 8)
+  await period.focus()
+  await period.press('Enter')
+  await page.keyboard.press('End')
+  await page.keyboard.type('1')
+  await says(page).toBe(
+    'Saved 48 customer-pay ROs for 8/25/2025 – 9/7/2025 — the 8/1/2025 – 8/31/2025 entry (100) kept only outside this period; the 9/1/2025 – 9/30/2025 entry (300) kept only outside this period.',
+  )
+  await settles(() => words(page, '#rrHead')).toContain('9/8 – 9/19')
+  expect(await rowOf(page, 'KX penetration')).toContain('50%')
+  await page.getByRole('link', { name: 'Help' }).click()
+  await page.waitForURL(/help/)
+  const [stored] = await site.backend.sql(`select ro_count from rn_shop_cpro where from_date = '2025-08-25'`)
+  expect(stored).toEqual({ ro_count: 481 })
+})
+
+test('a price from an earlier day, and two changed one right after the other', async () => {
+  await counted('2025-08-01', 9)
+  await counted('2025-08-25', 8)
+  await counted('2025-09-08', 7)
+  const page = await open('history.html', { who: manager, ...today })
+  await page.getByRole('button', { name: '5068' }).click()
+  const visits = () => words(page, '#rrVisits tbody')
+  await settles(visits).toMatch(/9\/7\/2025 2 \$59 .* 8\/24\/2025 2 \$59 /)
+  await page.getByLabel('Applies from').fill('2025-09-01')
+  await page.getByLabel('Retail $').fill('33')
+  await page.getByLabel('Time (hrs)').fill('1')
+  await page.getByLabel('Time (hrs)').press('Enter')
+  await says(page, '#rrMsg').toBe(
+    'Saved the time on 5068, applying from 9/1/2025. Your rep sees it marked on the account.',
+  )
+  expect(await visits()).toMatch(/9\/7\/2025 2 \$66 .* 8\/24\/2025 2 \$59 /)
+  expect(await page.getByLabel('Retail $').inputValue()).toBe('33')
+  expect(await words(page, '#rrService')).toContain('Per service $128.00')
+
+  await page.getByLabel('Retail $').fill('')
+  await page.getByLabel('Retail $').press('Enter')
+  await says(page, '#rrMsg').toBe('Saved the retail on 5068 — back to what your rep had, so the mark is off.')
+
+  await page.reload()
+  await settles(() => words(page, '#rrPart')).toBe('5068 Flush')
+  await page.getByRole('button', { name: '‹ Back to the report' }).click()
+  await settles(() => page.getByRole('button', { name: '5068' }).isVisible()).toBe(true)
+  expect(new URL(page.url()).searchParams.has('sp')).toBe(false)
+})
+
+test('whoever looks after the store reads what it reads, and changes nothing', async () => {
+  await counted('2025-08-25', 9)
+  await counted('2025-09-08', 7)
+  const { distributor_id, id: territory_id } = territory
+  const rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  const page = await open(`history.html?a=${store.id}`, { who: rep, ...today, ...tablet })
+  await settles(() => words(page, '#rrTiles')).toContain('Services sold 4')
+  await page.getByRole('heading', { name: 'Products' }).click()
+  await settles(() => words(page, '#shopRows')).toContain('5068 Flush $31.00')
+  expect(await page.locator('#cproBody input:enabled, #shopBody input:enabled').count()).toBe(0)
+  expect(await page.getByLabel('Retail $, 5068').getAttribute('title')).toContain(
+    "Read-only here: set pricing on Main St. Motors's Products / Pricing card",
+  )
+})
