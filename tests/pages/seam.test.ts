@@ -326,7 +326,7 @@ describe('reads', () => {
       const send = window.fetch
       let answers = 0
       window.fetch = async (input, init) => {
-        if (!String(input).includes('/rn_history_visits')) return send(input, init)
+        if (!(input as string | URL).toString().includes('/rn_history_visits')) return send(input, init)
         const lost = answers++ ? 3 : Infinity
         const text = JSON.stringify([{ units: 'x'.repeat(100) }])
         const body = new ReadableStream<Uint8Array>({
