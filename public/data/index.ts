@@ -21,6 +21,7 @@ export {
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'

@@ -1,5 +1,7 @@
 // Three years of what stores bought and sold, rung by rung; and the page of a store's own people.
 import { startPage } from '../page/index.ts'
+import { wireCalls } from './charts/calls/card.ts'
+import { wirePrices } from './charts/prices/strip.ts'
 import { wireTips } from './charts/tip.ts'
 import { comeIn } from './come-in.ts'
 import { wireGroups } from './groups/builder.ts'
@@ -10,5 +12,16 @@ import { page } from './state.ts'
 import { wireStore } from './store/wire.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireStore, wireTips]) wire()
+for (const wire of [
+  wirePrices,
+  wireView,
+  wireLiveNote,
+  wireDrawing,
+  wireSteps,
+  wireGroups,
+  wireStore,
+  wireTips,
+  wireCalls,
+])
+  wire()
 startPage({ name: 'History', page, open: comeIn })

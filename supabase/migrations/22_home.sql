@@ -61,17 +61,20 @@ begin
   with catalogue as materialized (
     select k, part_no from private.spellings(private.my_distributor())
   ), gone as (
-    delete from rn_stock_moves where invoice_id = any (documents) returning location_id, part_no, qty, occurred_at
+    delete from rn_stock_moves where invoice_id = any (documents) returning id, location_id, part_no, qty, occurred_at
+  ), sold as materialized (
+    select g.*, private.part_name(c.part_no, g.part_no) as part
+    from gone g left join catalogue c on c.k = private.part_key(g.part_no)
+  ), counts as materialized (
+    select m.id, m.location_id, m.occurred_at, private.part_name(c.part_no, m.part_no) as part
+    from rn_stock_moves m left join catalogue c on c.k = private.part_key(m.part_no)
+    where m.reason = 'count' and m.location_id in (select location_id from gone)
+  ), next as (
+    select distinct on (s.id) c.id, s.qty
+    from sold s join counts c on c.location_id = s.location_id and c.part = s.part and c.occurred_at > s.occurred_at
+    order by s.id, c.occurred_at
   ), settled as (
-    select c.id, sum(g.qty) as qty
-    from gone g
-    left join catalogue s on s.k = private.part_key(g.part_no)
-    cross join lateral (
-      select m.id from rn_stock_moves m left join catalogue t on t.k = private.part_key(m.part_no)
-      where m.location_id = g.location_id and m.reason = 'count' and m.occurred_at > g.occurred_at
-        and private.part_name(t.part_no, m.part_no) = private.part_name(s.part_no, g.part_no)
-      order by m.occurred_at limit 1) c
-    group by c.id
+    select id, sum(qty) as qty from next group by id
   )
   update rn_stock_moves m set qty = m.qty + s.qty, expected = m.expected - s.qty from settled s where m.id = s.id;
   delete from rn_invoices where id = any (documents);

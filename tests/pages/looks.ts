@@ -194,7 +194,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'tools.html', 'text=Refresh'],
 
   ['ann', 'history.html', '#groupsOpen'],
-  ['joy', 'history.html', '#hRank tr.click'],
+  ['joy', 'history.html', '[data-chart] [value=bars]'],
+  ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
+  ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
   ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],
   ['pat', 'history.html', '#rrRows .plain'],
   ['bea', 'history.html'],

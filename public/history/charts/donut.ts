@@ -17,11 +17,16 @@ export interface Slice {
   isOn?: boolean
 }
 
+/** What the list needs to name things. Where it can't have it beside the ring, it stands beneath. */
+const [list, gap, smallest, largest] = [224, 16, 150, 210]
+
 export function donut(width: number, slices: Slice[], centre: string, word: string): Markup {
   const total = slices.reduce((sum, { value }) => sum + Math.max(0, value), 0)
   const shown = slices.filter(({ value }) => value > 0)
+  const beside = width - list - gap
+  const size = Math.min(largest, Math.max(smallest, beside < smallest ? width : beside))
   return html`<div class="donut">
-    ${ring(Math.min(210, Math.max(150, width)), shown, total, centre, word)}
+    ${ring(size, shown, total, centre, word)}
     <ul>
       ${shown.map(slice => entry(slice, total))}
     </ul>
@@ -36,6 +41,9 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
     `${px(middle + r * Math.sin(part * 2 * Math.PI))} ${px(middle - r * Math.cos(part * 2 * Math.PI))}`
   const whole = (colour: string, more?: Markup) =>
     html`<circle cx="${middle}" cy="${middle}" r="${px((outer + inner) / 2)}" fill="none" stroke="${colour}" stroke-width="${px(outer - inner)}"${more}/>`
+  // The hole has room for a short word.
+  const cut = word.length > 14 ? word.indexOf(' ', word.length / 2 - 4) : -1
+  const lines = cut < 0 ? [word] : [word.slice(0, cut), word.slice(cut + 1)]
   let from = 0
   const sector = ({ label, value, colour, to, tip }: Slice) => {
     const part = value / total
@@ -49,15 +57,17 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
   }
   return html`<svg class="viz" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}" role="img" aria-label="${centre} ${word}">
     ${slices.length ? slices.map(sector) : whole('var(--line)')}
-    <text class="centre" x="${middle}" y="${middle + 2}" text-anchor="middle">${centre}</text>
-    <text x="${middle}" y="${middle + 20}" text-anchor="middle">${word}</text>
+    <text class="centre" x="${middle}" y="${middle + 8 - lines.length * 6}" text-anchor="middle">${centre}</text>
+    ${lines.map((line, i) => html`<text x="${middle}" y="${middle + 26 - lines.length * 6 + i * 13}" text-anchor="middle">${line}</text>`)}
   </svg>`
 }
 
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
-  const name = to
-    ? html`<button type="button" title="${label}"${isOn !== undefined && html` aria-pressed="${String(isOn)}"`}>${label}</button>`
-    : html`<span class="name" title="${label}">${label}</span>`
+  // All other ways stand in the tables below, for whoever works by keys.
+  const name =
+    isOn === undefined
+      ? html`<span class="name"${to && html` title="${label}"`}>${label}</span>`
+      : html`<button type="button" aria-pressed="${String(isOn)}">${label}</button>`
   return html`<li${to && html` class="click${isOn && ' on'}"${drillAttr(to)}`}><i style="--of:${colour}"></i>${name}<span class="figure">${figure}</span></li>`
 }

@@ -33,6 +33,5 @@ export function ranking(width: number, bars: Bar[]): Markup {
       <text x="${px(left + long + 6)}" y="${y + 18}">${text}</text>
     </g>`
   }
-  return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img"
-    aria-label="${bars.map(({ label, text }) => `${label}: ${text}`).join('; ')}">${bars.map(bar)}</svg>`
+  return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" aria-hidden="true">${bars.map(bar)}</svg>`
 }

@@ -55,7 +55,7 @@ export const gridLines = (left: number, right: number, top: number, y: (value: n
   )}`
 
 /** Says which colour stands for what. */
-export const legend = (...entries: [words: string, colour: string, isDashed?: boolean][]): Markup =>
+export const legend = (...entries: (readonly [words: string, colour: string, isDashed?: boolean])[]): Markup =>
   html`<p class="legend">
     ${entries.map(
       ([words, colour, isDashed]) =>

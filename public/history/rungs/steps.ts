@@ -1,6 +1,7 @@
 // The ways down the report and up again, and what else can be pressed in it.
 import { rnReturnUrl } from '../../session/index.ts'
 import { $, rnScreenShutAll } from '../../theme/index.ts'
+import { setChartMode } from '../charts/trend.ts'
 import { chooseByAddress, pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
 import { setSegment } from '../segment.ts'
@@ -57,18 +58,22 @@ function choose(button: HTMLButtonElement | null): boolean {
   if (button?.dataset.all !== undefined) chosen.direction = null
   else if (button?.dataset.more !== undefined) chosen.more += step
   else if (button?.closest('[data-top]')) Object.assign(chosen, { top: button.value, more: step })
+  else if (button?.closest('[data-chart]')) setChartMode(button.value)
   else return false
   void changed('report')
   return true
 }
 
 export function wireSteps(): void {
-  $('body').addEventListener('click', event => {
+  const follow = (event: Event) => {
     const target = event.target as Element
     if (target.closest('a') || choose(target.closest('button'))) return
     const way = target.closest<HTMLElement | SVGElement>('.click')
     if (way) drill(way.dataset)
-  })
+  }
+  $('body').addEventListener('click', follow)
+  // A store has its products below the report.
+  $('shopProducts').addEventListener('click', follow)
   $('crumb').addEventListener('click', event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')
     if (up) climb(up.dataset.up!)

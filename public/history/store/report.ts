@@ -125,7 +125,7 @@ function productRow({ part, name, sums, total }: Product): Markup {
     total.isUnpriced &&
     store.figure !== 'services' &&
     html` <small class="gold" title="no service price on your pricing sheet">not priced</small>`
-  return html`<tr class="click" data-id="part ${part}" data-part="${part}" title="Open ${part}">
+  return html`<tr class="click" data-part="${part}" title="Open ${part}">
     <th scope="row"><button type="button" class="plain">${part}</button>${unpriced}<small>${name}</small></th>
     <td class="n">${price(line?.total_service)}</td>
     <td class="n">${line?.labor_time ?? dash}</td>
@@ -251,8 +251,8 @@ export function drawReport(): void {
     </tr>`,
   )
   const readings = columns.map(column => penetration(column, store.COUNTS, spans))
-  const rows = html`${productsOf(columns).map(productRow)}${closingRows(columns, readings, spans)}`
-  keepTyping(() => drawRows($('rrRows'), rows))
+  draw($('rrRows'), html`${productsOf(columns).map(productRow)}`)
+  keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), about())
   const left = columns.length - onPaper

@@ -1,0 +1,50 @@
+import { html, type Markup } from '../../../theme/index.ts'
+import { num1, usd, usD, usMD } from '../../formats.ts'
+import { tipAttr } from '../../target.ts'
+import { gridLines, legend, niceMax, px } from '../scale.ts'
+import { chartWidth } from '../width.ts'
+import type { Call } from './read.ts'
+
+const [left, right, top, base, height] = [58, 10, 12, 184, 230]
+const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }
+
+function reading({ date, cost, total, units, document }: Call): Markup {
+  const source = document
+    ? `the app${document.no ? ` · ${document.no}` : ''}${document.isTest ? ' · test' : ''}`
+    : 'runsheet'
+  return html`<b>${usD(date)}</b> <span class="muted">· ${source}</span><br>Purchases ${usd(cost)}
+    ${total > cost && html`<br>+ incentive ${usd(total - cost)} = ${usd(total)}`}
+    ${!!units && html`<br>${num1(units)} units`}`
+}
+
+/** A bar for each call, the incentive on top. */
+export function callBars(calls: Call[], width = chartWidth('full')): Markup {
+  const most = niceMax(Math.max(1, ...calls.map(({ total }) => total)))
+  const slot = (width - left - right) / calls.length
+  const thick = Math.max(2, Math.min(slot * 0.66, 40))
+  const y = (value: number) => base - (value / most) * (base - top)
+  const labels = Math.max(1, Math.floor((width - left) / 30))
+  const every = Math.ceil(calls.length / labels)
+  const block = (x: number, from: number, to: number, colour: string) =>
+    to > from &&
+    html`<rect x="${px(x - thick / 2)}" y="${px(y(to))}" width="${px(thick)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`
+  const bar = (call: Call, i: number) => {
+    const x = left + slot * (i + 0.5)
+    const { cost, total, document, date } = call
+    return html`<g${tipAttr(reading(call))}>
+        <rect x="${px(x - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent" />
+        ${block(x, 0, cost, document ? colours.app : colours.sheet)}${block(x, Math.max(0, cost), total, colours.incentive)}
+      </g>
+      ${i % every === 0 && html`<text x="${px(x)}" y="198" text-anchor="end" transform="rotate(-40 ${px(x)} 198)">${usMD(date)}</text>`}`
+  }
+  const hasDocuments = calls.some(({ document }) => document)
+  const entries = [
+    ['Purchases, runsheet', colours.sheet],
+    ...(hasDocuments ? [['Purchases, the app', colours.app]] : []),
+    ['Incentive / spiff', colours.incentive],
+  ] as [string, string][]
+  return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img" aria-label="Purchases by visit, listed below">
+      ${gridLines(left, width - right, most, y)}${calls.map(bar)}
+    </svg>
+    ${legend(...entries)}`
+}

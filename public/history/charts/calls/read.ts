@@ -1,0 +1,92 @@
+// Every call on one dealer in a year: from the old sheets up to the last of them, and from then on this system's own documents.
+import { rnFetchAll } from '../../../data/index.ts'
+import { client } from '../../../page/index.ts'
+import { rnCompleted } from '../../../session/index.ts'
+import { page, type Dealer } from '../../state.ts'
+
+export interface Call {
+  date: string
+  /** Without the incentive, and with it. */
+  cost: number
+  total: number
+  units: number | null
+  /** Of this system's own documents. */
+  document?: { no: string | null; isTest: boolean }
+}
+
+export interface Calls {
+  calls: Call[]
+  /** The months count more documents than this login may open. */
+  isHidden: boolean
+}
+
+const call = (date: string, cost: unknown, total: unknown, units: number | null): Call => {
+  const net = Number(cost) || 0
+  return { date, cost: net, total: Math.max(net, Number(total) || 0), units: units === null ? null : Number(units) }
+}
+
+async function readSheets({ terr, name }: Dealer, year: number) {
+  const sheets = <Columns extends string>(columns: Columns) => {
+    const some = client.from('rn_history_visits').select(columns).eq('dealer_name', name)
+    return terr === null ? some.is('territory_code', null) : some.eq('territory_code', terr)
+  }
+  const [visits, { data, error }] = await Promise.all([
+    rnFetchAll(() =>
+      sheets('id, visit_date, units, cost, cost_incentive')
+        .gte('visit_date', `${year}-01-01`)
+        .lte('visit_date', `${year}-12-31`),
+    ),
+    sheets('visit_date').order('visit_date', { ascending: false }).limit(1),
+  ])
+  return { visits: visits.data, last: data?.[0]?.visit_date, error: visits.error ?? error }
+}
+
+async function readDocuments(account: string, year: number, after: string | undefined, withTest: boolean) {
+  const [documents, others] = await Promise.all([
+    rnFetchAll(() => {
+      const some = client
+        .from('rn_invoice_summary')
+        .select(
+          'id, doc_date, document_no, units, cost_total, billed_total, signed_at, signed_on_paper, delivered_at, voided_at, status, is_test',
+        )
+        .eq('account_id', account)
+        .eq('kind', 'product')
+        .gte('doc_date', `${year}-01-01`)
+        .lte('doc_date', `${year}-12-31`)
+      return after ? some.gt('doc_date', after) : some
+    }),
+    // Machines and gifts are no purchases.
+    rnFetchAll(() =>
+      client.from('rn_invoices').select('id').eq('account_id', account).in('product_kind', ['equipment', 'promo']),
+    ),
+  ])
+  const dropped = new Set<string | null>(others.data.map(({ id }) => id))
+  const data = documents.data.filter(one => rnCompleted(one) && (withTest || !one.is_test) && !dropped.has(one.id))
+  return { data, error: documents.error ?? others.error }
+}
+
+export async function readCalls(
+  dealer: Dealer,
+  year: number,
+  withTest: boolean,
+): Promise<{ data: Calls; error: string | null }> {
+  const sheets = dealer.isLiveOnly ? { visits: [], last: undefined, error: null } : await readSheets(dealer, year)
+  // Without the day of the last sheet nobody knows which documents come after it.
+  const documents =
+    dealer.account_id && !sheets.error
+      ? await readDocuments(dealer.account_id, year, sheets.last, withTest)
+      : { data: [], error: null }
+  const calls = [
+    ...sheets.visits.map(one => call(one.visit_date, one.cost, one.cost_incentive, one.units)),
+    ...documents.data.map(one => ({
+      ...call(one.doc_date, one.cost_total, one.billed_total, one.units),
+      document: { no: one.document_no, isTest: !!one.is_test },
+    })),
+  ].sort((a, b) => (a.date === b.date ? 0 : a.date < b.date ? -1 : 1))
+  const counted = page.MONTHS.reduce(
+    (sum, row) => (row.isLive && row.dealer === dealer.key && row.year === year ? sum + row.visits : sum),
+    0,
+  )
+  const error = sheets.error ?? documents.error
+  return { data: { calls, isHidden: counted > documents.data.length }, error: error?.message ?? null }
+}

@@ -1,0 +1,53 @@
+import { counted, html, type Markup } from '../../../theme/index.ts'
+import { num1, usd, usD } from '../../formats.ts'
+import type { Call } from './read.ts'
+
+const nothing = html`<span class="muted">—</span>`
+
+const source = ({ document }: Call): Markup =>
+  document
+    ? html`App${document.no && ` · ${document.no}`}${document.isTest && html` <span class="gold">test</span>`}`
+    : html`Runsheet`
+
+/** Newest first. */
+export function callTable(calls: Call[]): Markup {
+  const cost = calls.reduce((sum, call) => sum + call.cost, 0)
+  const total = calls.reduce((sum, call) => sum + call.total, 0)
+  return html`<div class="scroll calls" tabindex="0" role="group" aria-label="Calls">
+    <table>
+      <thead>
+        <tr>
+          <th>Date</th>
+          <th>From</th>
+          <th class="n">Purchases</th>
+          <th class="n">Incentive</th>
+          <th class="n">With incentive</th>
+          <th class="n">Units</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${calls.toReversed().map(
+          call =>
+            html`<tr>
+              <td>${usD(call.date)}</td>
+              <td>${source(call)}</td>
+              <td class="n">${usd(call.cost)}</td>
+              <td class="n">${call.total > call.cost ? usd(call.total - call.cost) : nothing}</td>
+              <td class="n">${usd(call.total)}</td>
+              <td class="n">${call.units ? num1(call.units) : nothing}</td>
+            </tr>`,
+        )}
+      </tbody>
+      <tfoot>
+        <tr>
+          <td>${counted(calls.length, 'call')}</td>
+          <td></td>
+          <td class="n">${usd(cost)}</td>
+          <td class="n">${usd(total - cost)}</td>
+          <td class="n">${usd(total)}</td>
+          <td></td>
+        </tr>
+      </tfoot>
+    </table>
+  </div>`
+}

@@ -1,0 +1,38 @@
+// One dealer: what it made of what it bought; and its quarters, where nobody knows what it sold.
+import { html, type Markup } from '../../theme/index.ts'
+import { dMonths, spanWords, sumTo } from '../figures.ts'
+import type { Report } from '../report.ts'
+import { card } from '../rungs/frame.ts'
+import { chosen, isStorePage } from '../state.ts'
+import { donut } from './donut.ts'
+import { ranked, usdK } from './scale.ts'
+import { chartWidth } from './width.ts'
+import { guide } from './words.ts'
+
+export function quarters(months: readonly number[], year: number): Markup {
+  const slices = [0, 1, 2, 3].map(i => ({
+    label: `Q${i + 1}`,
+    value: sumTo(months.slice(i * 3, i * 3 + 3)),
+    colour: ranked(i),
+  }))
+  return donut(chartWidth('narrow'), slices, usdK(sumTo(months)), String(year))
+}
+
+export function dealerMixCard({ year, upto, label }: Report): Markup {
+  const dealer = chosen.dealer!
+  const sold = sumTo(dMonths(dealer, year, 'revenue'), upto)
+  const bought = sumTo(dMonths(dealer, year, 'purchases'), upto)
+  if (!(sold > 0 && bought > 0))
+    return card('hShare', `${label} by quarter`, `${year}.`, quarters(dMonths(dealer, year), year))
+  const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']
+  const slices = [
+    { label: 'Kept after purchases', value: Math.max(0, sold - bought), colour: '#34d399' },
+    { label: 'Bought from V&O', value: bought, colour: '#f5a623' },
+  ]
+  return card(
+    'hShare',
+    html`Sold against bought${guide}`,
+    `What ${who} reported selling, ${year}, ${spanWords(upto)}, against what ${whom} bought from V&O in the same months.`,
+    donut(chartWidth('narrow'), slices, `${(sold / bought).toFixed(1)}×`, 'sold per $1 bought'),
+  )
+}

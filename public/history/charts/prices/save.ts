@@ -1,0 +1,27 @@
+// What is written of a corrected price. Nobody overwrites or takes away a correction that they haven't seen.
+import { client, landed, refusal, removal } from '../../../page/index.ts'
+import type { Correction } from '../../state.ts'
+
+const moved = 'somebody else has corrected this price meanwhile. Press again to go ahead.'
+const corrections = () => client.from('rn_history_price_adjust')
+
+/** One for each dealer, product and year. */
+const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
+
+/** Why it isn't written; `moved` where somebody else has corrected the same price since. */
+export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
+  const asked = seen
+    ? corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()
+    : corrections().upsert(written, { onConflict, ignoreDuplicates: true }).select()
+  const mine = () => corrections().select().eq('id', written.id).eq('adjusted_at', written.adjusted_at)
+  const answer = await landed(await asked, mine)
+  return !answer.error && !answer.data?.length ? moved : refusal(answer)
+}
+
+export async function clearCorrection({ id, adjusted_at }: Correction): Promise<string | null> {
+  const asked = await corrections().delete().eq('id', id).eq('adjusted_at', adjusted_at).select('id')
+  const problem = await removal(asked, 1, () => corrections().select('id').eq('id', id).eq('adjusted_at', adjusted_at))
+  if (problem || asked.data?.length) return problem
+  const { data } = await corrections().select('id').eq('id', id)
+  return data?.length ? moved : null
+}

@@ -1,0 +1,207 @@
+// Under a price opens what it is made of, to be corrected.
+import { acting, numberIn, tell } from '../../../page/index.ts'
+import { $, element, html, type Markup } from '../../../theme/index.ts'
+import { whenChanged } from '../../changed.ts'
+import { loadCorrections } from '../../load.ts'
+import { correctionKey } from '../../rows.ts'
+import { page, type Correction, type SalesRow } from '../../state.ts'
+import { correctionOf, dollars } from './cell.ts'
+import { boxes, follow, type Box, type Figures } from './reckon.ts'
+import { clearCorrection, saveCorrection } from './save.ts'
+
+interface Strip {
+  line: HTMLTableRowElement
+  row: SalesRow
+  /** What the boxes were filled from; another one is not overwritten. */
+  seen: Correction | undefined
+  /** Of a new correction, made once: sent twice it is one. */
+  id: string
+  /** The card that it stands in. */
+  card: string
+  isTyped: boolean
+}
+
+let open: Strip | null = null
+
+const labels: Record<Box, [words: string, step: number]> = {
+  cost: ['Cost', 0.01],
+  markup: ['Markup %', 0.1],
+  parts: ['Parts $', 0.01],
+  hours: ['Labor hrs', 0.1],
+  rate: ['Labor $/hr', 0.01],
+  service: ['Service $', 0.01],
+}
+
+const figureOf = (value: number | null | undefined): number | null =>
+  value === null || value === undefined ? null : Number(value)
+
+function figuresOf({ price, unit_cost: cost }: SalesRow, seen: Correction | undefined): Figures {
+  const markup = figureOf(seen?.markup)
+  return {
+    cost: figureOf(seen?.cost) ?? (cost && cost < price! ? cost : null),
+    markup: markup === null ? null : Math.round(markup * 1e4) / 100,
+    parts: figureOf(seen?.parts),
+    hours: figureOf(seen?.labor_hours),
+    rate: figureOf(seen?.labor_rate),
+    service: figureOf(seen?.service_price) ?? price,
+  }
+}
+
+function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): Markup {
+  const figures = figuresOf(row, seen)
+  const box = (name: Box) =>
+    html`<label class="f"
+      >${labels[name][0]}
+      <input type="number" inputmode="decimal" name="${name}" step="${labels[name][1]}" value="${figures[name]}"
+    /></label>`
+  return html`<tr class="strip">
+    <td colspan="${columns}">
+      <form id="priceStrip" novalidate>
+        <p>
+          ${row.product_name || row.product_code}, ${row.year}: the sheet priced a service at <b>${dollars(row.price)}</b> over
+          ${(row.units ?? 0).toLocaleString()} services.
+        </p>
+        <div class="fields">
+          ${boxes.map(box)}
+          <label class="f wide">Note <input name="note" value="${seen?.note}" autocomplete="off" /></label>
+        </div>
+        <div class="row">
+          <b id="priceTotal">${dollars(figures.service)}</b>
+          <button class="btn go">Save</button>
+          ${seen && html`<button type="button" class="btn" data-strip="clear">Clear</button>`}
+          <button type="button" class="btn" data-strip="cancel">Cancel</button>
+          <span id="priceMsg" class="msg" role="alert"></span>
+        </div>
+      </form>
+    </td>
+  </tr>`
+}
+
+const inputs = (): HTMLFormControlsCollection => $<HTMLFormElement>('priceStrip').elements
+const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
+const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
+
+function openStrip(price: HTMLElement): void {
+  // One at a time. What was typed in it goes only when somebody says so.
+  if (open?.isTyped) {
+    tell('priceMsg', 'Save this price first, or cancel it.')
+    return boxNamed('service').focus()
+  }
+  close()
+  const row = page.SALES.find(one => correctionKey(one) === price.dataset.price)
+  const under = price.closest('tr')
+  if (!row || !under) return
+  const seen = correctionOf(row)
+  const holder = element<HTMLTableElement>(html`<table>${stripOf(row, seen, under.cells.length)}</table>`)
+  const line = holder.rows[0]!
+  open = { line, row, seen, id: seen?.id ?? crypto.randomUUID(), card: price.closest('.card')!.id, isTyped: false }
+  line.addEventListener('input', event => reckon((event.target as HTMLInputElement).name))
+  line.addEventListener('submit', event => {
+    event.preventDefault()
+    void save()
+  })
+  line.addEventListener('click', event => {
+    const act = (event.target as Element).closest<HTMLElement>('[data-strip]')?.dataset.strip
+    if (act === 'cancel') cancel()
+    if (act === 'clear') void clear()
+  })
+  under.after(line)
+  boxNamed('service').focus()
+}
+
+function close(): void {
+  open?.line.remove()
+  open = null
+}
+
+const priceOf = ({ row, card }: Strip) =>
+  document.querySelector<HTMLElement>(`#${card} [data-price="${CSS.escape(correctionKey(row))}"]`)
+
+function cancel(): void {
+  const price = open && priceOf(open)
+  close()
+  price?.focus()
+}
+
+function reckon(typed: string): void {
+  open!.isTyped = true
+  const given = typed === 'note' ? {} : follow(typed as Box, typedFigures())
+  for (const [name, figure] of Object.entries(given)) boxNamed(name).value = String(figure)
+  $('priceTotal').textContent = dollars(numberIn(boxNamed('service').value))
+}
+
+function correction({ row, id }: Strip, { cost, markup, parts, hours, rate, service }: Figures): Correction {
+  return {
+    id,
+    distributor_id: page.ME!.distributor_id!,
+    territory_code: row.territory_code || null,
+    dealer_name: row.dealer_name,
+    product_code: row.product_code,
+    year: row.year,
+    cost,
+    markup: markup === null ? null : Number((markup / 100).toFixed(6)),
+    parts,
+    labor_hours: hours,
+    labor_rate: rate,
+    service_price: service!,
+    note: boxNamed('note').value.trim() || null,
+    adjusted_by: page.ME!.id!,
+    adjusted_at: new Date().toISOString(),
+  }
+}
+
+async function save(): Promise<void> {
+  const strip = open!
+  const figures = typedFigures()
+  if (!(figures.service! > 0)) return tell('priceMsg', 'A service price is needed.')
+  await write('Could not save', () => saveCorrection(correction(strip, figures), strip.seen))
+}
+
+const clear = () => write('Could not clear', () => clearCorrection(open!.seen!))
+
+/** Afterwards every figure follows the prices as they stand now. */
+async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
+  const strip = open!
+  tell('priceMsg', '')
+  const problem = await acting('priceStrip', work)
+  if (!problem) {
+    close()
+    await loadCorrections()
+    return priceOf(strip)?.focus()
+  }
+  // Whoever presses again has seen what stands there by now.
+  await loadCorrections()
+  strip.seen = correctionOf(strip.row)
+  if (open === strip) tell('priceMsg', `${failure}: ${problem}`)
+}
+
+/** A report that is drawn anew while somebody types gives the strip back, as long as its price still shows. */
+function keepStrip(): void {
+  let holder: Element | null = null
+  whenChanged(['report'], () => {
+    holder = open?.line.contains(document.activeElement) ? document.activeElement : null
+  })
+  whenChanged(['drawn'], () => {
+    if (!open) return
+    const price = priceOf(open)
+    if (!price) return close()
+    price.closest('tr')!.after(open.line)
+    if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+  })
+}
+
+/** Has to be told of a change before the report is drawn. */
+export function wirePrices(): void {
+  keepStrip()
+  // Before the row under it takes the press for a way down.
+  document.addEventListener(
+    'click',
+    event => {
+      const price = (event.target as Element).closest<HTMLElement>('button[data-price]')
+      if (!price) return
+      event.stopPropagation()
+      openStrip(price)
+    },
+    true,
+  )
+}

@@ -1,0 +1,54 @@
+// The products that lead, their shares, and the list of all.
+import { html, type Markup } from '../../../theme/index.ts'
+import { segPlural, spanWords } from '../../figures.ts'
+import type { Report } from '../../report.ts'
+import { card } from '../../rungs/frame.ts'
+import { chosen, page } from '../../state.ts'
+import { donut } from '../donut.ts'
+import { ranking } from '../ranking.ts'
+import { ranked, usdK } from '../scale.ts'
+import { shares } from '../sets.ts'
+import { chartWidth } from '../width.ts'
+import { barText, comparison, guide } from '../words.ts'
+import { productSums, type ProductSum } from './sums.ts'
+import { productsCard } from './table.ts'
+
+const nameOf = ({ name, code }: ProductSum): string => name || code || '?'
+
+export function productBlock(report: Report): (Markup | null | [Markup, Markup])[] {
+  const products = productSums(report)
+  if (!products.length) return []
+  const sold = products.filter(({ ytd }) => ytd > 0)
+  return [[topCard(report, sold), mixCard(report, sold)], productsCard(report, products)]
+}
+
+function topCard(report: Report, sold: ProductSum[]): Markup {
+  const { year, upto } = report
+  const [who, next] = chosen.dealer
+    ? ['this account', 'its months']
+    : chosen.terr
+      ? ['the territory', "the territory's accounts"]
+      : [`the ${segPlural()}`, page.VIEW === 'stores' ? 'them' : 'the territories']
+  const bars = sold.slice(0, 15).map((product, i) => ({
+    label: nameOf(product),
+    value: product.ytd,
+    colour: ranked(i),
+    to: product.data,
+    text: barText(product),
+    tip: html`<b>${nameOf(product)}</b> <span class="muted">${product.code}</span>${comparison(product, report)}`,
+  }))
+  const sub = `What ${who} reported selling, ${year}, ${spanWords(upto)}. Tap a product to see it across ${next}.`
+  return card('hTopProd', html`Top products${guide}`, sub, ranking(chartWidth('wide'), bars))
+}
+
+function mixCard({ year, upto }: Report, sold: ProductSum[]): Markup {
+  const total = sold.reduce((sum, { ytd }) => sum + ytd, 0)
+  const slices = shares(
+    sold.map(product => ({ ...product, name: nameOf(product) })),
+    7,
+    'more products',
+  )
+  const sub = `Each product's share of what was reported sold, ${year}, ${spanWords(upto)}.`
+  const ring = donut(chartWidth('narrow'), slices, usdK(total), `${sold.length} products`)
+  return card('hMix', html`Product mix${guide}`, sub, ring)
+}

@@ -1,0 +1,55 @@
+// Three years side by side, a month to a row.
+import { html, type Markup } from '../../../theme/index.ts'
+import { sumTo } from '../../figures.ts'
+import { MON, pct, pctCell, usd } from '../../formats.ts'
+
+interface Year {
+  year: number
+  months: readonly number[]
+  calls?: readonly number[] | undefined
+}
+
+/** The newest year first. Its sum is compared over so many months. */
+export function monthsTable(years: Year[], upto: number): Markup {
+  const [now, before] = years as [Year, Year]
+  const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
+    years.map(
+      year =>
+        html`<td class="n">${money(year.months)}</td>${year.calls && html`<td class="n muted">${calls(year.calls) || ''}</td>`}`,
+    )
+  const month = (name: string, i: number) => {
+    const change = now.months[i] && before.months[i] ? pct(now.months[i], before.months[i]) : null
+    return html`<tr>
+      <td>${name}</td>
+      ${figures(
+        months => (months[i] ? usd(months[i]) : '—'),
+        calls => calls[i]!,
+      )}
+      <td class="n">${pctCell(change)}</td>
+    </tr>`
+  }
+  return html`<div class="scroll">
+    <table data-nosort>
+      <thead>
+        <tr>
+          <th>Month</th>
+          ${years.map(({ year, calls }) => html`<th class="n">${year}</th>${calls && html`<th class="n">calls</th>`}`)}
+          <th class="n">YoY</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${MON.map(month)}
+      </tbody>
+      <tfoot>
+        <tr>
+          <td>Year${upto < 12 && ' so far'}</td>
+          ${figures(
+            months => usd(sumTo(months)),
+            calls => sumTo(calls),
+          )}
+          <td class="n">${pctCell(pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
+        </tr>
+      </tfoot>
+    </table>
+  </div>`
+}

@@ -1,0 +1,86 @@
+// What was reported sold, added up by product, and of one product by where it was sold.
+import { inScope, sumTo, type Ranked } from '../../figures.ts'
+import type { Report } from '../../report.ts'
+import { isLine } from '../../rows.ts'
+import { chosen, page, type SalesRow } from '../../state.ts'
+
+export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
+  /** A part number, or all that are reported under one name. */
+  code: string
+  /** This year's. */
+  rows: SalesRow[]
+}
+
+type Span = Pick<Report, 'year' | 'upto'>
+
+/** The rows in scope of the year and the one before, in lots; each with what it brought in the months that are compared. */
+function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
+  { year, upto }: Span,
+  keyOf: (row: SalesRow) => string | null,
+  begin: (row: SalesRow) => Sum,
+  add?: (sum: Sum, row: SalesRow) => void,
+): Sum[] {
+  const sums = new Map<string, Sum>()
+  for (const row of page.SALES) {
+    if ((row.year !== year && row.year !== year - 1) || !inScope(row)) continue
+    const key = keyOf(row)
+    if (!key) continue
+    let sum = sums.get(key)
+    if (!sum) sums.set(key, (sum = begin(row)))
+    sum[row.year === year ? 'ytd' : 'pytd'] += sumTo(row.months, upto)
+    add?.(sum, row)
+  }
+  return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)
+}
+
+export function productSums(span: Span): ProductSum[] {
+  const sums = sumBy(
+    span,
+    row => row.product,
+    row => ({
+      name: isLine(row.product) ? row.product.slice(3) : '',
+      codes: new Set<string>(),
+      ytd: 0,
+      pytd: 0,
+      data: { product: row.product },
+      rows: [] as SalesRow[],
+    }),
+    (sum, row) => {
+      sum.name ||= row.product_name ?? ''
+      if (row.product_code) sum.codes.add(isLine(row.product) ? row.product_code.toUpperCase() : row.product_code)
+      if (row.year === span.year) sum.rows.push(row)
+    },
+  )
+  return sums.map(({ codes, ...sum }) => ({ ...sum, code: [...codes].sort().join(', ') }))
+}
+
+/** By dealer within a territory, else by territory. Whoever oversees a few stores knows them by name. */
+export const isByDealer = (): boolean => !!chosen.terr || page.VIEW === 'stores'
+
+/** One product, by where it was sold. */
+export const placeSums = (span: Span): Ranked[] =>
+  sumBy(
+    span,
+    row => (isByDealer() ? row.dealer : row.territory_code),
+    ({ dealer, dealer_name, territory_code: terr }) => ({
+      ...(isByDealer()
+        ? { name: dealer_name, data: { dealer, terr } }
+        : { name: terr!, label: `Territory ${terr}`, data: { terr } }),
+      ytd: 0,
+      pytd: 0,
+      prior: 0,
+      visits: 0,
+    }),
+  )
+
+export interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
+  code: string
+}
+
+/** The parts that are reported under one name. */
+export const partSums = (span: Span): PartSum[] =>
+  sumBy(
+    span,
+    row => row.product_code?.toUpperCase() || '?',
+    row => ({ code: row.product_code?.toUpperCase() || '?', name: row.product_name ?? '', ytd: 0, pytd: 0 }),
+  ).sort((a, b) => b.ytd - a.ytd || b.pytd - a.pytd)

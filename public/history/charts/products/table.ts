@@ -1,0 +1,83 @@
+// What was reported sold, product by product.
+import { html, type Markup } from '../../../theme/index.ts'
+import { activeMonths } from '../../figures.ts'
+import { MON, pct, pctCell, usd } from '../../formats.ts'
+import type { Report } from '../../report.ts'
+import { card } from '../../rungs/frame.ts'
+import { barred } from '../../rungs/tables.ts'
+import { chosen, isStorePage, page } from '../../state.ts'
+import { drillAttr } from '../../target.ts'
+import { priceCell } from '../prices/cell.ts'
+import { guide } from '../words.ts'
+import { productSums, type ProductSum } from './sums.ts'
+
+const most = 25
+
+type Span = Pick<Report, 'year' | 'upto'>
+
+/** " through Aug" for a part of a year. */
+export const throughWords = (upto: number): string => (upto < 12 ? ` through ${MON[upto - 1]}` : '')
+
+function sub({ year, upto }: Span): string {
+  const [who, how] = chosen.dealer
+    ? [isStorePage() ? 'you' : 'this dealer', 'month by month']
+    : chosen.terr
+      ? ['the territory', "across the territory's dealers"]
+      : page.VIEW === 'stores'
+        ? ['your stores', 'across them']
+        : ['the company', 'across territories']
+  return `What ${who} reported selling by product, ${year}${throughWords(upto)}, against the same months ${year - 1}. Off the Revenue sheet, which the reps extrapolate — a guide.${chosen.dealer ? '' : ` Top ${most}.`} Click a product to compare it ${how}.`
+}
+
+/** A part number isn't broken at its hyphen. */
+const codes = (code: string): Markup[] =>
+  code.split(', ').map((one, i) => html`${i > 0 && ', '}<span class="nowrap">${one}</span>`)
+
+function price({ rows }: ProductSum): Markup {
+  if (rows.length === 1) return priceCell(rows[0]!)
+  const why = rows.length > 1 && html` title="More than one part this year -- open the line to see each one priced"`
+  return html`<span class="muted"${why}>—</span>`
+}
+
+/** The products in scope with the sentence above them; null when nothing was sold in either year. */
+export function productsTable(
+  report: Span = { year: chosen.year, upto: activeMonths(chosen.year) },
+  products = productSums(report),
+): { sub: string; table: Markup } | null {
+  if (!products.length) return null
+  const { year } = report
+  const shown = chosen.dealer ? products : products.slice(0, most)
+  const largest = Math.max(...shown.map(({ ytd }) => ytd))
+  const row = (product: ProductSum) =>
+    html`<tr class="click"${drillAttr(product.data)}>
+      <td>${codes(product.code)}</td>
+      <td class="name"><button type="button" class="plain">${product.name || product.code || '?'}</button></td>
+      ${chosen.dealer && html`<td class="n">${price(product)}</td>`}
+      <td class="n">${barred(product.ytd, largest)}</td>
+      <td class="n">${usd(product.pytd)}</td>
+      <td class="n">${pctCell(pct(product.ytd, product.pytd))}</td>
+    </tr>`
+  const table = html`<div class="scroll">
+    <table class="ranked">
+      <thead>
+        <tr>
+          <th>Part</th>
+          <th class="name">Product</th>
+          ${chosen.dealer && html`<th class="n">Per service ${year}</th>`}
+          <th class="n">Revenue ${year}</th>
+          <th class="n">Same months ${year - 1}</th>
+          <th class="n">YoY</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${shown.map(row)}
+      </tbody>
+    </table>
+  </div>`
+  return { sub: sub(report), table }
+}
+
+export function productsCard(report: Span, products: ProductSum[]): Markup | null {
+  const found = productsTable(report, products)
+  return found && card('hProds', html`Sold by product${guide}`, found.sub, found.table)
+}

@@ -1,0 +1,78 @@
+// What a set of dealers is made of, how its members do, and who leads.
+import { capital, html, type Markup } from '../../theme/index.ts'
+import { DIR, dirNote, dirOf, dirPass, segOn, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
+import type { Report } from '../report.ts'
+import { card } from '../rungs/frame.ts'
+import { byYtd } from '../rungs/tables.ts'
+import { chosen, page, type Direction } from '../state.ts'
+import { donut, type Slice } from './donut.ts'
+import { ranking } from './ranking.ts'
+import { legend, othersColour, ranked, usdK } from './scale.ts'
+import { chartWidth } from './width.ts'
+import { barText, comparison } from './words.ts'
+
+const total = (rows: Pick<Ranked, 'ytd'>[]): number => rows.reduce((sum, { ytd }) => sum + ytd, 0)
+
+/** The largest by name, and one slice for all others. */
+export function shares(
+  rows: Pick<Ranked, 'name' | 'label' | 'ytd' | 'data'>[],
+  named: number,
+  others: string,
+): Slice[] {
+  const rest = rows.slice(named)
+  const slices = rows
+    .slice(0, named)
+    .map(({ name, label, ytd, data }, i): Slice => ({ label: label ?? name, value: ytd, colour: ranked(i), to: data }))
+  return rest.length
+    ? [...slices, { label: `${rest.length} ${others}`, value: total(rest), colour: othersColour }]
+    : slices
+}
+
+export function shareCard(title: Markup | string, sub: string, rows: Ranked[], word: string): Markup {
+  const some = byYtd(rows.filter(({ ytd }) => ytd > 0))
+  const ring = donut(
+    chartWidth('narrow'),
+    shares(some, 8, 'more'),
+    usdK(total(some)),
+    `${some.length.toLocaleString()} ${word}`,
+  )
+  return card('hShare', title, sub, ring)
+}
+
+export function moversCard({ rows, label, year }: Report): Markup {
+  // Those of a group were chosen by hand, and so was their list.
+  const canNarrow = !chosen.group
+  const counts = new Map<Direction | null, number>()
+  for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
+  counts.delete(null)
+  const all = [...counts.values()].reduce((sum, count) => sum + count, 0).toLocaleString()
+  const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
+    const value = counts.get(dir) ?? 0
+    const { label: words, colour } = DIR[dir]
+    const text = value.toLocaleString()
+    const way = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
+    return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${all}`, ...way }
+  })
+  const sub = `${capital(segPlural())} by ${label.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
+  return card('hMovers', 'Growers and decliners', sub, donut(chartWidth('narrow'), slices, all, segPlural()))
+}
+
+export function leadCard(report: Report): Markup {
+  const { rows, label, year, upto } = report
+  const top = byYtd(rows.filter(row => row.ytd > 0 && dirPass(row))).slice(0, 15)
+  const bars = top.map(row => {
+    const where = row.terr && !chosen.terr && html`<span class="muted"> · territory ${row.terr}</span>`
+    return {
+      label: row.name,
+      value: row.ytd,
+      colour: DIR[dirOf(row) ?? 'lapsed'].colour,
+      to: row.data,
+      text: barText(row),
+      tip: html`<b>${row.name}</b>${where}${comparison(row, report, `${label} `)}`,
+    }
+  })
+  const what = page.VIEW === 'stores' ? 'Stores' : chosen.group ? 'Group' : segOn() ? segWords().title : 'Accounts'
+  const sub = html`The top ${top.length} by ${label.toLowerCase()} ${year}, ${spanWords(upto)}, coloured by how each compares with the same months of ${year - 1}.${dirNote()}`
+  const colours = legend(...(['up', 'down', 'new'] as const).map(dir => [DIR[dir].label, DIR[dir].colour] as const))
+  return card('hLead', `${what} leaderboard`, sub, html`${ranking(chartWidth('wide'), bars)}${colours}`)
+}

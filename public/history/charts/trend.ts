@@ -1,0 +1,63 @@
+// The chosen figure by month, as lines or as bars.
+import { device, html, type Markup } from '../../theme/index.ts'
+import { inScope, lastDataMonth, monthsOf } from '../figures.ts'
+import type { Report } from '../report.ts'
+import { card } from '../rungs/frame.ts'
+import { chosen, page } from '../state.ts'
+import { areaChart } from './area.ts'
+import { lastYearColour, legend } from './scale.ts'
+import { chartWidth } from './width.ts'
+import { guide } from './words.ts'
+import { yearBars } from './years.ts'
+
+const modeKey = 'rn.histChart'
+
+/** Holds for every rung, and for the next visit from this device. */
+export const setChartMode = (mode: string): boolean => device.write(modeKey, mode)
+const isBars = (): boolean => device.read(modeKey) === 'bars'
+
+const sources = {
+  product:
+    "A product is only on the Revenue sheet — the Invoice tab carries a call's total, never its parts — so this is what the dealer reported selling of it, a guide.",
+  purchases: 'Invoiced by V&O on each call, off the Invoice tab.',
+  revenue: 'What the dealer reported selling to its customers, off the Revenue sheet — a guide, not a figure of ours.',
+}
+
+export function trendCard(report: Report): Markup {
+  const { year } = report
+  // What was bought is not known by product.
+  const isGuideOnly = !!chosen.product && chosen.metric === 'purchases'
+  const [cur, prev, prev2] = isGuideOnly
+    ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
+    : [report.cur, report.prev, report.prev2]
+  const isGuide = isGuideOnly || chosen.metric === 'revenue'
+  const isLive = !isGuide && page.MONTHS.some(row => row.isLive && row.year === year && inScope(row))
+  const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."}`
+  const pick = (mode: string, words: string) =>
+    html`<button type="button" value="${mode}" aria-pressed="${String(isBars() === (mode === 'bars'))}">${words}</button>`
+  const control = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>
+    ${pick('line', 'Line')}${pick('bars', 'Bars')}
+  </div>`
+  const series = [
+    { year, months: cur, colour: 'var(--accent)' },
+    { year: year - 1, months: prev, colour: '#7a8fa8' },
+    { year: year - 2, months: prev2, colour: '#4a5a6e' },
+  ]
+  const drawing = isBars()
+    ? html`${yearBars(series)}${legend(...series.map(({ year, colour }) => [String(year), colour] as const))}`
+    : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...known(report, isGuide ? cur : null) })}
+      ${legend([String(year), 'var(--accent)'], [String(year - 1), lastYearColour, true])}`
+  const title = html`${isGuide ? 'Revenue' : 'Purchases'} by month${isGuide && guide}`
+  return card('hTrend', title, sub, drawing, control)
+}
+
+/** How far the line of the year goes, and how far it can be compared. */
+function known({ year, upto, rows }: Report, reported: readonly number[] | null): { curN: number; fairN: number } {
+  if (year !== page.YEARS[0]) return { curN: 12, fairN: 12 }
+  // What dealers sold is told later than what they bought is invoiced: until then it isn't nothing.
+  const told = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
+  const last = Math.min(told, lastDataMonth(year))
+  // Of a dealer that others work with, nothing is known after its last month here.
+  if (rows.some(row => row.isUnknown && row.data.dealer === chosen.dealer)) return { curN: last, fairN: last }
+  return { curN: Math.min(told, Math.max(upto, last)), fairN: upto }
+}

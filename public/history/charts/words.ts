@@ -1,0 +1,24 @@
+// What the cards with drawings say alike.
+import { html, type Markup } from '../../theme/index.ts'
+import type { Ranked } from '../figures.ts'
+import { pct, pctCell, usd } from '../formats.ts'
+import type { Report } from '../report.ts'
+import { usdK } from './scale.ts'
+
+/** Beside figures that dealers report: nobody has invoiced them. */
+export const guide = html` <span class="pill">guide</span>`
+
+type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnknown'>
+
+const changeOf = ({ ytd, pytd, isUnknown }: Compared): number | null => (isUnknown ? null : pct(ytd, pytd))
+
+/** Behind a bar: $12k · +8%. */
+export function barText(row: Compared): string {
+  const change = changeOf(row)
+  // Adding zero takes the sign off a nought.
+  return usdK(row.ytd) + (change === null ? '' : ` · ${change >= 0 ? '+' : ''}${change + 0}%`)
+}
+
+/** The end of a bar's reading. */
+export const comparison = (row: Compared, { year }: Pick<Report, 'year'>, label = ''): Markup =>
+  html`<br>${label}${year}: ${usd(row.ytd)}<br><span class="muted">same months ${year - 1}: ${usd(row.pytd)}</span> ${pctCell(changeOf(row))}`

@@ -1,0 +1,132 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { refusing } from './line.ts'
+
+const { site, open } = frame()
+
+let store: Row
+let admin: Login
+let dealer: Row
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  const territory = await aTerritory(site.backend, distributor_id, { name: 'T1' })
+  store = await aStore(site.backend, territory, { name: 'Elm Honda' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+  dealer = {
+    distributor_id,
+    territory_code: 'T1',
+    territory_id: territory.id,
+    dealer_name: 'Elm <b>Honda',
+    account_id: store.id,
+  }
+})
+
+const today = { now: '2026-10-15T09:00' }
+const address = `history.html?${new URLSearchParams({ d: 'T1|Elm <b>Honda' }).toString()}`
+
+/** A document with one line, signed and handed over. */
+async function sold(doc_date: string, net: number, billed: number, values: Row = {}): Promise<Row> {
+  const done = { status: 'signed', signed_on_paper: true, delivered_at: `${doc_date}T18:00:00Z` }
+  const document = await aDocument(site.backend, store, { ...done, doc_date, ...values })
+  const line = { part_no: 'K7', qty: 1, unit_price: net, unit_incentive: billed - net }
+  await aRow(site.backend, 'rn_invoice_lines', {
+    distributor_id: store.distributor_id,
+    invoice_id: document.id,
+    ...line,
+  })
+  return document
+}
+
+test('the system’s own documents carry the bars on after the last old call, test documents only when they count', async () => {
+  const calls = { ...dealer, cost: 500, cost_incentive: 540 }
+  await aRow(site.backend, 'rn_history_visits', { ...calls, visit_date: '2026-08-14', units: 6 })
+  await aRow(site.backend, 'rn_history_months', { ...calls, year: 2026, month: 8, visits: 1 })
+  await sold('2026-08-14', 100, 100)
+  await sold('2026-08-20', 250, 290)
+  await sold('2026-08-21', 30, 30, { status: 'issued', delivered_at: null })
+  await sold('2026-08-22', 40, 40, { product_kind: 'promo' })
+  const trial = await sold('2026-08-25', 70, 70)
+  await site.backend.sql('update rn_invoices set is_test = true where id = $1', [trial.id])
+
+  const page = await open(address, { who: admin, ...today })
+  const listed = () => words(page, '#hVisits tbody')
+  await settles(listed).toBe('8/20/2026 App $250 $40 $290 1 8/14/2026 Runsheet $500 $40 $540 6')
+  const august = () => words(page, '#hMonths tbody tr:nth-child(8)')
+  expect(await august()).toBe('Aug $750 2 — — —')
+  expect(await words(page, '#liveNote')).toContain('— 1 document so far.')
+
+  await page.getByLabel('count test documents').check()
+  await settles(listed).toMatch(/^8\/25\/2026 App test \$70 — \$70 1 8\/20/)
+  expect(await august()).toBe('Aug $820 3 — — —')
+  expect(await words(page, '#liveNote')).toContain('2 documents so far, counting proving-mode test documents.')
+
+  // A year that can't be read is asked for again once it can, and until then nothing is said to be none.
+  site.line.by(refusing('rn_history_visits'))
+  await page.reload()
+  await settles(() => words(page, '#callsBody')).toBe('The calls could not be read: out of order')
+  site.line.by()
+  await page.getByRole('button', { name: 'Bars' }).click()
+  await settles(listed).toContain('8/14/2026 Runsheet')
+})
+
+test('a price that was wrong on the sheet is corrected where it stands, and every figure of the year follows', async () => {
+  const monthly = Array.from({ length: 12 }, (_, i) => (i < 8 ? 100 : 0))
+  const year = { ...dealer, product_code: 'K7', product_name: 'Flush', monthly, total: 800, price: 50, units: 16 }
+  await aRow(site.backend, 'rn_history_products', { ...year, year: 2026, unit_cost: 20 })
+  await aRow(site.backend, 'rn_history_products', { ...year, year: 2025, price: null })
+  await aRow(site.backend, 'rn_history_months', { ...dealer, year: 2026, month: 8, cost: 100 })
+
+  const page = await open(address, { who: admin, ...today, ...tablet })
+  const price = page.locator('#hProds [data-price]')
+  await price.tap()
+  const box = (name: string) => page.getByLabel(name, { exact: true })
+  expect(await box('Cost').inputValue()).toBe('20')
+  await box('Service $').fill('')
+  await page.getByRole('button', { name: 'Save' }).tap()
+  await settles(() => words(page, '#priceMsg')).toBe('A service price is needed.')
+  await box('Markup %').fill('100')
+  await box('Labor hrs').fill('0.5')
+  await box('Labor $/hr').fill('40')
+  expect(await box('Service $').inputValue()).toBe('60')
+
+  // The report is drawn anew under it, as when the signal comes back.
+  await page.setViewportSize({ width: 700, height: 1100 })
+  await settles(() => page.locator('#hTrend svg').getAttribute('width')).toBe('618')
+  expect(await box('Labor $/hr').inputValue()).toBe('40')
+
+  // Meanwhile somebody else corrects the same price: theirs isn't overwritten unseen.
+  const theirs = { service_price: 55, adjusted_by: admin.id, adjusted_at: '2026-10-15T15:00:00Z' }
+  const { distributor_id, territory_code, dealer_name } = dealer
+  const key = { distributor_id, territory_code, dealer_name, product_code: 'K7', year: 2026 }
+  await aRow(site.backend, 'rn_history_price_adjust', { ...key, ...theirs })
+  await page.getByRole('button', { name: 'Save' }).tap()
+  await settles(() => words(page, '#priceMsg')).toBe(
+    'Could not save: somebody else has corrected this price meanwhile. Press again to go ahead.',
+  )
+  expect(await price.innerText()).toBe('$55.00')
+  await page.getByRole('button', { name: 'Save' }).tap()
+  await settles(() => price.innerText()).toBe('$60.00')
+  expect(await page.locator('#priceStrip').count()).toBe(0)
+  expect(await words(page, '#hProds tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
+  const [saved] = await site.backend.sql('select * from rn_history_price_adjust where dealer_name = $1', [dealer_name])
+  expect(saved).toMatchObject({ cost: '20', markup: '1', labor_hours: '0.5', labor_rate: '40', service_price: '60' })
+
+  // The store reads the same, and corrects nothing.
+  const manager = await site.backend.login({ role: 'manager', distributor_id, dealer_id: store.id })
+  const shop = await open('history.html', { who: manager, ...today })
+  await shop.locator('#shopCard h2').click()
+  await settles(() => words(shop, '#shopProducts tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
+  expect(await shop.locator('button[data-price]').count()).toBe(0)
+  await shop.locator('#shopProducts tbody button').click()
+  await settles(() => shop.locator('#title').innerText()).toBe('Your KX Program — Flush')
+
+  await page.locator('#hProds tbody button.plain').tap()
+  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $800 —')
+  await page.locator('#hProduct [data-price]').tap()
+  await page.getByRole('button', { name: 'Clear' }).tap()
+  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $800 —')
+})
