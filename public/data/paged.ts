@@ -86,8 +86,9 @@ export const lots = <T>(list: T[], size = 150): T[][] =>
 export async function forIds<Row, Answer extends Reading & { data: Row[] }>(
   ids: string[],
   read: (some: string[]) => Promise<Answer>,
+  size?: number,
 ): Promise<Reading & { data: Answer['data'] }> {
-  const answers = await Promise.all(lots(ids).map(read))
+  const answers = await Promise.all(lots(ids, size).map(read))
   const error = answers.find(answer => answer.error)?.error ?? null
   return { data: answers.flatMap(({ data }) => data), error, statusText: answers.every(isLive) ? '' : 'cached' }
 }
