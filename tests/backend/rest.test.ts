@@ -474,6 +474,19 @@ test('more kinds of request than a connection keeps ready', async () => {
   }
 })
 
+test('long answers travel packed, to whoever can unpack them', async () => {
+  const ask = async (rows: number, accepted: string) => {
+    const headers = { authorization: `Bearer ${ann.token}`, 'accept-encoding': accepted }
+    const answer = await fetch(`${backend.url}/rest/v1/counted?order=id&limit=${rows}`, { headers })
+    const length = Number(answer.headers.get('content-length'))
+    return { packing: answer.headers.get('content-encoding'), length, text: await answer.text() }
+  }
+  const [plain, packed, short] = [await ask(1000, 'identity'), await ask(1000, 'br, gzip'), await ask(10, 'gzip')]
+  expect([plain.packing, packed.packing, short.packing]).toEqual([null, 'gzip', null])
+  expect(packed.text).toBe(plain.text)
+  expect(packed.length).toBeLessThan(plain.length / 4)
+})
+
 test('what changes in the schema is served at once', async () => {
   const { client } = ann
   await backend.sql('create table shelves (id int primary key)')

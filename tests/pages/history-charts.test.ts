@@ -115,6 +115,15 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   const [saved] = await site.backend.sql('select * from rn_history_price_adjust where dealer_name = $1', [dealer_name])
   expect(saved).toMatchObject({ cost: '20', markup: '1', labor_hours: '0.5', labor_rate: '40', service_price: '60' })
 
+  // The store reads the same, and corrects nothing.
+  const manager = await site.backend.login({ role: 'manager', distributor_id, dealer_id: store.id })
+  const shop = await open('history.html', { who: manager, ...today })
+  await shop.locator('#shopCard h2').click()
+  await settles(() => words(shop, '#shopProducts tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
+  expect(await shop.locator('button[data-price]').count()).toBe(0)
+  await shop.locator('#shopProducts tbody button').click()
+  await settles(() => shop.locator('#title').innerText()).toBe('Your KX Program — Flush')
+
   await page.locator('#hProds tbody button.plain').tap()
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $800 —')
   await page.locator('#hProduct [data-price]').tap()
