@@ -380,6 +380,37 @@ test('what has arrived for the store is billed once, and comes back when its pap
   ).toEqual([{ n: 1 }])
 })
 
+test('what has arrived is taken along while only the OEM slip is being pulled, and turned down from the summary', async () => {
+  const { backend } = site
+  const { id: visit_id } = await aSavedCall({ A: 6, Q: 24, S: 0 })
+  const slip = await aDocument(backend, store, { visit_id, kind: 'oem', ordered_at: '2026-10-13T12:00:00Z' })
+  await backend.sql('update rn_invoices set warehouse_confirmed_at = now() where id = $1', [slip.id])
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    territory_id: territory.id,
+    account_id: store.id,
+    product_id: products.S!.id,
+    part_no: 'S',
+    qty: 12,
+    status: 'fulfilled',
+    requested_by: rep.id,
+    fulfilled_at: '2026-10-13T02:00:00Z',
+  })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00', timezoneId: 'America/Denver' })
+  await settles(() => words('#v-pick')).toMatch(/12 × S · filled 10\/12/)
+  await page.locator(`[data-open="${store.id}"]`).first().click()
+  await settles(() => row('S', '#sheetRows').innerText()).toMatch(/left at 0, it stays waiting for them/)
+  await row('S', '#sheetRows').getByRole('button', { name: 'Order 12' }).click()
+  expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('12')
+
+  await backend.sql('update rn_invoices set warehouse_confirmed_at = null where id = $1', [slip.id])
+  await summary()
+  page.once('dialog', dialog => void dialog.accept('Sold the car'))
+  await row('S').getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words('#sumMsg')).toMatch(/^Turn(ed down|-down asked) — S is off this invoice/)
+  expect([await row('S').count(), await row('A').count()]).toEqual([0, 1])
+})
+
 test('an order that a driver delivers goes to the warehouse, and what comes back stays a draft', async () => {
   const { backend } = site
   await aRow(backend, 'rn_territory_settings', {

@@ -3,7 +3,7 @@ import { lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnDocName, rnLevel, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { clockOf, mdOf, shortDate } from '../figures.ts'
+import { clockOf, mdOf, shortWhen } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
@@ -22,7 +22,7 @@ function arrivedRow(order: Arrived): Markup {
       : loaded_at && ' · on your load ticket'
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
-      ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
+      ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>
     ${
       doc
         ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
