@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, losing, type Call, type Reply } from './line.ts'
+import { gate, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, device, open } = frame()
@@ -168,6 +168,14 @@ test('a van that is short by more than the distributor allows', async () => {
   await row('A').locator('[data-box]').fill('0')
   await page.locator('#sumBack').focus()
   await settles(() => words('#sheetMsg')).toBe('Everything was zeroed — there is no order left to summarize.')
+
+  site.line.by(refusing('rn_distributor_settings'))
+  await onSheet({ A: 6 })
+  await summary()
+  expect(await words('#sumBlock')).toBe(
+    'Van is short 3 across 1 line (A) — what the distributor allows could not be read; you will be asked when you invoice.',
+  )
+  expect(await page.locator('#sumInvoice').isEnabled()).toBe(true)
 })
 
 test('paper whose answer is lost is held as it was sent, and lands once', async () => {
@@ -257,16 +265,18 @@ test('paper that is refused leaves the call saved, and what stands is brought up
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
   const { backend, line } = site
   await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
-  await onVan({ A: 10 })
+  await onVan({ A: 2 })
   await countInTheDark()
   for (const [part, qty] of [
-    ['A', 2],
+    ['A', 3],
     ['Q', 24],
     ['R', -1],
   ] as const)
     await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale — take 1 off' }).click()
+  await page.locator('#shortGo').click()
   await page.locator('#v-held.on').waitFor()
   await settles(() => words('#heldDocMsg')).toBe(
     'No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.',
@@ -303,6 +313,11 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await settles(() => words('#heldDocsLine')).toBe(
     'held 3 documents for this call are on this device, not sent yet. Open them',
   )
+  expect(await row('A', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('2')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#heldDocMsg')).toBe('This call already has documents held on this device.')
+  await page.locator('#heldBack').click()
   await page.locator('#cancelVisit').click()
   await settles(() => words('#askBody')).toMatch(
     /^invoice \(signed\) is signed for or delivered — the goods changed hands, so this visit cannot be discarded/,

@@ -15,6 +15,9 @@ export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
   return counts ? Math.max(0, line.ordered! - onHand) : 0
 }
 
+/** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
+export const isTooShort = ({ by }: { by: number }): boolean => page.ALLOW_SHORT !== null && by > page.ALLOW_SHORT
+
 function specialLine(line: Line): Markup {
   const arrival = arrivedFor(line)
   if (!arrival) return html`<span class="gold">special order — not on the van</span>`
