@@ -21,13 +21,13 @@ export async function welcome(
     const settled = await one(
       `
       select d.id from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
-      where d.name = $1 and u.encrypted_password is not null`,
+      where lower(d.name) = lower($1) and u.encrypted_password is not null`,
       distributor,
     )
     if (settled) return null
     // An earlier start may have made them already: its link was not used in time, or the address was wrong.
     const firm =
-      (await one('select id from distributors where name = $1', distributor)) ??
+      (await one('select id from distributors where lower(name) = lower($1)', distributor)) ??
       (await one('insert into distributors (name) values ($1) returning id', distributor))
     await one('insert into auth.users (email, email_confirmed_at) values ($1, now()) on conflict do nothing', email)
     await one(

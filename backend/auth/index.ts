@@ -69,7 +69,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   async function recover({ query, body, from }: Request): Promise<Answer> {
     const email = readEmail(body.email)
     if (!email) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
-    if (mails.count(email) >= 5 || mails.count(from) >= 50) return tooMany('over_email_send_rate_limit')
+    // As with passwords: an address that many share is not shut out, but gets fewer mails for each login.
+    if (mails.count(email) >= (mails.count(from) < 50 ? 5 : 1)) return tooMany('over_email_send_rate_limit')
     mails.add(email)
     mails.add(from)
     const user = await userByEmail(pool, email)

@@ -1,5 +1,5 @@
 // From the person who has signed in to the territory, and to the account that the address names.
-import { client, isForReps, readTerritories, startLater, yourLogin } from '../page/index.ts'
+import { client, isForReps, isOthers, notYours, readTerritories, startLater, yourLogin } from '../page/index.ts'
 import { rnNav, rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadList, readList, readTenant } from './load.ts'
@@ -7,15 +7,17 @@ import { openAccount } from './record/open.ts'
 import { accountWith, page, type Territory } from './state.ts'
 import { show } from './views.ts'
 
-export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role, territory_id } = me
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   readTenant()
   const wanted = rnParam('t') ?? territory_id ?? null
   // The address names a territory before anybody knows whether it is one.
   if (wanted) readList.begin(wanted)
-  const isSettled = await settleTerritory(wanted)
+  const [isSettled, isBarred] = await Promise.all([settleTerritory(wanted), wanted ? isOthers(wanted, me) : false])
   rnNav('accounts.html', role, page.TERR?.id, territory_id)
   if (!isSettled) return
+  if (isBarred && page.TERR?.id === wanted) return notYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
   await loadList()
   if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
   else show('list')

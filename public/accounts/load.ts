@@ -106,9 +106,21 @@ export async function readMissing(account: string): Promise<Detail | undefined> 
   return DETAILS.find(lacks)
 }
 
+/** Reads again all that an account's record is filled from. Answers whether anything of it has changed meanwhile. */
+export async function readAgain(account: string): Promise<boolean> {
+  const known = () =>
+    JSON.stringify([page.SETTINGS, page.CONTACTS, page.EMPLOYEES, page.SHELVES].map(copies => copies.get(account)))
+  const before = known()
+  await Promise.all([readSettings(account), readDetails([account])])
+  return known() !== before
+}
+
 async function readSettings(account: string): Promise<void> {
+  const written = new Set<string>()
+  overtaken.add(written)
   const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
-  if (!isLive(answer)) return
+  overtaken.delete(written)
+  if (!isLive(answer) || written.has(account)) return
   page.READ.settings.add(account)
   if (answer.data) page.SETTINGS.set(account, answer.data)
 }

@@ -1,5 +1,14 @@
 // From the person who has signed in to a territory's calendar, or to that of them all.
-import { client, isForReps, isLedToStore, readTerritories, startLater, tell } from '../page/index.ts'
+import {
+  client,
+  isForReps,
+  isLedToStore,
+  isOthers,
+  notYours,
+  readTerritories,
+  startLater,
+  tell,
+} from '../page/index.ts'
 import {
   rnLevel,
   rnLoadWeekEnd,
@@ -34,7 +43,11 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.ORG = !wanted && isAbove
   if (wanted) readPlan.begin(wanted)
   if (page.ORG) readOrg.begin()
-  const [{ data: territories, error }] = await Promise.all([readTerritories(), rnLoadWeekEnd(client, distributor_id)])
+  const [{ data: territories, error }, isBarred] = await Promise.all([
+    readTerritories(),
+    wanted ? isOthers(wanted, me) : false,
+    rnLoadWeekEnd(client, distributor_id),
+  ])
   if (error) return startLater('the territories', error.message)
   if (page.ORG) {
     await Promise.all([loadOrg(territories), offerTerritories(territories, me)])
@@ -46,6 +59,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
       return
     }
     const { id, name } = page.TERR
+    if (isBarred) return notYours(name, 'its calls are planned', 'calendar.html')
     draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
     $('title').textContent = `Calendar — territory ${name}`
     await Promise.all([loadAll(), offerTerritories(territories, me)])

@@ -13,7 +13,7 @@ import {
 import { $, draw, html, redraw } from '../theme/index.ts'
 import { openAccount } from './account/come-in.ts'
 import { readSold } from './cards/sold.ts'
-import { followSpan, load } from './load.ts'
+import { askPeriods, followSpan, load } from './load.ts'
 import { changed, page } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
@@ -31,6 +31,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
   const account = rnParam('a')
   if (account) return openAccount(account, me, weekEnd)
+  askPeriods.begin(distributor_id!)
   const wanted = rnParam('t')
   const isAbove = rnLevel(role) === 'distributor'
   askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))

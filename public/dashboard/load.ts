@@ -1,6 +1,6 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
-import { client, newest, tell } from '../page/index.ts'
+import { client, early, newest, tell } from '../page/index.ts'
 import { RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
 import { $, device, listed, rnLoading } from '../theme/index.ts'
 import { readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
@@ -24,6 +24,9 @@ export function followSpan(load: () => unknown): void {
 
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
+/** Which weeks are turned in hangs on nobody's choice. */
+export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
+
 const unique = (weeks: string[]) => [...new Set(weeks)].sort()
 
 type Found = Partial<typeof page> & { unread: string[] }
@@ -32,7 +35,7 @@ async function readPeriod(): Promise<Found> {
   const { ME, TERR, ACCTS } = page
   const WEEKS = chosenWeeks()
   const ids = TERR && ACCTS.map(({ id }) => id)
-  await rnLoadPeriods(client, ME?.distributor_id)
+  await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = rnPeriodFor(week, TERR?.id)
   const repWeeks = unique([...per.list, week])

@@ -8,28 +8,28 @@ interface Query extends PromiseLike<{ data: unknown[] | null; error: ReadError |
   in(column: string, ids: string[]): unknown
 }
 
-/** Without `ids` it is all that the login may see. */
-const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
-  ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask)
+/** Without `ids` it is all that the login may see. That is long, so its weeks are read side by side. */
+const ofWeeks = <Asked extends Query>(weeks: string[], ids: string[] | null, ask: (some: string[]) => Asked) =>
+  ids
+    ? forIds(ids, some => rnFetchAll(() => ask(weeks).in('account_id', some) as Asked))
+    : forIds(weeks, some => rnFetchAll(() => ask(some)), 1)
 
 export const docColumns =
   `id, account_id, kind, status, week_ending, billed_total, cost_total, incentive_total, signed_at, signed_on_paper,
   delivered_at, voided_at` as const
 
 export const readDocs = (client: Client, weeks: string[], ids: string[] | null) =>
-  ofAccounts(ids, () => client.from('rn_invoice_summary').select(docColumns).in('week_ending', weeks))
+  ofWeeks(weeks, ids, some => client.from('rn_invoice_summary').select(docColumns).in('week_ending', some))
 
 export const readVisits = (client: Client, weeks: string[], ids: string[] | null) =>
-  ofAccounts(ids, () =>
-    client.from('rn_visits').select('id, account_id, week_ending, visit_date').in('week_ending', weeks),
-  )
+  ofWeeks(weeks, ids, some => client.from('rn_visits').select('id, account_id, week_ending').in('week_ending', some))
 
 export const readPayouts = (client: Client, weeks: string[], ids: string[]) =>
-  ofAccounts(ids, () =>
+  ofWeeks(weeks, ids, some =>
     client
       .from('rn_spiff_lines')
       .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
-      .in('rn_spiff_runs.week_ending', weeks),
+      .in('rn_spiff_runs.week_ending', some),
   )
 
 export const readSheets = (client: Client, distributor: string) =>

@@ -22,7 +22,7 @@ export type Doc = Pick<
   | 'delivered_at'
   | 'voided_at'
 >
-export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'week_ending' | 'visit_date'>
+export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'week_ending'>
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   'id' | 'account_id' | 'employee_id' | 'payee_name' | 'paid' | 'method' | 'payout_type'

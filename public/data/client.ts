@@ -98,6 +98,7 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
 }
 
 const DEADLOCK = '40P01'
+const OVERFLOW = '22003'
 
 export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const start = performance.now()
@@ -132,6 +133,8 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
+  // In the database's own words nobody finds the box.
+  if (result.error?.code === OVERFLOW) result.error.message = 'One of the figures is too large.'
   if (result.error && builder.method === 'GET') rnReadRefused()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })

@@ -128,6 +128,9 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   return { sent: done.sent, refused: done.refused }
 }
 
+/** For a line that says already that it was refused. */
+export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
+
 /** `newer`: the rep has changed it meanwhile, so that it stays held. */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'no answer' | 'no login'
 
@@ -138,7 +141,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, answer.error))
+  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'
 }

@@ -5,7 +5,10 @@ import { html, type Markup } from '../theme/index.ts'
 
 export const MON = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-const whole = (n: unknown): string => Math.round(Math.abs(Number(n) || 0)).toLocaleString()
+// Made once: a draw writes thousands of figures.
+const digits = new Intl.NumberFormat()
+
+const whole = (n: unknown): string => digits.format(Math.round(Math.abs(Number(n) || 0)))
 
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
@@ -33,4 +36,4 @@ export function usMD(date: string): string {
 }
 
 /** To the tenth: 1,234.5; 12. */
-export const num1 = (n: number): string => (Math.round(n * 10) / 10).toLocaleString()
+export const num1 = (n: number): string => digits.format(Math.round(n * 10) / 10)

@@ -2,10 +2,12 @@
 import { rnFetchAll, type ReadError } from '../data/index.ts'
 import {
   rnCanWork,
+  rnIsAdmin,
   rnLevel,
   rnMyTerritories,
   rnNav,
   rnPickTerritory,
+  rnToday,
   rnViewUrl,
   type Profile,
   type Territory,
@@ -45,6 +47,28 @@ export const readStores = (territory: string) =>
   )
 
 export const readTerritories = () => client.from('territories').select('id, name').order('name')
+
+/** Everybody reads the names of all territories, but of what is in them only those that they cover: to anybody else a full one looks empty. */
+export async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
+  if (rnIsAdmin(role) || territory === territory_id) return false
+  const [every, covered] = await Promise.all([
+    client.rpc('rn_can', { cap: 'see_all_territories' }),
+    client
+      .from('role_assignments')
+      .select('ends_on')
+      .match({ person_id: id, role, scope_kind: 'territory', scope_id: territory })
+      .lte('starts_on', rnToday()),
+  ])
+  return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
+}
+
+/** `done`: what is done there by somebody else. */
+export const notYours = (name: string, done: string, page: string): void =>
+  noAccess(
+    html`<p>Territory ${name} is not one of yours: ${done} by whoever covers it.</p>
+    <p><a class="btn" href="${page}">Back</a></p>`,
+    'Not your territory',
+  )
 
 interface Asked {
   /** The page's own file, to which a choice leads back. */

@@ -6,6 +6,8 @@ export {
   isForReps,
   isLedToStore,
   isOfStore,
+  isOthers,
+  notYours,
   readStores,
   readTerritories,
   settleScope,

@@ -1,6 +1,15 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
-import { client, isForReps, isLedToStore, noAccess, settleTerritory, yourLogin } from '../page/index.ts'
-import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, rnToday, type Profile } from '../session/index.ts'
+import {
+  client,
+  isForReps,
+  isLedToStore,
+  isOthers,
+  noAccess,
+  notYours,
+  settleTerritory,
+  yourLogin,
+} from '../page/index.ts'
+import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
@@ -81,20 +90,6 @@ async function settlePulling(distributor: string): Promise<void> {
   if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
 }
 
-/** Everybody reads the names of all vans, but of what is on them only those that they cover: to anybody else a full one looks empty. */
-async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
-  if (rnIsAdmin(role) || territory === territory_id) return false
-  const [every, covered] = await Promise.all([
-    client.rpc('rn_can', { cap: 'see_all_territories' }),
-    client
-      .from('role_assignments')
-      .select('ends_on')
-      .match({ person_id: id, role, scope_kind: 'territory', scope_id: territory })
-      .lte('starts_on', rnToday()),
-  ])
-  return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
-}
-
 async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
   const want = rnParam('t') ?? territory_id ?? null
@@ -117,11 +112,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   if (van?.error) return startLater(van.error.message)
   const { id, name } = territory
   if (isBarred) {
-    noAccess(
-      html`<p>Territory ${name} is not one of yours: its van is counted and loaded by whoever covers it.</p>
-      <p><a class="btn" href="stock.html">Back</a></p>`,
-      'Not your territory',
-    )
+    notYours(name, 'its van is counted and loaded', 'stock.html')
     return false
   }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`

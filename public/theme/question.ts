@@ -56,9 +56,11 @@ export function readQuestion(
   message: string | null | undefined,
   { ok, cancel, danger, costs }: QuestionOptions = {},
 ): Question {
-  const [title = 'Are you sure?', ...body] = paragraphs(message)
-    .map(text => text.trim())
+  // A list keeps the blanks that set it in, on its first line as on the others.
+  const [first = 'Are you sure?', ...body] = paragraphs(message)
+    .map(text => text.replace(/^(\s*\n)+/, '').trimEnd())
     .filter(Boolean)
+  const title = first.trim()
   const act = /^[a-z]*/i.exec(title)![0].toLowerCase()
   const isRed = danger ?? removing.has(act)
   return {

@@ -1,6 +1,6 @@
 // Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen. They
 // are the sheet's own reads, because a copy is found only by the very request that stored it.
-import { NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads } from '../data/index.ts'
+import { lots, NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads, rnSignersKey } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
@@ -60,22 +60,25 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   if (lines?.error?.message === NO_SIGNAL || !goesOn()) return false
   if (!(await readHistory(id, visit)).isAnswered || !goesOn()) return false
   if (!(await readPricing(id)).isAnswered || !goesOn()) return false
-  const [settings, letterhead] = await preparePaper(id)
-  if (settings.error?.message === NO_SIGNAL || letterhead.error === NO_SIGNAL) return false
-  return !RN_DATA.wasOffline
+  // Behind a rep who is reading the list nothing is in a hurry.
+  if ((await readSettings(id)).error?.message === NO_SIGNAL || !goesOn()) return false
+  if ((await readDist()).error === NO_SIGNAL) return false
+  await rnLoadSigners(client, id)
+  return device.read(rnSignersKey(id)) !== null
 }
 
 async function soonCalls(): Promise<Set<string>> {
-  const { data } = await client
-    .from('rn_planned_calls')
-    .select('account_id')
-    .in(
-      'account_id',
-      page.ACCTS.map(({ id }) => id),
-    )
-    .gte('planned_on', rnToday())
-    .lte('planned_on', rnAddDays(rnToday(), 7))
-  return new Set(data?.map(({ account_id }) => account_id))
+  const soon = new Set<string>()
+  for (const some of lots(page.ACCTS.map(({ id }) => id))) {
+    const { data } = await client
+      .from('rn_planned_calls')
+      .select('account_id')
+      .in('account_id', some)
+      .gte('planned_on', rnToday())
+      .lte('planned_on', rnAddDays(rnToday(), 7))
+    for (const { account_id } of data ?? []) soon.add(account_id)
+  }
+  return soon
 }
 
 async function walk(run: number): Promise<void> {

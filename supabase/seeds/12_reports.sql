@@ -123,7 +123,7 @@ insert into rn_shop_cpro (id, distributor_id, account_id, from_date, to_date, ro
 select seed.id('orders ' || n || first), seed.id(1), seed.id(n), first, last,
        round(usual * (last - first + 1) / 30 * (0.85 + 0.3 * seed.dice('orders ' || n || first)))
 from seed.clock
-cross join (values (301, 140), (309, 420), (325, 310)) s (n, usual)
+cross join (values (301, 460), (309, 620), (325, 510)) s (n, usual)
 cross join lateral (select (date_trunc('month', today) - interval '1 month')::date as lately) m
 cross join lateral (
   select (lately - k * interval '1 month')::date as first, (lately - (k - 1) * interval '1 month')::date - 1 as last

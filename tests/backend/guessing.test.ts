@@ -48,3 +48,16 @@ test('a hundred misses leave the others in who share the address', async () => {
   ]).toEqual([400, 400, 400])
   expect(await signIn('cal', 'right', shop)).toBe(429)
 })
+
+test('fifty requests for a new password leave the others theirs who share the address', async () => {
+  const forget = async (name: string) =>
+    (
+      await fetch(`${backend.url}/auth/v1/recover`, {
+        method: 'POST',
+        headers: { 'x-forwarded-for': '192.0.2.2' },
+        body: JSON.stringify({ email: `${name}@example.com` }),
+      })
+    ).status
+  await Promise.all(Array.from({ length: 50 }, (_, i) => forget(`nobody${i}`)))
+  expect([await forget('cal'), await forget('cal')]).toEqual([200, 429])
+})

@@ -159,6 +159,8 @@ test('the first administrator is made with the distributor and gets in by a link
   const app = 'http://localhost:4170/'
   const link = () => welcome(backend.pool, eva, backend.url, app)
   await link()
+  // Typed anew for a second start, the name may differ in its capitals.
+  await welcome(backend.pool, { ...eva, distributor: 'NORTH Supply' }, backend.url, app)
   const answer = await fetch((await link())!, { redirect: 'manual' })
   const address = new URL(answer.headers.get('location')!)
   expect(address.origin + address.pathname).toBe(`${app}app.html`)

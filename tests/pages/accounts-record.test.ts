@@ -88,8 +88,11 @@ describe('a save', () => {
       [acme.id],
     )
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
+    await add('rn_account_employees', { kind: 'advisor', name: 'Edna', sort: 0 })
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
     expect(await save(page)).toBe('Saved.')
+    // The people, whom nobody has changed here, are as somebody else has left them.
+    await settles(() => page.locator('#empGroups [data-column=name]').first().inputValue()).toBe('Edna')
     expect(await settings('markup::float, call_frequency_weeks, advisor_count, phone, notes, terms')).toEqual([
       0.675,
       2,

@@ -67,7 +67,7 @@ test('the system’s own documents carry the bars on after the last old call, te
   // A year that can't be read is asked for again once it can, and until then nothing is said to be none.
   site.line.by(refusing('rn_history_visits'))
   await page.reload()
-  await settles(() => words(page, '#callsBody')).toBe('The calls could not be read: out of order')
+  await settles(() => words(page, '#visitsBody')).toBe('The calls could not be read: out of order')
   site.line.by()
   await page.getByRole('button', { name: 'Bars' }).click()
   await settles(listed).toContain('8/14/2026 Runsheet')
@@ -114,6 +114,15 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   expect(await words(page, '#hProds tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
   const [saved] = await site.backend.sql('select * from rn_history_price_adjust where dealer_name = $1', [dealer_name])
   expect(saved).toMatchObject({ cost: '20', markup: '1', labor_hours: '0.5', labor_rate: '40', service_price: '60' })
+
+  // The store reads the same, and corrects nothing.
+  const manager = await site.backend.login({ role: 'manager', distributor_id, dealer_id: store.id })
+  const shop = await open('history.html', { who: manager, ...today })
+  await shop.locator('#shopCard h2').click()
+  await settles(() => words(shop, '#shopProducts tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
+  expect(await shop.locator('button[data-price]').count()).toBe(0)
+  await shop.locator('#shopProducts tbody button').click()
+  await settles(() => shop.locator('#title').innerText()).toBe('Your KX Program — Flush')
 
   await page.locator('#hProds tbody button.plain').tap()
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $800 —')

@@ -46,7 +46,7 @@ const counted = async (visit_date: string, left: number) => {
 }
 
 const says = (page: Page, line = '#cproMsg') => settles(() => words(page, line))
-const rowOf = (page: Page, start: string) => words(page, `#rrRows tr:has-text("${start}")`)
+const rowOf = (page: Page, start: string) => words(page, `#rrTable tr:has-text("${start}")`)
 
 test('what sold and what it made, by call and by month, against the repair orders that the store types', async () => {
   await site.backend.sql('update rn_account_products set retail_price = 30 where account_id = $1', [store.id])
@@ -106,8 +106,10 @@ test('what sold and what it made, by call and by month, against the repair order
   )
   await settles(() => words(page, '#rrHead')).toContain('9/8 – 9/19')
   expect(await rowOf(page, 'KX penetration')).toContain('50%')
-  await page.keyboard.press('Tab')
-  await says(page).toBe('Saved 481 customer-pay ROs for 8/25/2025 – 9/7/2025, replacing 1 earlier entry.')
+  await page.getByRole('link', { name: 'Help' }).click()
+  await page.waitForURL(/help/)
+  const [stored] = await site.backend.sql(`select ro_count from rn_shop_cpro where from_date = '2025-08-25'`)
+  expect(stored).toEqual({ ro_count: 481 })
 })
 
 test('a price from an earlier day, and two changed one right after the other', async () => {

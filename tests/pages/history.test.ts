@@ -117,7 +117,7 @@ test('dealers are put into a group by hand, which a reload keeps; one that someb
   expect(await other.getByLabel('Dealer 2').isChecked()).toBe(true)
 })
 
-test('a long list shows fifty at a time', async () => {
+test('a long list shows fifty at a time, or only those that buy less than last year', async () => {
   await bought([1, 120], ['2025-01', '2025-01'], '100')
   await bought([1, 120], ['2026-01', '2026-01'], 'n')
   const page = await open('history.html', { who: admin, ...today })
@@ -125,6 +125,16 @@ test('a long list shows fifty at a time', async () => {
   await page.getByRole('button', { name: 'See 50 more' }).click()
   await page.getByRole('button', { name: 'See 20 more' }).click()
   expect(await page.locator('#hRank tbody tr').count()).toBe(120)
+
+  const address = page.url()
+  const declining = page.locator('#hMovers').getByRole('button', { name: 'Declining' })
+  await declining.click()
+  await settles(() => words(page, '#hRank .sub')).toContain('50 of 99 shown. Showing declining only · show all.')
+  expect(await words(page, '#hLead')).toMatch(/Dealer 99.*Dealer 98/)
+  expect(await words(page, '#hLead')).not.toContain('Dealer 100')
+  expect(page.url()).toBe(address)
+  await declining.click()
+  await settles(() => words(page, '#hRank .sub')).toContain('50 of 120 shown.')
 })
 
 test('the people of several stores see them all, then one; a rep sees the page of an account as they do', async () => {

@@ -429,8 +429,9 @@ test('a part number keeps the zeros that its cell shows, and one that became a d
   await open()
   await read({
     A: [
-      ['Item', 'Description', 'Case'],
+      ['Item', 'Description', 'Case', 'Contains'],
       [cell(203, '00000'), 'Winter assembly', cell(6, '00')],
+      ['KT-1', 'Winter kit', null, cell(203, '00000')],
       [cell(1204, '#,##0.00'), 'Oil'],
       [cell(46154, 'd-mmm'), 'Lost'],
     ],
@@ -445,6 +446,10 @@ test('a part number keeps the zeros that its cell shows, and one that became a d
     { part_no: '00203', description: 'Winter assembly', case_qty: 6 },
     { part_no: '1204', description: 'Oil', case_qty: null },
     { part_no: '203', description: 'Cleaner', case_qty: null },
+    { part_no: 'KT-1', description: 'Winter kit', case_qty: null },
+  ])
+  expect(await sql('select component_part_no from rn_product_components where distributor_id = $1')).toEqual([
+    { component_part_no: '00203' },
   ])
 })
 
@@ -523,7 +528,9 @@ test('the exported workbook, read back, changes nothing', async () => {
   await page.goto('import.html')
   await choose(file)
   await previewed()
-  expect(await text('tabs')).toContain('All sheets — no part-number column — nothing to read')
+  expect(await text('tabs')).toContain(
+    'All sheets — the overview of an export — its parts are read from the tabs of their lists',
+  )
   await applied()
   expect(await onFile()).toEqual(before)
   await page.getByLabel('Include pricing').check()

@@ -317,6 +317,45 @@ describe('reads', () => {
       'OK',
     )
   })
+
+  test('a long answer has as long as it keeps arriving, and no longer', async () => {
+    await stopTime(device)
+    const page = await open()
+    // Twelve pieces, one every six seconds; of the second answer the line loses all after the third.
+    await page.evaluate(() => {
+      const send = window.fetch
+      let answers = 0
+      window.fetch = async (input, init) => {
+        if (!(input as string | URL).toString().includes('/rn_history_visits')) return send(input, init)
+        const lost = answers++ ? 3 : Infinity
+        const text = JSON.stringify([{ units: 'x'.repeat(100) }])
+        const body = new ReadableStream<Uint8Array>({
+          start(pieces) {
+            init!.signal!.addEventListener('abort', () => pieces.error(new Error('cut off')))
+            for (let n = 0; n < Math.min(12, lost); n++)
+              setTimeout(() => {
+                pieces.enqueue(new TextEncoder().encode(text.slice(n * 10, n < 11 ? n * 10 + 10 : undefined)))
+                if (n === 11) pieces.close()
+              }, n * 6000)
+          },
+        })
+        return new Response(body, { headers: { 'content-type': 'application/json' } })
+      }
+    })
+    const read = () =>
+      inPage(page, async ({ client }) => {
+        const { data, error } = await client.from('rn_history_visits').select('units')
+        return error?.message ?? data
+      })
+    const whole = read()
+    await pass(page, 66)
+    expect(await whole).toEqual([{ units: 'x'.repeat(100) }])
+    const part = read()
+    await pass(page, 41)
+    expect(await page.evaluate('RN_DATA.wasOffline')).toBe(false)
+    await pass(page, 2)
+    expect(await part).toBe('No signal')
+  })
 })
 
 describe('the device database', () => {

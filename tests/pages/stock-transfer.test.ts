@@ -256,7 +256,18 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await shows(page, 'hand')
 })
 
-test('a van that somebody else covers is not called empty, and opens to whoever stands in', async () => {
+test('what somebody else covers is not called empty, and opens to whoever stands in', async () => {
+  for (const [file, done] of [
+    ['accounts', 'its accounts are kept'],
+    ['calendar', 'its calls are planned'],
+  ]) {
+    const other = await open(`${file}.html?t=${territories[0]!.id}`, { who: cole })
+    await settles(() => words(other, 'main')).toBe(
+      `Not your territory Territory 12 is not one of yours: ${done} by whoever covers it. Back`,
+    )
+    // Lists that were to stand there take no notice of a tablet that is turned.
+    await other.setViewportSize({ width: 820, height: 600 })
+  }
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
   await settles(() => words(page, 'main')).toBe(
     'Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back',

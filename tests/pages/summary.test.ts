@@ -522,6 +522,10 @@ test('what has arrived since the summary was opened is billed and not asked for 
   expect(await words('#rnConfirm')).toMatch(
     /^The price changed since this screen was loaded: A: \$22\.50 → \$27\.50 The invoice will use the NEW prices\./,
   )
+  await page.locator('#rnConfNo').click()
+  // The call was saved all the same: nothing has gone wrong.
+  await settles(() => words('#sumMsg.ok')).toMatch(/^Saved/)
+  await page.locator('#sumInvoice').click()
   await page.locator('#rnConfYes').click()
   expect(await raised()).toBe(
     'Generated — invoice, 2 lines, $225.00 · OEM slip, 1 line. Special order delivered off the request: 12 × S.',

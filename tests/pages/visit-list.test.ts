@@ -184,6 +184,31 @@ test('held work is refused nothing while nobody is signed in', async () => {
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/13 open Start new')
 })
 
+test('why one of several stayed on the device is still said when the others have gone', async () => {
+  await begin()
+  for (const store of [alder, birch]) {
+    await openStore(store)
+    await site.line.cut()
+    await hold()
+    await toList()
+  }
+  const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+  site.line.by(async ({ method, path, body }, pass) =>
+    method === 'POST' && path.endsWith('/rn_visit_save') && body.includes(alder.id)
+      ? { status: 400, headers, body: Buffer.from('{"message":"That week is closed.","code":"P0001"}') }
+      : pass(),
+  )
+  // What goes by itself would draw the list as well.
+  await page.evaluate(() => {
+    window.rnOutboxSkip = () => true
+  })
+  await site.line.mend()
+  await page.locator('#sendHeld').click()
+  await settles(() => words(rowOf(birch))).toBe('Birch 2 lines 10/13 open Start new')
+  expect(await words('#heldMsg')).toBe('Refused: That week is closed.')
+  expect(await words('#heldList')).toMatch(/^Alder · .* Would not send: That week is closed\. Discard Send$/)
+})
+
 test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {
   await ended(birch, '2026-09-29')
   await ended(alder, '2026-09-29')

@@ -502,9 +502,11 @@ describe('deliveries that ride along', () => {
     await page.locator('#sheetPull').click()
     await says(page, 'Pulled — somebody else verifies it. 0 of 2 deliveries riding along marked pulled — out of order')
     site.line.by(unanswered('PATCH', 'rn_invoices'))
+    // One that was voided meanwhile rides along no more.
+    await site.backend.sql(`update rn_invoices set status = 'void' where rides_on = $1 and kind = 'product'`, [load])
     await page.locator('#sheetPull').click()
-    await says(page, 'Pulled — somebody else verifies it. 2 deliveries riding along marked pulled too.')
-    expect([await pulled(), await page.locator('#sheetPull').isVisible()]).toEqual([[pia.id, pia.id], false])
+    await says(page, 'Pulled — somebody else verifies it. 1 delivery riding along marked pulled too.')
+    expect([await pulled(), await page.locator('#sheetPull').isVisible()]).toEqual([[null, pia.id], false])
     await page.locator('#riderRows button').first().click()
     await page.locator('#v-drop.on').waitFor()
   })

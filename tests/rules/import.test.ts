@@ -40,7 +40,9 @@ describe('a tab', () => {
         'OEM Master': [['Anything']],
         'oem master': rows,
         Group: [['Product SKU']],
-        Notes: [['Part number']],
+        Typed: [['Part Number', 'Description']],
+        'All sheets': [['Part number', 'Part #']],
+        Notes: [['Parts']],
         Empty: [],
         'Off 2025': rows,
       },
@@ -55,6 +57,8 @@ describe('a tab', () => {
       'OEM Master: oem',
       'oem master: list',
       'Group: matrix',
+      'Typed: list',
+      'All sheets: overview',
       'Notes: skipped',
       'Off 2025: off',
     ])
@@ -112,6 +116,7 @@ test.each<[string, string[], Record<string, number>, number?]>([
     ['sku', '2026 Part Cost on Invoice', 'Jan 2026 part cost', 'Part Cost Less Incentive', 'Part Cost'],
     { part_no: 0, price_inv: 1, price_plain: 2, price_net: 3 },
   ],
+  ['a plain part number only where no other heading names it', ['Part Number', 'SKU'], { part_no: 1 }],
   ['cases', ['item', 'cases', 'qty / Case', 'case count'], { part_no: 0, case_qty: 2 }],
 ])('columns: %s', (_, headings, at, alternate) => {
   const columns = columnsOf(headings, true)

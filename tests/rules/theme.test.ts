@@ -17,9 +17,9 @@ describe('a question', () => {
   ])('%s', (message, ok, danger) => expect(readQuestion(message)).toMatchObject({ ok, danger, cancel: 'Cancel' }))
 
   test('is cut at blank lines', () => {
-    expect(readQuestion('\n\n Void it? \r\n \r\nOne.\nStill one.\n\n\n\nTwo.')).toMatchObject({
+    expect(readQuestion('\n\n Void it? \r\n \r\n  One.\n  Still one.\n\n\n\nTwo.')).toMatchObject({
       title: 'Void it?',
-      body: ['One.\nStill one.', 'Two.'],
+      body: ['  One.\n  Still one.', 'Two.'],
     })
     expect(readQuestion(undefined)).toMatchObject({ title: 'Are you sure?', body: [], ok: 'Yes' })
   })

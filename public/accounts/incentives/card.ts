@@ -1,7 +1,7 @@
 // What a store pays its people, as a card of its record. It has a Save of its own: these counts are the payout list.
 import { tell } from '../../page/index.ts'
 import type { RecordCard } from '../record/cards.ts'
-import { page, whenChanged } from '../state.ts'
+import { isInternal, page, whenChanged } from '../state.ts'
 import { wireColumns } from './columns/editor.ts'
 import { dropDraft } from './draft.ts'
 import { setSections, wireFace } from './face.ts'
@@ -14,7 +14,8 @@ import { wireTyped } from './typed.ts'
 
 export const spiffCard: RecordCard = {
   at: 'spiffBody',
-  read: load,
+  // Nobody is paid on the territory's own accounts.
+  read: async account => isInternal(account.id) || load(account),
   seed: ({ id }) => compose(id),
 }
 

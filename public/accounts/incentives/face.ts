@@ -1,13 +1,14 @@
-// Draws the card: its pots, what has to be said of the week, and its sections. A key repaints only the figures that it has changed.
+// Draws the card: its pots, what has to be said of the week, and its sections.
 import { clipFarRows } from '../../page/index.ts'
-import { rnKeypad, money, toCents } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { seedPrompt, TITLE } from './build.ts'
-import { earned, footOf, gridOf, isPaired, isSplit, orDash, partsGrid, partsHint, peopleIn, saidOf } from './grids.ts'
+import { gridOf, partsGrid, partsHint, peopleIn } from './grids.ts'
+import { painted, paintSections, paintSums, paintTotals } from './paint.ts'
 import { drawPot } from './pot.ts'
 import { COUNTED, faceOf, payOf, REBATE, spiff, textAt, whenRedrawn, type Counted, type Group } from './state.ts'
-import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
+import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
 /** What stands above the grids, each as long as it has something to say. */
@@ -18,9 +19,6 @@ export const setSections = (sections: typeof above): void => {
 
 /** What is looked for in each section. */
 const FIND = new Map<Group, string>()
-
-/** As they were last painted. */
-const painted = new Map<Counted, Totals>()
 
 const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
 
@@ -62,16 +60,6 @@ const partsControls =
 /** What a section's entry adds to either pot, or takes from it. */
 const chips = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
-
-function paintPots(group: Group, { spiff: ours, oem }: Pots): void {
-  for (const [i, amount] of [toCents(ours), toCents(oem)].entries()) {
-    const chip = $(`spPot_${group}`).children[i] as HTMLElement
-    const look = `pill ${amount < 0 ? 'bad' : 'gold'}`
-    if (chip.className !== look) chip.className = look
-    if (chip.hidden !== !amount) chip.hidden = !amount
-    write(chip, `${i ? 'OEM' : 'Spiff'} ${money(amount)}`)
-  }
-}
 
 /** Shut, it draws no boxes: a store opens without hundreds that nobody sees. */
 function section(group: Group): Markup {
@@ -149,20 +137,32 @@ export function find(group: Group, text: string): void {
   applyFind(group)
 }
 
+/** Its boxes take the keypad on a touch screen; the dollars of the parts people take the device's own keys. */
+function dress(host: HTMLElement): void {
+  for (const grid of host.querySelectorAll('.grid')) {
+    if (grid.id !== 'spGrid_parts') rnKeypad.claim(grid)
+    clipFarRows([...grid.querySelectorAll<HTMLElement>('tbody tr')])
+  }
+}
+
+/** One of them alone: the others may hold hundreds of boxes. */
+export function foldSection(group: Group): void {
+  if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
+  const next = element(section(group))
+  $('spiffBody').querySelector(`section[data-group=${group}]`)!.replaceWith(next)
+  dress(next)
+  applyFind(group)
+  paintSections()
+  next.querySelector('button')!.focus({ preventScroll: true })
+}
+
 function drawGrids(): void {
   const host = $('spiffBody')
   inPlace(host, () => draw(host, body()))
   for (const group of [...COUNTED, 'parts'] as const) if (FIND.get(group)) applyFind(group)
-  for (const grid of host.querySelectorAll('.grid')) {
-    rnKeypad.claim(grid)
-    clipFarRows([...grid.querySelectorAll<HTMLElement>('tbody tr')])
-  }
+  dress(host)
   draw($('spiffWeekNote'), html`${weekNotes().map(note => html`<p>${note}</p>`)}`)
-  if (faceOf() === 'grids') {
-    for (const group of COUNTED) paintPots(group, potOf(group, painted.get(group)!))
-    if (peopleIn('parts')) paintPots('parts', allocated())
-  }
-  sayEntry()
+  paintSums()
   window.rnPaintSaves?.()
 }
 
@@ -170,85 +170,6 @@ function drawCard(): void {
   FIND.clear()
   drawPot()
   drawGrids()
-}
-
-/** What this entry pays, in all. */
-function sayEntry(): void {
-  const { spiff: ours, oem } = allocated()
-  const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
-  const cash = all.reduce((sum, totals) => sum + totals.cash, 0)
-  const total = all.reduce((sum, totals) => sum + totals.total, ours + oem)
-  const line = $('spiffMsg')
-  const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
-  const isThere = line.matches('.entry') && !!line.firstChild
-  if (isThere && toCents(total)) return write(line, words)
-  line.className = 'msg busy entry'
-  // A reader would speak at every key.
-  draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
-}
-
-/** The text itself: a new one in its place would have every watcher of the page look at the table. */
-function write(cell: Element | undefined, text: string): void {
-  const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
-  if (there && there.data !== text) there.data = text
-}
-
-/** Only rows in which something has changed are touched. */
-function paintGrid(group: Counted, person?: string): void {
-  const was = painted.get(group)
-  const now = totalsOf(group, person, person ? was : undefined)
-  painted.set(group, now)
-  paintPots(group, potOf(group, now))
-  const table = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)
-  if (!table) return
-  const rows = table.tBodies[0]!.rows
-  const step = isPaired(group) ? 2 : 1
-  for (const [i, row] of now.rows.entries()) {
-    const before = was?.rows[i]
-    if (row === before) continue
-    const changed = row.counts.flatMap((count, j) => (count === before?.counts[j] ? [] : j))
-    if (!changed.length) continue
-    const cells = [...rows[i]!.cells]
-    for (const j of changed) {
-      cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
-      if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, spiff.COLS[group][j]!.rate))
-    }
-    if (isSplit(group)) {
-      write(cells.at(-3), orDash(row.cash))
-      write(cells.at(-2), orDash(row.total - row.cash))
-    }
-    write(cells.at(-1), money(row.total))
-    const said = saidOf(spiff.PEOPLE[group][i]!.id, row.total)
-    if (said) draw(cells[0]!.querySelector('.said')!, said)
-  }
-  for (const [i, text] of footOf(group, now).entries()) write(table.tFoot!.rows[0]!.cells[i + 1], text)
-}
-
-function paintParts(): void {
-  const given = allocated()
-  paintPots('parts', given)
-  const foot = document.querySelector<HTMLTableElement>('#spGrid_parts table')?.tFoot?.rows[0]?.cells
-  if (!foot) return
-  write(foot[1], money(given.spiff))
-  write(foot[2], money(given.oem))
-  write($('spPartHint'), partsHint())
-}
-
-function paintTotals(): void {
-  if (faceOf() !== 'grids') return
-  for (const group of COUNTED) paintGrid(group)
-  if (peopleIn('parts')) paintParts()
-  sayEntry()
-}
-
-/** After a key in the box of this key. */
-export function paintBox(key: string): void {
-  if (faceOf() !== 'grids') return
-  const [person] = key.split('|')
-  const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
-  if (group) paintGrid(group, person)
-  else if (peopleIn('parts')) paintParts()
-  sayEntry()
 }
 
 export function wireFace(): void {

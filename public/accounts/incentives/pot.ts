@@ -33,7 +33,7 @@ export function potLine(): Markup {
   const { POT_PAID: paid } = spiff
   const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)
   const isOpen = !$('potDocList').hidden
-  const documents = html`<button type="button" class="link" data-act="documents" aria-expanded="${String(isOpen)}">${isOpen ? 'hide the documents' : 'which documents'}</button>`
+  const documents = html`<button type="button" id="potDocs" class="link" data-act="documents" aria-expanded="${String(isOpen)}">${isOpen ? 'hide the documents' : 'which documents'}</button>`
   const parts = clauses.length
     ? [
         ...clauses.slice(0, -1),
@@ -68,7 +68,7 @@ export function drawPot(): void {
 export function toggleDocuments(): void {
   $('potDocList').hidden = !$('potDocList').hidden
   drawPot()
-  $('spiffSub').querySelector<HTMLElement>('[data-act=documents]')?.focus()
+  $('potDocs').focus()
 }
 
 export async function setPotOutside(id: string, on: boolean): Promise<void> {

@@ -1,7 +1,7 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
 import { whileOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
-import { readCatalogue, readMissing, wrote } from '../load.ts'
+import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, settle, stoodAt, theCards } from './cards.ts'
@@ -85,9 +85,17 @@ async function saveNow(): Promise<boolean> {
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   rnPaintSaves()
+  if (!failed) void showOthers(account)
   // The good news first; then, that there is more by now.
   if (!failed && detailDirty()) setTimeout(saveState, 1500)
   return !failed
+}
+
+/** "Saved." stands over the whole record, so that shows what others have made of the rest meanwhile. */
+async function showOthers({ id }: Account): Promise<void> {
+  if (!(await readAgain(id)) || page.CURRENT?.id !== id || saving) return
+  drawHead(page.CURRENT)
+  for (const card of theCards()) refill(card, page.CURRENT)
 }
 
 /** Answers why it stopped, or null. */

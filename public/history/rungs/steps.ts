@@ -65,12 +65,15 @@ function choose(button: HTMLButtonElement | null): boolean {
 }
 
 export function wireSteps(): void {
-  $('body').addEventListener('click', event => {
+  const follow = (event: Event) => {
     const target = event.target as Element
     if (target.closest('a') || choose(target.closest('button'))) return
     const way = target.closest<HTMLElement | SVGElement>('.click')
     if (way) drill(way.dataset)
-  })
+  }
+  $('body').addEventListener('click', follow)
+  // A store has its products below the report.
+  $('shopProducts').addEventListener('click', follow)
   $('crumb').addEventListener('click', event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')
     if (up) climb(up.dataset.up!)

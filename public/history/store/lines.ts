@@ -76,7 +76,10 @@ export function keepLine(box: HTMLInputElement, from: string | null, message: st
     const problem = await loadLines()
     if (problem) return tell(message, `Not saved: ${problem}`)
     const line = lineOf(part)
-    if (!line) return landed()
+    if (!line) {
+      landed()
+      return tell(message, 'That part is not on your shelf.')
+    }
     const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
     const { data, error } = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,

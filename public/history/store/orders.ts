@@ -73,9 +73,9 @@ export function keepTyping(drawRows: () => void): void {
   isDrawing = true
   drawRows()
   isDrawing = false
-  rnKeypad.claim($('rrRows'))
+  rnKeypad.claim($('rrSums'))
   if (!(held instanceof HTMLInputElement) || held.isConnected) return
-  const same = $('rrRows').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
+  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
   if (!same) return
   same.value = held.value
   same.focus({ preventScroll: true })
@@ -83,7 +83,7 @@ export function keepTyping(drawRows: () => void): void {
 }
 
 export function wireOrders(): void {
-  grid($('rrRows'), {
+  grid($('rrSums'), {
     left(box) {
       if (isDrawing) return
       const [, from, to] = box.name.split(' ') as [string, string, string]

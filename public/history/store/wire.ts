@@ -1,9 +1,10 @@
 // The page of one store: the Revenue Report above its history, and its products and prices below.
 import { tell, client } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
-import { $, rnMakeCollapsible } from '../../theme/index.ts'
+import { $, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
-import { isStorePage, page } from '../state.ts'
+import { productsTable } from '../charts/products/table.ts'
+import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
 import { wireOrders } from './orders.ts'
 import { drawPricing, wirePricing } from './pricing.ts'
@@ -44,13 +45,25 @@ function drawProgram(): void {
   lockAway('cproBody', 'cproMsg')
 }
 
+/** What the store says it sold, as far as it has any history. */
+function drawProducts(): void {
+  const isKnown = !!page.MINE && !!page.YEARS.length
+  const found = isKnown ? productsTable() : null
+  $('shopSub').textContent =
+    found?.sub ??
+    (isKnown
+      ? `Nothing reported sold by product for ${chosen.year}.`
+      : 'What you reported selling by product, and what each service is priced at.')
+  draw($('shopProducts'), found?.table ?? html``)
+}
+
 function drawShop(): void {
   if (!isStorePage()) return
   press('shopSeg', store.face)
   const isPricing = store.face === 'pricing'
   $('shopProducts').hidden = isPricing
   $('shopPricing').hidden = !isPricing
-  if (!isPricing) return
+  if (!isPricing) return drawProducts()
   $('shopSub').textContent = drawPricing()
   lockAway('shopBody', 'shopMsg')
 }
@@ -79,6 +92,15 @@ async function saveLaborCost(text: string, landed: () => void): Promise<void> {
       : `Labor cost saved: ${money(own)} an hour.`,
     'ok',
   )
+}
+
+/** The report without the other cards. Not every device says when it has printed: the next touch ends it. */
+function printReport(): void {
+  const { classList } = document.body
+  classList.add('reportAlone')
+  window.print()
+  for (const touch of ['pointerdown', 'keydown'])
+    addEventListener(touch, () => classList.remove('reportAlone'), { once: true, capture: true })
 }
 
 const valueOf = ({ target }: Event): string | undefined => (target as Element).closest('button')?.value
@@ -116,7 +138,7 @@ export function wireStore(): void {
     if (part) openProduct(part, drawProgram)
   })
   $('rrBack').addEventListener('click', () => closeProduct(drawProgram))
-  $('rrPrint').addEventListener('click', () => window.print())
+  $('rrPrint').addEventListener('click', printReport)
   $('laborCost').addEventListener('change', ({ target }) => keep(target as HTMLInputElement, saveLaborCost))
   addEventListener('popstate', () => {
     if (!store.SPANS || store.part === partInAddress()) return

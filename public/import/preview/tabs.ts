@@ -10,6 +10,7 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   if (kind === 'off') return 'not imported'
   if (kind === 'history') return 'an earlier year — kept as history, never loaded'
   if (kind === 'skipped') return 'no part-number column — nothing to read'
+  if (kind === 'overview') return 'the overview of an export — its parts are read from the tabs of their lists'
   if (kind === 'oem') return `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
   const fate = onFile
     ? 'updates the list on file'
@@ -19,8 +20,10 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   }`
 }
 
+const isNever = ({ kind }: Tab) => ['history', 'skipped', 'overview'].includes(kind)
+
 function lineOf(tab: Tab, i: number): Markup {
-  const never = tab.kind === 'history' || tab.kind === 'skipped'
+  const never = isNever(tab)
   const state = never ? html` disabled` : tab.kind !== 'off' && html` checked`
   return html`<li><label class="tick${never && ' never'}">
     <input type="checkbox" id="tab${i}" data-tab="${tab.raw}"${state}><span><b>${tab.name}</b> — ${sentenceOf(tab)}</span>
@@ -39,6 +42,10 @@ function showTabs(): void {
         type="button" id="untickAll" class="btn quiet sm">untick all</button></span></div>
     <p class="note">An unticked tab is not read at all — nothing on its list changes.</p>
     <ul>${page.TABS.map(lineOf)}</ul>
+    ${
+      page.TABS.some(({ kind }) => kind === 'skipped') &&
+      html`<p class="note">Part numbers are read from the column headed “Part number”, “Proper Part Number”, “Item” or “SKU”.</p>`
+    }
     ${
       withoutOem &&
       html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
@@ -64,7 +71,7 @@ export function wireTabs(): void {
     if (id === 'tickAll') read(() => page.TAB_OFF.clear())
     if (id !== 'untickAll') return
     read(() => {
-      for (const { raw, kind } of page.TABS) if (kind !== 'history' && kind !== 'skipped') page.TAB_OFF.add(raw)
+      for (const tab of page.TABS) if (!isNever(tab)) page.TAB_OFF.add(tab.raw)
     })
   })
 }

@@ -4,7 +4,7 @@ import type { Cell } from '../../session/index.ts'
 
 /** In this order: the first that matches takes a heading. */
 export const HDR = {
-  part_no: /^(proper part number|item|sku|product sku)$/i,
+  part_no: /^((proper )?part number|part no\.?|item|sku|product sku)$/i,
   part_short: /^part #$/i,
   contains: /^(contains|desc)$/i,
   description: /^description$/i,
@@ -20,6 +20,9 @@ export const HDR = {
   price_inv: /^(\d{4}\s+)?part cost on invoice$/i,
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
 }
+
+/** A dealer's own number may be called so as well: it counts where no other heading names the part. */
+const PLAIN = /^part n/i
 
 /** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
 export const SKU_HDR = /^(product )?sku$/i
@@ -50,10 +53,12 @@ export interface Columns {
 export function columnsOf(headings: string[], withPricing: boolean): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined
+  const isNamed = headings.some(heading => HDR.part_no.test(heading) && !PLAIN.test(heading))
   for (const [i, heading] of headings.entries()) {
     const known = (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
     const key = known ?? (heading === '' && i > 0 ? 'description' : undefined)
     if (!key || (prices.includes(key) && !withPricing)) continue
+    if (isNamed && PLAIN.test(heading)) continue
     if (!at.has(key)) at.set(key, i)
     else if (key === 'part_no') alternate ??= i
   }

@@ -13,7 +13,7 @@ export interface Tab {
   raw: string
   /** The price list's name. */
   name: string
-  kind: 'off' | 'history' | 'oem' | 'skipped' | 'matrix' | 'list'
+  kind: 'off' | 'history' | 'oem' | 'skipped' | 'overview' | 'matrix' | 'list'
   /** How many parts were read from it. */
   n: number
   /** The tab's own name, where the list on file is spelled otherwise. */
@@ -26,6 +26,9 @@ export interface Tab {
 
 export const OEM_TAB = 'OEM Master'
 
+/** The first tab of an export. As a list it would be one that nobody has, and its kits lack what they contain. */
+const OVERVIEW = 'All sheets'
+
 /** Accounts find their list by name, so capitals and blanks must not make a second one. */
 export const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
@@ -34,6 +37,7 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
   const [named] = /(?<![\p{L}\d_])20\d\d$/u.exec(name) ?? []
   if (named && Number(named) < year) return 'history'
   if (name === OEM_TAB) return 'oem'
+  if (raw === OVERVIEW && headings[0] === 'Part number') return 'overview'
   if (!headings.some(heading => HDR.part_no.test(heading))) return 'skipped'
   return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
 }
@@ -42,7 +46,8 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 export function partColumns(name: string, rows: Cell[][]): (column: number) => boolean {
   if (name.trim() === OEM_TAB) return column => column === 0
   const { headings } = headingsOf(rows)
-  return column => HDR.part_no.test(headings[column] ?? '') || HDR.part_short.test(headings[column] ?? '')
+  // A kit of one part has nothing but its number under "Contains".
+  return column => [HDR.part_no, HDR.part_short, HDR.contains].some(heading => heading.test(headings[column] ?? ''))
 }
 
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {

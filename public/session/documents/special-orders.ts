@@ -49,6 +49,7 @@ function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest
   if (!account_id) return 'An account is needed.'
   if (!text(part_no)) return 'A part number is needed.'
   if (!(Number(qty) > 0)) return 'How many is needed, and it has to be more than none.'
+  if (Number(qty) >= 1_000_000) return `${qty} on one order? Check the quantity.`
   return requested_by ? null : 'Whose request this is has to be known.'
 }
 

@@ -4,6 +4,7 @@ import {
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnWhyRefused,
   type HeldDocuments,
   type HeldVisit,
   type Job,
@@ -51,8 +52,11 @@ export async function forgetHeld(visit: string, withPaper = false): Promise<bool
 
 const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
+/** A press on Send: what comes of it stays on the line, whatever is drawn meanwhile. */
+let isSending = false
+
 /** `said`: the line tells what a sending came to, and keeps it. */
-export function renderHeld(said = false): void {
+export function renderHeld(said = isSending): void {
   $('heldCard').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
@@ -64,7 +68,7 @@ export function renderHeld(said = false): void {
     html`${HELD.map(
       job => html`<li>
     <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${what(job)} · saved here ${clockOf(job.at)}
-      ${job.status === 'failed' && html`<br><span class="msg">Would not send: ${job.lastError}</span>`}</span>
+      ${job.lastError !== null && html`<br><span class="msg">Would not send: ${job.lastError}</span>`}</span>
     <button type="button" class="btn" data-discard="${job.id}">Discard</button>
     <button type="button" class="btn" data-send="${job.id}">Send</button>
   </li>`,
@@ -89,12 +93,12 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok) await rnOutbox.sent(job)
   // Whoever is not signed in is refused everything: that says nothing of the job.
-  else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, [answer.where, answer.error].join(''))
+  else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, rnWhyRefused(answer))
   await loadHeld()
   renderHeld(true)
   if (answer.offline) tell('heldMsg', 'Still no signal — it is safe where it is.')
   else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
-  else tell('heldMsg', `Refused: ${answer.error}`)
+  else tell('heldMsg', `Refused: ${rnWhyRefused(answer)}`)
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
 
@@ -120,16 +124,22 @@ async function discard(job: Job): Promise<boolean> {
 
 export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
   async function send(button: HTMLButtonElement, ids: string[]): Promise<void> {
-    button.disabled = true
-    const outcomes: Outcome[] = []
+    button.disabled = isSending = true
+    const before = HELD.length
+    let why = ''
     for (const id of ids) {
-      outcomes.push(await sendHeld(id))
+      const outcome = await sendHeld(id)
       // Everything after it would fail the same way.
-      if (outcomes.at(-1) === 'offline') break
+      if (outcome === 'offline') break
+      if (outcome === 'error') why ||= $('heldMsg').textContent
     }
+    // Not hidden behind the "Sent." of those that came after it.
+    if (why) tell('heldMsg', why)
     button.disabled = false
-    if (outcomes.includes('sent')) await reload()
-    renderHeld(outcomes.length > 0)
+    // A count goes along with its documents, also where these are refused.
+    if (HELD.length < before) await reload()
+    isSending = false
+    renderHeld(ids.length > 0)
   }
   $('sendHeld').addEventListener('click', () => {
     void send(

@@ -97,13 +97,16 @@ export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodB
   }
 }
 
-/** Nobody signs for a mistyped number of machines. What is thrown away is written off, however many. */
-export const mistypedIn = (lines: Ordered[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string =>
-  mistypedMachines(
+/** Nobody signs for a mistyped number of machines. What is thrown away is written off, however many; but a scanned number is no quantity. */
+export function mistypedIn(lines: Ordered[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
+  const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
+  if (scanned) return `${scanned.ordered} of ${scanned.part_no}? Check the quantity.`
+  return mistypedMachines(
     lines
       .filter(({ product_id }) => !st?.internal_kind && prodBy.get(product_id ?? '')?.kind === 'equipment')
       .map(({ ordered }) => ({ qty: Number(ordered) })),
   )
+}
 
 const apart = ['equipment', 'promo']
 

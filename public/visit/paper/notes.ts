@@ -22,9 +22,11 @@ function docsSentence(): Markup | null {
   }.${isOurs && ' The order is still yours to change — Save, Invoice or Submit writes the changes onto the paper.'}`
 }
 
+/** The sheet of a finished call is a record of the shelf that day, whatever its summary has read since. */
 export function paintPaperNotes(): void {
   for (const note of document.querySelectorAll<HTMLElement>('[data-paper]')) {
-    const line = page.LINES[Number(note.dataset.paper)]
+    const isRecord = page.READONLY && $('sheetRows').contains(note)
+    const line = isRecord ? undefined : page.LINES[Number(note.dataset.paper)]
     const doc = line && (page.PAPERBY.get(line.id ?? '') ?? page.PAPERBY.get(keyOf(line.part_no)))
     note.textContent = doc ? `on ${rnDocName(doc)} — ${doc.status}` : ''
   }
@@ -33,7 +35,7 @@ export function paintPaperNotes(): void {
 function sayDocs(): void {
   const sentence = docsSentence()
   for (const id of ['sumDocs', 'sheetPaper']) {
-    $(id).hidden = !sentence
+    $(id).hidden = !sentence || (page.READONLY && id === 'sheetPaper')
     draw($(id), sentence ?? html``)
   }
   paintPaperNotes()

@@ -28,7 +28,9 @@ async function run(forDelivery: boolean): Promise<void> {
   if (!isShowing('sum')) return
   if (outcome?.said === '') return tell('sumMsg', '')
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
-  const said = [outcome?.said ?? why, outcome?.isGood ? 'ok' : 'bad'] as const
+  // Whoever thinks better of it has the call saved, and reads that.
+  const isGood = outcome ? outcome.isGood : $('sheetMsg').matches('.ok')
+  const said = [outcome?.said ?? why, isGood ? 'ok' : 'bad'] as const
   // Lost sales have come off the order, and requests were filed.
   if (sortOrder()) {
     renderSummary()

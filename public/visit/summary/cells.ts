@@ -8,19 +8,22 @@ import { eachOf } from '../pricing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
-import { page, type Line } from '../state.ts'
+import { isThrowCall, page, type Line } from '../state.ts'
 
 export const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
 
+/** What is thrown away was never ordered: it goes by the piece. */
+const orderedBy = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
+
 export const casesCell = (line: Line): string => {
-  const size = caseOf(line)
+  const size = orderedBy(line)
   return size && (line.ordered ?? 0) > 0 ? `${tidyCount(line.ordered! / size)} of ${size}/case` : '—'
 }
 
 /** Another quantity at one press: the next whole case, or the same goods coming back. */
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
-  const [qty, size] = [line.ordered ?? 0, caseOf(line)]
+  const [qty, size] = [line.ordered ?? 0, orderedBy(line)]
   const turn =
     !isOem(line) &&
     qty !== 0 &&

@@ -7,7 +7,7 @@ import { inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
-import { page, type Line, type Paper } from '../state.ts'
+import { isThrowCall, page, type Line, type Paper } from '../state.ts'
 import { snapToCase } from '../suggest.ts'
 import { casesCell, retLine, sumChips, sumRow, totCell } from './cells.ts'
 import { sumTotals } from './totals.ts'
@@ -17,7 +17,7 @@ export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySel
 /** OEM product goes out in whole cases, whatever the sheet or an older save says. Answers how many lines changed. */
 function roundCases(): number {
   let n = 0
-  for (const i of page.READONLY ? [] : page.SUM) {
+  for (const i of page.READONLY || isThrowCall() ? [] : page.SUM) {
     // Once its box is left.
     if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!

@@ -147,14 +147,17 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
   // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
-  const left = page.RIDERS.filter(rider => isToPull(rider) && due.some(({ id }) => id === rider.id))
-  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : due.length - left.length
-  if (n === due.length)
-    return { words: ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.`, isAll: true }
+  const now = page.RIDERS.filter(rider => due.some(({ id }) => id === rider.id))
+  const left = now.filter(isToPull)
+  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : now.length - left.length
+  // One that was voided or taken off meanwhile rides along no more.
+  const all = page.RIDERS_UNREAD ? due.length : now.length
+  if (n === all)
+    return { words: n ? ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.` : '', isAll: true }
   const error = answers.find(answer => answer.error)?.error
   const isChanged = left.some(({ id, lines }) => figuresOf(lines) !== figuresOf(due.find(one => one.id === id)!.lines))
   if (error || isChanged) unfinished = load
   const why =
     error?.message ?? (isChanged ? CHANGED : 'the rest could not be; your role may not record a pull on a delivery.')
-  return { words: ` ${n} of ${due.length} deliveries riding along marked pulled — ${why}`, isAll: false }
+  return { words: ` ${n} of ${all} deliveries riding along marked pulled — ${why}`, isAll: false }
 }

@@ -1,10 +1,10 @@
 // What was reported sold, product by product.
 import { html, type Markup } from '../../../theme/index.ts'
-import { pct, pctCell, usd } from '../../formats.ts'
-import { reportOf, type Report } from '../../report.ts'
+import { activeMonths } from '../../figures.ts'
+import { MON, pct, pctCell, usd } from '../../formats.ts'
+import type { Report } from '../../report.ts'
 import { card } from '../../rungs/frame.ts'
 import { barred } from '../../rungs/tables.ts'
-import { MON } from '../../formats.ts'
 import { chosen, isStorePage, page } from '../../state.ts'
 import { drillAttr } from '../../target.ts'
 import { priceCell } from '../prices/cell.ts'
@@ -41,7 +41,7 @@ function price({ rows }: ProductSum): Markup {
 
 /** The products in scope with the sentence above them; null when nothing was sold in either year. */
 export function productsTable(
-  report: Span = reportOf(),
+  report: Span = { year: chosen.year, upto: activeMonths(chosen.year) },
   products = productSums(report),
 ): { sub: string; table: Markup } | null {
   if (!products.length) return null

@@ -1,0 +1,111 @@
+// The figures of the card, brought along by every key. What somebody types in shows at once, the sums of everybody when the fingers rest.
+import { money, toCents } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { earned, footOf, isPaired, isSplit, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
+import { COUNTED, faceOf, spiff, type Counted, type Group } from './state.ts'
+import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
+
+/** What each grid comes to, as its rows show it. */
+export const painted = new Map<Counted, Totals>()
+
+/** The text itself: a new one in its place would have every watcher of the page look at the table. */
+function write(cell: Element | undefined, text: string): void {
+  const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
+  if (there && there.data !== text) there.data = text
+}
+
+/** Only rows in which something has changed are touched; with `person` nobody else has. */
+function paintRows(group: Counted, person?: string): void {
+  const was = painted.get(group)
+  const now = totalsOf(group, person, person ? was : undefined)
+  painted.set(group, now)
+  const rows = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)?.tBodies[0]?.rows
+  if (!rows) return
+  const step = isPaired(group) ? 2 : 1
+  for (const [i, row] of now.rows.entries()) {
+    const before = was?.rows[i]
+    if (row === before) continue
+    const changed = row.counts.flatMap((count, j) => (count === before?.counts[j] ? [] : j))
+    if (!changed.length) continue
+    const cells = [...rows[i]!.cells]
+    for (const j of changed) {
+      cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
+      if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, spiff.COLS[group][j]!.rate))
+    }
+    if (isSplit(group)) {
+      write(cells.at(-3), orDash(row.cash))
+      write(cells.at(-2), orDash(row.total - row.cash))
+    }
+    write(cells.at(-1), money(row.total))
+    const said = saidOf(spiff.PEOPLE[group][i]!.id, row.total)
+    if (said) draw(cells[0]!.querySelector('.said')!, said)
+  }
+}
+
+function paintPots(group: Group, { spiff: ours, oem }: Pots): void {
+  for (const [i, amount] of [toCents(ours), toCents(oem)].entries()) {
+    const chip = $(`spPot_${group}`).children[i] as HTMLElement
+    const look = `pill ${amount < 0 ? 'bad' : 'gold'}`
+    if (chip.className !== look) chip.className = look
+    if (chip.hidden !== !amount) chip.hidden = !amount
+    write(chip, `${i ? 'OEM' : 'Spiff'} ${money(amount)}`)
+  }
+}
+
+function paintFoot(group: Group, texts: string[]): void {
+  const cells = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)?.tFoot?.rows[0]?.cells
+  for (const [i, text] of texts.entries()) write(cells?.[i + 1], text)
+}
+
+/** What this entry pays, in all. */
+function sayEntry(): void {
+  const { spiff: ours, oem } = allocated()
+  const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
+  const cash = all.reduce((sum, totals) => sum + totals.cash, 0)
+  const total = all.reduce((sum, totals) => sum + totals.total, ours + oem)
+  const line = $('spiffMsg')
+  const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
+  const isThere = line.matches('.entry') && !!line.firstChild
+  if (isThere && toCents(total)) return write(line, words)
+  line.className = 'msg busy entry'
+  // A reader would speak at every key.
+  draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
+}
+
+/** Beside the headings, and under the columns. */
+export function paintSections(): void {
+  if (faceOf() !== 'grids') return
+  for (const group of COUNTED) {
+    paintPots(group, potOf(group, painted.get(group)!))
+    paintFoot(group, footOf(group, painted.get(group)!))
+  }
+  if (!peopleIn('parts')) return
+  const given = allocated()
+  paintPots('parts', given)
+  paintFoot('parts', [money(given.spiff), money(given.oem)])
+  write(document.getElementById('spPartHint') ?? undefined, partsHint())
+}
+
+let resting: number | undefined
+
+export function paintSums(): void {
+  clearTimeout(resting)
+  paintSections()
+  sayEntry()
+}
+
+export function paintTotals(): void {
+  if (faceOf() !== 'grids') return
+  for (const group of COUNTED) paintRows(group)
+  paintSums()
+}
+
+/** After a key in the box of this key. */
+export function paintBox(key: string): void {
+  if (faceOf() !== 'grids') return
+  const [person] = key.split('|')
+  const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
+  if (group) paintRows(group, person)
+  clearTimeout(resting)
+  resting = window.setTimeout(paintSums, 100)
+}
