@@ -197,7 +197,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'history.html', '[data-chart] [value=bars]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
-  ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],
+  ['pat', 'history.html', '#rrSeg [value=month]', '#shopCard h2', '#shopSeg [value=pricing]'],
   ['pat', 'history.html', '#rrRows .plain'],
   ['bea', 'history.html'],
 
