@@ -1,4 +1,7 @@
 // What passes between the server and its three services.
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+
 export interface Call {
   method: string
   /** The path below the service's own address, without the query. */
@@ -24,6 +27,15 @@ export const json = (status: number, value: unknown, headers: Record<string, str
   headers: { 'content-type': 'application/json; charset=utf-8', ...headers },
   body: JSON.stringify(value),
 })
+
+const gzipped = promisify(gzip)
+
+/** Packs an answer that would keep a weak line busy, for whoever can unpack it. */
+export async function packed(answer: Answer, accepted = ''): Promise<Answer> {
+  if (!answer.body || Buffer.byteLength(answer.body) < 2 ** 14 || !/\bgzip\b/.test(accepted)) return answer
+  const body = await gzipped(answer.body, { level: 3 })
+  return { ...answer, headers: { ...answer.headers, 'content-encoding': 'gzip' }, body }
+}
 
 /** Where this machine reaches what listens on `host`. */
 export function addressOf(host: string, port: number): string {

@@ -2,7 +2,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { isIP, type BlockList } from 'node:net'
 import type { Engine } from './engine.ts'
-import { json, type Answer, type Serve } from './http.ts'
+import { json, packed, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
 import { listen } from './listen.ts'
 import { authService } from './auth/index.ts'
@@ -41,7 +41,9 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   const services: Service[] = []
   const guarded = whileThere(engine.pool)
   const serve: RequestListener = (request, response) =>
-    void answer(request, services, trustedProxies).then(reply => send(request, response, reply))
+    void answer(request, services, trustedProxies)
+      .then(reply => packed(reply, String(request.headers['accept-encoding'] ?? '')))
+      .then(reply => send(request, response, reply))
   const { address: own, close } = await listen(serve, host, port)
   const url = publicUrl?.replace(/\/+$/, '') ?? own
   services.push(
@@ -109,7 +111,7 @@ function send(request: IncomingMessage, response: ServerResponse, { status, head
     'access-control-allow-headers': request.headers['access-control-request-headers'] ?? '*',
     'access-control-expose-headers': 'content-range, content-location, content-profile, location, preference-applied',
     'access-control-max-age': '86400',
-    vary: 'origin, access-control-request-headers',
+    vary: 'origin, access-control-request-headers, accept-encoding',
     ...headers,
     ...(body === undefined ? {} : { 'content-length': String(Buffer.byteLength(body)) }),
   })

@@ -11,6 +11,7 @@ export interface Relation {
 
 /** A foreign key: `columns` of `from` point to `targets` of `to`. */
 export interface Link {
+  name: string
   from: string
   to: string
   columns: string[]
@@ -48,7 +49,7 @@ const relations = `
   where c.relnamespace = 'public'::regnamespace and c.relkind in ('r', 'p', 'v', 'm')`
 
 const links = `
-  select f.relname as from, t.relname as to,
+  select k.conname as name, f.relname as from, t.relname as to,
     array(select attname::text from unnest(k.conkey) with ordinality as n (num, i)
       join pg_attribute on attrelid = k.conrelid and attnum = num order by i) as columns,
     array(select attname::text from unnest(k.confkey) with ordinality as n (num, i)

@@ -23,7 +23,7 @@ export function compose(known: Catalogue, call: Call, put: Put): Composed {
       only(ask, ...reading)
       return rows(known, relation, `${table(path)} t`, ask, put)
     case 'HEAD':
-      only(ask, ...reading, 'count')
+      only(ask, ...reading)
       return number(known, relation, ask, put)
     case 'POST':
       only(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
@@ -50,24 +50,36 @@ function readPath(path: string): string {
 }
 
 /** The rows as one JSON text. Where one is asked for, a second makes the database fail, which takes back what was written. */
-const asJson = (source: string, { one }: Ask) =>
+const asJson = (source: string, { one }: Ask, beside = '') =>
   `with r as (${source}) select ${
     one
       ? `case when count(*) > 1 then ('${manyRows}' || count(*) || ' rows')::int::text else string_agg(to_json(r.*)::text, '') end`
       : `coalesce(json_agg(r.*), '[]')::text`
-  } from r`
+  }${beside} from r`
 
 const answer = (status: number, text: string | null | undefined): Answer =>
   text
     ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text }
     : json(406, notOne('0 rows'))
 
-const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset']
+const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
 
-const rows = (known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed => ({
-  text: asJson(select(known, source, from, ask, put).page, ask),
-  reply: ([text]) => answer(200, text),
-})
+function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
+  const { page, count } = select(known, source, from, ask, put)
+  if (!ask.parts.has('count')) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
+  return {
+    text: asJson(page, ask, `, count(*)::text, (${count})::text`),
+    reply: ([text, here, all]) => counted(text, ask.offset, Number(here), Number(all)),
+  }
+}
+
+/** Rows beside the number of all that there are. */
+function counted(text: string | null | undefined, offset: number, here: number, all: number): Answer {
+  if (offset > all) return refuse(416, 'PGRST103', `Row ${offset} was asked for, and there are ${all}.`)
+  const { status, headers, body } = answer(here < all ? 206 : 200, text)
+  const range = here ? `${offset}-${offset + here - 1}` : '*'
+  return { status, headers: { ...headers, 'content-range': `${range}/${all}` }, body }
+}
 
 function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
   const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)

@@ -8,23 +8,29 @@ export interface Test {
   operator: string
   value: string | string[]
 }
-/** A test, or several of which one has to hold. */
-export type Condition = Test | { either: Test[] }
-/** Columns of another relation, or the number of its rows. */
-export interface Embedded {
-  relation: string
-  inner: boolean
-  columns: string[]
-  where: Condition[]
-}
+/** A test, or several of which all or one have to hold. */
+export type Condition = Test | { not: boolean; join: string; of: Condition[] }
 
-export interface Ask {
-  columns: string[]
-  embedded: Embedded[]
+/** Which rows, in which order, and how many of them. */
+export interface Range {
   where: Condition[]
   order: { column: string; way: string }[]
   limit: number
   offset: number
+}
+
+/** Columns of another relation, or the number of its rows. */
+export interface Embedded extends Range {
+  relation: string
+  /** The foreign key, or a column of it, where several join the two. */
+  hint: string | undefined
+  inner: boolean
+  columns: string[]
+}
+
+export interface Ask extends Range {
+  columns: string[]
+  embedded: Embedded[]
   /** The columns that the rows of an insert bring, where the client names them. */
   sent: string[] | null
   /** The columns by which an upsert knows a row, where the client names them. */
@@ -41,16 +47,15 @@ export interface Ask {
 }
 
 /** One answer holds no more rows than this. */
-const cap = 1000
+export const cap = 1000
+
+const everything = (): Range => ({ where: [], order: [], limit: cap, offset: 0 })
 
 export function readRequest({ query, headers }: Call): Ask {
   const ask: Ask = {
     columns: ['*'],
     embedded: [],
-    where: [],
-    order: [],
-    limit: cap,
-    offset: 0,
+    ...everything(),
     sent: null,
     conflict: null,
     duplicates: 'refuse',
@@ -82,7 +87,7 @@ export function withBody(call: Call): Call {
   const [given, rest] = [new URLSearchParams(), new URLSearchParams()]
   const isOwn = (key: string, value: string) =>
     ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
-    /^(not\.)?(eq|neq|gte?|lte?|in|is|ilike)\./.test(value)
+    /^(not\.)?(eq|neq|gte?|lte?|in|is|i?like|cs|ov)\./.test(value)
   for (const [key, value] of new URLSearchParams(call.query)) (isOwn(key, value) ? rest : given).append(key, value)
   return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(given))) }
 }
@@ -99,30 +104,37 @@ function readParameter(key: string, value: string, ask: Ask): void {
   switch (key) {
     case 'select':
       break
-    case 'order':
-      ask.order = value.split(',').map(readOrder)
-      break
-    case 'limit':
-      ask.limit = Math.min(wholeNumber(key, value), cap)
-      break
-    case 'offset':
-      ask.offset = wholeNumber(key, value)
-      break
     case 'columns':
       ask.sent = names(value)
       break
     case 'on_conflict':
       ask.conflict = names(value)
       break
-    case 'or':
-      ask.where.push({ either: readEither(value) })
-      break
     default: {
-      const [, relation, column] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
-      const where = relation === undefined ? ask.where : ask.embedded.find(one => one.relation === relation)?.where
-      if (!where) return badRequest(`"${key}" filters a relation that the columns do not bring.`)
-      where.push(readTest(column!, value))
+      const [, relation, name] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
+      const range = relation === undefined ? ask : ask.embedded.find(one => one.relation === relation)
+      if (!range) return badRequest(`"${key}" filters a relation that the columns do not bring.`)
+      readRange(name!, value, range)
     }
+  }
+}
+
+function readRange(name: string, value: string, range: Range): void {
+  switch (name) {
+    case 'order':
+      range.order = value.split(',').map(readOrder)
+      break
+    case 'limit':
+      range.limit = Math.min(wholeNumber(name, value), cap)
+      break
+    case 'offset':
+      range.offset = wholeNumber(name, value)
+      break
+    case 'or':
+      range.where.push({ not: false, join: 'or', of: readGroup(value) })
+      break
+    default:
+      range.where.push(readTest(name, value))
   }
 }
 
@@ -156,14 +168,15 @@ const wholeNumber = (key: string, value: string) =>
 
 const names = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
 
-/** `id,name,runs!inner(week_ending),lines(count)` */
+/** `id,name,runs!inner(week_ending),lines(count),people!made_by(name)` */
 function readColumns(list: string, ask: Ask): void {
-  const item = /([^,()!]+)(?:(!inner)?\(([^()]+)\))?(?:,(?!$)|$)/y
+  const item = /([^,()!]+)(?:(?:!(?!inner[!(])([^,()!]+))?(!inner)?\(([^()]+)\))?(?:,(?!$)|$)/y
   ask.columns = []
   do {
-    const [, name, inner, inside] = item.exec(list) ?? badRequest(`The columns "${list}" can't be read.`)
+    const [, name, hint, inner, inside] = item.exec(list) ?? badRequest(`The columns "${list}" can't be read.`)
     if (inside === undefined) ask.columns.push(...names(name!))
-    else ask.embedded.push({ relation: name!, inner: inner !== undefined, columns: names(inside), where: [] })
+    else
+      ask.embedded.push({ relation: name!, hint, inner: inner !== undefined, columns: names(inside), ...everything() })
   } while (item.lastIndex < list.length)
   if (ask.embedded.length) ask.parts.add('embedded rows')
 }
@@ -179,12 +192,11 @@ function readOrder(text: string): Ask['order'][number] {
 function readTest(column: string, text: string): Test {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
-  return {
-    column,
-    not: not !== undefined,
-    operator: operator!,
-    value: operator === 'in' ? readList(column, value!) : value!,
-  }
+  const test = { column, not: not !== undefined, operator: operator! }
+  if (operator !== 'in') return { ...test, value: value! }
+  const { values, end } = readList(column, value!)
+  if (end < value!.length) badRequest(`The list for "${column}" goes on after its end.`)
+  return { ...test, value: values }
 }
 
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
@@ -193,27 +205,58 @@ const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
  * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and
  * quotes count only around a whole value. A single empty value is an empty list.
  */
-function readList(column: string, text: string): string[] {
+function readList(column: string, text: string, from = 0): { values: string[]; end: number } {
   const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/sy
   const values: string[] = []
-  item.lastIndex = /^\([ \t]*/.exec(text)?.[0].length ?? text.length
+  const opening = /\([ \t]*/y
+  opening.lastIndex = from
+  item.lastIndex = opening.test(text) ? opening.lastIndex : text.length
   for (let end = ','; end === ',';) {
     const [, quoted, bare, next] = item.exec(text) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
     values.push(quoted === undefined ? bare! : plain(quoted))
     end = next!
   }
-  if (item.lastIndex < text.length) badRequest(`The list for "${column}" goes on after its end.`)
-  return values.join() ? values : []
+  return { values: values.join() ? values : [], end: item.lastIndex }
 }
 
-/** `(status.eq.open,visit_date.eq.2026-01-01)` */
-function readEither(text: string): Test[] {
-  const item = /([^.,()]+)\.((?:not\.)?[a-z]+\.)(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))(,|\)$)/sy
-  const tests: Test[] = []
-  item.lastIndex = text.startsWith('(') ? 1 : text.length
-  do {
-    const [, column, operator, quoted, bare] = item.exec(text) ?? badRequest(`The filters "${text}" can't be read.`)
-    tests.push(readTest(column!, operator! + (quoted === undefined ? bare! : plain(quoted))))
-  } while (item.lastIndex < text.length)
-  return tests
+/** How deep groups may lie within each other: the database reads them by recursion. */
+const deepest = 50
+
+/** `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks count for nothing where a filter begins. */
+function readGroup(text: string): Condition[] {
+  let at = 0
+  function take(sign: RegExp): RegExpExecArray | null {
+    sign.lastIndex = at
+    const found = sign.exec(text)
+    if (found) at = sign.lastIndex
+    return found
+  }
+  const unreadable = () => badRequest(`The filters "${text}" can't be read.`)
+
+  function group(depth: number): Condition[] {
+    if (depth > deepest) badRequest('The filters are nested too deeply.')
+    if (!take(/\([ \t]*/y)) unreadable()
+    const all: Condition[] = []
+    do all.push(one(depth))
+    while (take(/,[ \t]*/y))
+    if (!take(/\)/y)) unreadable()
+    return all
+  }
+
+  function one(depth: number): Condition {
+    const joined = take(/(not\.)?(and|or)(?=\()/y)
+    if (joined) return { not: joined[1] !== undefined, join: joined[2]!, of: group(depth + 1) }
+    const [, column, not, operator] = take(/([^.,()]+)\.(not\.)?([a-z]+)\./y) ?? unreadable()
+    const test = { column: column!, not: not !== undefined, operator: operator! }
+    if (operator === 'in') {
+      const { values, end } = readList(column!, text, at)
+      at = end
+      return { ...test, value: values }
+    }
+    const [, quoted, bare] = take(/(?:"((?:[^"\\]|\\.)*)"(?=[,)])|(\{[^{}]*\}(?=[,)])|[^,)]*))/sy)!
+    return { ...test, value: quoted === undefined ? bare! : plain(quoted) }
+  }
+
+  const all = group(0)
+  return at < text.length ? unreadable() : all
 }

@@ -1,7 +1,7 @@
 // From what a request asks to the SQL that reads it. Names come from the catalogue, values are parameters.
 import type { Catalogue, Link } from './catalogue.ts'
 import { badRequest, noColumn, refuse } from './refusal.ts'
-import type { Ask, Condition, Embedded, Test } from './request.ts'
+import { cap, type Ask, type Condition, type Embedded, type Range, type Test } from './request.ts'
 
 /** Whatever has columns: a relation, or the rows of a function. */
 export interface Source {
@@ -30,7 +30,10 @@ const operators = new Map([
   ['gte', '>='],
   ['lt', '<'],
   ['lte', '<='],
+  ['like', 'like'],
   ['ilike', 'ilike'],
+  ['cs', '@>'],
+  ['ov', '&&'],
 ])
 
 /** What `is` compares with stands in the statement itself. */
@@ -49,7 +52,7 @@ function test(source: Source, alias: string, { column: name, not, operator, valu
       : operator === 'is'
         ? `${subject} is ${state(name, value)}`
         : sign
-          ? `${subject} ${sign} ${put(sign === 'ilike' ? pattern(value) : value)}`
+          ? `${subject} ${sign} ${put(sign.endsWith('like') ? pattern(value) : value)}`
           : badRequest(`There is no filter "${operator}".`)
   return not ? `not (${holds})` : holds
 }
@@ -60,13 +63,18 @@ function pattern(value: string): string {
   return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')
 }
 
-export function where(source: Source, alias: string, conditions: Condition[], put: Put): string {
+export function where(source: Source, alias: string, conditions: Condition[], put: Put, join = 'and'): string {
   const all = conditions.map(one =>
-    'either' in one
-      ? `(${one.either.map(each => test(source, alias, each, put)).join(' or ')})`
+    'of' in one
+      ? `${one.not ? 'not ' : ''}(${where(source, alias, one.of, put, one.join)})`
       : test(source, alias, one, put),
   )
-  return all.join(' and ') || 'true'
+  return all.join(` ${join} `) || 'true'
+}
+
+function part(source: Source, alias: string, { order, limit, offset }: Range): string {
+  const by = order.map(({ column: name, way }) => `${alias}.${column(source, name)} ${way}`).join(', ')
+  return `${by && ` order by ${by}`} limit ${limit} offset ${offset}`
 }
 
 /** Reads from `from`, whose rows go by the name `t`. */
@@ -84,38 +92,45 @@ export function select(
     return join
   })
   const all = `from ${[from, ...joins].join(' ')} where ${where(source, 't', ask.where, put)}`
-  const order = ask.order.map(({ column: name, way }) => `t.${column(source, name)} ${way}`).join(', ')
   return {
-    page: `select ${columns.join(', ')} ${all}${order && ` order by ${order}`} limit ${ask.limit} offset ${ask.offset}`,
+    page: `select ${columns.join(', ')} ${all}${part(source, 't', ask)}`,
     count: `select count(*) ${all}`,
   }
 }
 
-/** A parent's columns as an object, or the number of a row's children as the client expects it: `[{"count": 3}]`. */
-function embed(
-  known: Catalogue,
-  source: Source,
-  { relation, inner, columns, where: conditions }: Embedded,
-  alias: string,
-  put: Put,
-) {
-  const link = linkBetween(known, source.name, relation)
+/** A parent's columns as an object; children as a list of rows, or their number as the client expects it: `[{"count": 3}]`. */
+function embed(known: Catalogue, source: Source, embedded: Embedded, alias: string, put: Put) {
+  const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
+  const link = linkBetween(known, source.name, embedded)
   const other = known.relations.get(relation)!
   const children = link.from === relation
-  if (children && (inner || columns.join() !== 'count'))
-    badRequest(`"${source.name}" can bring the count of its "${relation}", nothing else.`)
+  const isNumber = children && columns.join() === 'count'
+  const isCut = order.length > 0 || limit < cap || offset > 0
+  if (isNumber ? inner || isCut : !children && isCut)
+    badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
   const [mine, theirs] = children ? [link.targets, link.columns] : [link.columns, link.targets]
   const joined = mine.map((name, i) => `o.${quote(theirs[i]!)} = t.${quote(name)}`).join(' and ')
   const from = `from ${table(relation)} o where ${joined} and ${where(other, 'o', conditions, put)}`
-  if (children) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
-  return {
-    shown: `to_json(${alias}.*)`,
-    join: `${inner ? '' : 'left '}join lateral (select ${listed(other, columns, 'o')} ${from}) ${alias} on true`,
-  }
+  if (isNumber) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
+  const rows = `select ${listed(other, columns, 'o')} ${from}`
+  const lateral = (what: string) => `${inner ? '' : 'left '}join lateral (${what}) ${alias} on true`
+  if (!children) return { shown: `to_json(${alias}.*)`, join: lateral(rows) }
+  const list = `select coalesce(json_agg(c.*), '[]') as list from (${rows}${part(other, 'o', embedded)}) c`
+  return { shown: `${alias}.list`, join: lateral(inner ? `${list} having count(*) > 0` : list) }
 }
 
-function linkBetween({ links }: Catalogue, one: string, other: string): Link {
-  const found = links.filter(({ from, to }) => (from === one && to === other) || (from === other && to === one))
-  if (found.length > 1) refuse(400, 'PGRST201', `More than one foreign key joins "${one}" and "${other}".`)
-  return found[0] ?? refuse(400, 'PGRST200', `No foreign key joins "${one}" and "${other}".`)
+function linkBetween({ links }: Catalogue, one: string, { relation: other, hint }: Embedded): Link {
+  const found = links.filter(
+    ({ from, to, name, columns }) =>
+      ((from === one && to === other) || (from === other && to === one)) &&
+      (hint === undefined || name === hint || columns.join() === hint),
+  )
+  if (found.length > 1)
+    refuse(
+      400,
+      'PGRST201',
+      `More than one foreign key joins "${one}" and "${other}": name one, as in "${other}!key(…)".`,
+    )
+  const named = hint === undefined ? '' : ` "${hint}"`
+  return found[0] ?? refuse(400, 'PGRST200', `No foreign key${named} joins "${one}" and "${other}".`)
 }

@@ -1,5 +1,7 @@
 // What is too much for one request. An answer holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
 
+import { RN_CACHEABLE } from './cacheable.ts'
+
 export interface ReadError {
   message: string
   code?: string
@@ -26,13 +28,23 @@ interface Answer<Row> {
 }
 
 interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
+  method?: string
+  url?: URL
   order(column: string, options?: { ascending?: boolean }): PagedQuery<Row>
+  gt(column: string, value: unknown): PagedQuery<Row>
   range(from: number, to: number): PromiseLike<Answer<Row>>
 }
 
 type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? Row : never
 
 const pageSize = 1000
+
+/**
+ * Whether each page can begin behind the last row of the one before. Asked by its number instead, a page has the database work out all
+ * rows before it. The device finds its copies by the whole address, though, which must not hang on what was read.
+ */
+const goesById = ({ method, url }: PagedQuery<unknown>) =>
+  method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)
 
 /** Every row of a query that `make` builds anew for each page. Never throws: a failed page ends the read with its error. */
 export async function rnFetchAll<
@@ -44,10 +56,16 @@ export async function rnFetchAll<
   const rows: RowOf<Query>[] = []
   // One page out of the device's copy makes the whole reading one.
   let statusText = ''
-  for (let from = 0; ; from += pageSize) {
+  for (;;) {
     let answer: Answer<RowOf<Query>>
     try {
       let query = make() as unknown as PagedQuery<RowOf<Query>>
+      let from = rows.length
+      const last = (rows.at(-1) as { id?: unknown } | undefined)?.id
+      if (last !== undefined && String(key) === 'id' && goesById(query)) {
+        query = query.gt('id', last)
+        from = 0
+      }
       for (const column of [key].flat()) query = query.order(column, { ascending: true })
       answer = await query.range(from, from + pageSize - 1)
     } catch (error) {

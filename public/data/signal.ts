@@ -108,12 +108,23 @@ const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || 
 const isOwn = ({ status, headers, ok }: Response) =>
   !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
-/** The answer to its end, in which a line can die, too. */
-async function answerTo(input: RequestInfo | URL, init: RequestInit, cut: AbortController): Promise<Response> {
+/** The answer to its end, in which a line can die, too. `arrives` hears of each piece. */
+async function answerTo(
+  input: RequestInfo | URL,
+  init: RequestInit,
+  cut: AbortController,
+  arrives = () => {},
+): Promise<Response> {
   const response = await fetch(input, { ...init, signal: cut.signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
-  const content = await response.arrayBuffer()
-  return new Response(content.byteLength ? content : null, response)
+  arrives()
+  const pieces: BlobPart[] = []
+  const reader = response.body?.getReader()
+  for (let read = await reader?.read(); read && !read.done; read = await reader!.read()) {
+    pieces.push(read.value)
+    arrives()
+  }
+  return new Response(pieces.length ? new Blob(pieces) : null, response)
 }
 
 /** Sends a request and cuts it off when nothing answered in time. */
@@ -131,15 +142,23 @@ async function within(ms: number, input: RequestInfo | URL, init: RequestInit): 
 async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
   const cut = leash(init.signal)
   let waited = 0
-  const doubts = setInterval(() => {
+  const doubt = () => {
     waited += RN_FIRST_MS
     if (waited >= (RN_DATA.wasOffline ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
     else if (reads && !rnHeardAt) rnNoAnswerYet()
     else if (!RN_DATA.wasOffline) void rnProbe()
-  }, RN_FIRST_MS)
+  }
+  let doubts = setInterval(doubt, RN_FIRST_MS)
+  // Megabytes can take minutes to arrive. Waiting begins anew with every piece of them.
+  const arrives = () => {
+    rnHeardAt = Date.now()
+    waited = 0
+    clearInterval(doubts)
+    doubts = setInterval(doubt, RN_FIRST_MS)
+  }
   if (reads) rnInflight.add(cut)
   try {
-    return rnHeard(await answerTo(input, init, cut))
+    return rnHeard(await answerTo(input, init, cut, arrives))
   } finally {
     clearInterval(doubts)
     rnInflight.delete(cut)

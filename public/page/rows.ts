@@ -77,6 +77,8 @@ export function longList<T extends { id: string }>(
 
   /** Draws what comes near the window and lets go of what has left it. */
   function fill(): void {
+    // Whoever has no business here reads so in its place.
+    if (!document.getElementById(table)) return
     // Without a height of its own no row says where the next one stands.
     if (!gap(0).getClientRects().length) return holdGaps()
     const y = -listTop()

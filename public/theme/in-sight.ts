@@ -24,7 +24,9 @@ function barOver(box: Element, y: number): DOMRect | null {
     part && !part.contains(box) && !box.contains(part);
     part = part.parentElement
   ) {
-    if (/sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
+    // The name of a row stays in place sideways: no way up or down leads out from under it.
+    const isOfRow = part.closest('tr')?.contains(box)
+    if (!isOfRow && /sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
   }
   return null
 }

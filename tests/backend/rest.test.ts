@@ -49,7 +49,7 @@ beforeEach(async () => {
   await backend.sql(`insert into makers values (1, 'Ace', 'Reno'), (2, 'Best', null)`)
   await backend.sql(
     `insert into crates (id, keeper, label, maker_id, weight, packed, state, tags, notes) values
-    (1, $1, 'Oil, 5 l (new)', 1, 10.50, '2026-01-01', 'open', '{a}', '{"a": [1]}'),
+    (1, $1, 'Oil, 5 l (new)', 1, 10.50, '2026-01-01', 'open', '{a,b}', '{"a": [1]}'),
     (2, $1, '12" pipe', 2, 2, '2026-01-02', 'open', null, null),
     (3, $1, 'O''Neil; drop table crates --', null, null, null, 'sealed', null, null),
     (4, $1, '50% "off" \\ *', 1, 7, '2026-01-02', 'gone', null, null),
@@ -80,6 +80,15 @@ test('filters, order and pages', async () => {
     '3,2,4,1': crates().order('packed', { ascending: false, nullsFirst: true }).order('id'),
     '1,2,4,3': crates().order('packed', { nullsFirst: false }).order('id'),
     '2,3': crates().order('id').range(1, 2),
+    ' 4': crates().like('label', '%off%'),
+    ' ': crates().like('label', '%OFF%'),
+    ' 1': crates().contains('tags', ['b', 'a']),
+    ' 1 ': crates().contains('notes', { a: [1] }),
+    '  1': crates().overlaps('tags', ['z', 'a']),
+    ' 1,3': crates().or('id.in.(1,3), and(id.eq.4, state.eq.open)').order('id'),
+    ' 2,3': crates().or('not.or(id.eq.1,state.eq.gone),and(id.eq.1,tags.cs.{x,a})').order('id'),
+    ' 1,2': crates().or('label.in.("Oil, 5 l (new)","12\\" pipe"),id.not.in.(1,2,3,4)').order('id'),
+    '1 ': crates().or('tags.ov.{x,a},label.like.nothing').order('id'),
     '1,2': ann.client.from('open_crates').select('id').order('id'),
   }
   for (const [expected, asked] of Object.entries(cases)) {
@@ -87,7 +96,7 @@ test('filters, order and pages', async () => {
     expect([error, ids(data)], expected).toEqual([null, expected.trim()])
   }
   expect((await ann.client.from('crates').select('label, weight, notes, tags, packed').eq('id', 1)).data).toEqual([
-    { label: 'Oil, 5 l (new)', weight: 10.5, notes: { a: [1] }, tags: ['a'], packed: '2026-01-01' },
+    { label: 'Oil, 5 l (new)', weight: 10.5, notes: { a: [1] }, tags: ['a', 'b'], packed: '2026-01-01' },
   ])
   expect(Object.keys((await ann.client.from('crates').select().eq('id', 1).single()).data as object)).toHaveLength(9)
 })
@@ -143,6 +152,10 @@ test('one answer holds 1000 rows, a count all of them', async () => {
     ]
     expect((await Promise.all(pages)).map(({ data }) => data.length)).toEqual([1000, 1000, 5, 0])
   }
+  const counted = () => ann.client.from('counted').select('id', { count: 'exact' }).order('id')
+  expect(await counted().range(2003, 2010)).toMatchObject({ count: 2005, data: [{ id: 2004 }, { id: 2005 }] })
+  expect(await counted().lt('id', 0)).toMatchObject({ count: 0, data: [], status: 200 })
+  expect(await counted().range(3000, 3001)).toMatchObject({ status: 416, error: { code: 'PGRST103' } })
   const head = await ann.client.from('counted').select('*', { count: 'exact', head: true }).gt('id', 5)
   expect([head.count, head.data, head.status]).toEqual([2000, null, 200])
 })
@@ -196,8 +209,32 @@ test('rows bring their parents and the number of their children', async () => {
     { id: 2, makers: { id: 2, name: 'Best', town: null } },
   ])
 
-  await backend.sql('create table routes (id int, from_id int references makers, to_id int references makers)')
-  expect(await read(ann.client.from('routes').select('id, makers(name)'))).toMatchObject({ code: 'PGRST201' })
+  expect(
+    await read(
+      ann.client
+        .from('crates')
+        .select('id, pieces(id, part)')
+        .order('id', { referencedTable: 'pieces', ascending: false })
+        .limit(1, { referencedTable: 'pieces' })
+        .lt('id', 4)
+        .order('id'),
+    ),
+  ).toEqual([
+    { id: 1, pieces: [{ id: 2, part: 'y' }] },
+    { id: 2, pieces: [{ id: 3, part: 'x' }] },
+    { id: 3, pieces: [] },
+  ])
+  expect(await read(ann.client.from('crates').select('id, pieces!inner(*)').eq('pieces.part', 'y'))).toEqual([
+    { id: 1, pieces: [{ id: 2, crate_id: 1, part: 'y' }] },
+  ])
+
+  await backend.sql(`create table routes (id int, from_id int references makers, to_id int references makers);
+    insert into routes values (1, 1, 2)`)
+  const routes = (columns: string) => read(ann.client.from('routes').select(columns))
+  expect(await routes('id, makers(name)')).toMatchObject({ code: 'PGRST201' })
+  expect(await routes('makers!routes_from_id_fkey(name)')).toEqual([{ makers: { name: 'Ace' } }])
+  expect(await routes('makers!to_id!inner(name)')).toEqual([{ makers: { name: 'Best' } }])
+  expect(await routes('makers!nothing(name)')).toMatchObject({ code: 'PGRST200' })
   expect(await read(ann.client.from('pieces').select('id, makers(name)'))).toMatchObject({ code: 'PGRST200' })
 })
 
@@ -437,6 +474,19 @@ test('more kinds of request than a connection keeps ready', async () => {
   }
 })
 
+test('long answers travel packed, to whoever can unpack them', async () => {
+  const ask = async (rows: number, accepted: string) => {
+    const headers = { authorization: `Bearer ${ann.token}`, 'accept-encoding': accepted }
+    const answer = await fetch(`${backend.url}/rest/v1/counted?order=id&limit=${rows}`, { headers })
+    const length = Number(answer.headers.get('content-length'))
+    return { packing: answer.headers.get('content-encoding'), length, text: await answer.text() }
+  }
+  const [plain, packed, short] = [await ask(1000, 'identity'), await ask(1000, 'br, gzip'), await ask(10, 'gzip')]
+  expect([plain.packing, packed.packing, short.packing]).toEqual([null, 'gzip', null])
+  expect(packed.text).toBe(plain.text)
+  expect(packed.length).toBeLessThan(plain.length / 4)
+})
+
 test('what changes in the schema is served at once', async () => {
   const { client } = ann
   await backend.sql('create table shelves (id int primary key)')
@@ -501,7 +551,11 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     ['/crates?select=id::text'],
     ['/crates?select=nowhere(id)'],
     [`/crates?select=makers(${at})`],
-    ['/crates?select=pieces(part)'],
+    ['/crates?select=pieces(nothing)'],
+    ['/crates?select=pieces(count)&pieces.limit=1'],
+    ['/crates?select=makers(name)&makers.order=name'],
+    ['/crates?select=pieces(part)&pieces.order=nothing'],
+    ['/crates?pieces.limit=1'],
     ['/crates?select=makers(id,pieces(id))'],
     ['/crates?select=makers!inner'],
     ['/crates?nothing=eq.1'],
@@ -529,7 +583,13 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     ['/crates?or=id.eq.1'],
     ['/crates?or=(id.eq.1'],
     ['/crates?or=()'],
-    ['/crates?or=(id.eq.1,and(id.eq.2))'],
+    ['/crates?or=(id.eq.1,and(id.eq.2)'],
+    ['/crates?or=(id.eq.1,and())'],
+    ['/crates?or=(id.in.(1,2)'],
+    ['/crates?or=(id.in.1)'],
+    [`/crates?or=${'(and'.repeat(5000)}(id.eq.1)${')'.repeat(5001)}`],
+    ['/crates?label=cs.{a}'],
+    ['/crates?tags=cs.a'],
     ['/crates?or=(id.eq.1)x'],
     ['/crates?limit=all'],
     ['/crates?limit=-1'],
@@ -565,7 +625,6 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     ['/crates?id=gt.0', { method: 'DELETE', headers: { prefer: 'handling=strict, max-affected=1' } }],
     ['/crates', { headers: { accept: 'text/csv' } }],
     ['/crates', { headers: { accept: 'application/vnd.pgrst.plan+text; for="application/json"; options=;' } }],
-    ['/crates', { headers: { prefer: 'count=exact' } }],
     ['/crates', { headers: { prefer: 'count=planned' } }],
     ['/users', { headers: { 'accept-profile': 'auth' } }],
   ]

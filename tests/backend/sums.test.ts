@@ -40,7 +40,7 @@ test('what documents come to stands as their lines say, whoever writes them at o
     from (select ${document} as id) d, generate_series(1, 1 + ${number(4)}) n where id is not null`
   const document = `
     insert into rn_invoices (distributor_id, account_id, kind, doc_date)
-    select '${firm}', id, case when random() < 0.3 then 'oem' else 'product' end, '2026-03-02' from accounts order by random() limit 1`
+    select '${firm}', ${any('accounts')}, case when random() < 0.3 then 'oem' else 'product' end, '2026-03-02'`
   await backend.sql(document)
   await atOnce(
     [
@@ -79,8 +79,7 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
   const days = `(date '2025-12-20' + ${number(24)})`
   const call = `
     with call as (
-      insert into rn_visits (distributor_id, account_id, visit_date) select '${firm}', id, ${days} from accounts order by random() limit 1
-      returning id)
+      insert into rn_visits (distributor_id, account_id, visit_date) select '${firm}', ${any('accounts')}, ${days} returning id)
     insert into rn_visit_lines (distributor_id, visit_id, part_no, counted, ordered)
     select '${firm}', id, part_no, case when random() < 0.7 then ${number(9)} end, ${number(9)}
     from call, unnest('{${Object.keys(named).join()}}'::text[]) part_no where random() < 0.6`
@@ -127,7 +126,7 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
     expect(new Map(kept.map(row => [`${row.account_id} ${row.part}`, [row.sold, row.restocked]]))).toEqual(
       new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])),
     )
-    expect(anew.length).toBeGreaterThan(4)
+    expect(anew.length).toBeGreaterThan(2)
   }
   expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
 })

@@ -67,7 +67,7 @@ test('the system’s own documents carry the bars on after the last old call, te
   // A year that can't be read is asked for again once it can, and until then nothing is said to be none.
   site.line.by(refusing('rn_history_visits'))
   await page.reload()
-  await settles(() => words(page, '#callsBody')).toBe('The calls could not be read: out of order')
+  await settles(() => words(page, '#visitsBody')).toBe('The calls could not be read: out of order')
   site.line.by()
   await page.getByRole('button', { name: 'Bars' }).click()
   await settles(listed).toContain('8/14/2026 Runsheet')

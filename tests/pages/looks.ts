@@ -192,12 +192,15 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['ann', 'tools.html', '[data-clear=documents]'],
   ['ann', 'tools.html', 'text=Refresh'],
+  ['ann', 'help.html', '[data-section]'],
+  ['bea', 'help.html'],
+  ['joy', 'help.html', 'figure button'],
 
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '[data-chart] [value=bars]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
-  ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],
+  ['pat', 'history.html', '#rrSeg [value=month]', '#shopCard h2', '#shopSeg [value=pricing]'],
   ['pat', 'history.html', '#rrRows .plain'],
   ['bea', 'history.html'],
 

@@ -317,6 +317,45 @@ describe('reads', () => {
       'OK',
     )
   })
+
+  test('a long answer has as long as it keeps arriving, and no longer', async () => {
+    await stopTime(device)
+    const page = await open()
+    // Twelve pieces, one every six seconds; of the second answer the line loses all after the third.
+    await page.evaluate(() => {
+      const send = window.fetch
+      let answers = 0
+      window.fetch = async (input, init) => {
+        if (!(input as string | URL).toString().includes('/rn_history_visits')) return send(input, init)
+        const lost = answers++ ? 3 : Infinity
+        const text = JSON.stringify([{ units: 'x'.repeat(100) }])
+        const body = new ReadableStream<Uint8Array>({
+          start(pieces) {
+            init!.signal!.addEventListener('abort', () => pieces.error(new Error('cut off')))
+            for (let n = 0; n < Math.min(12, lost); n++)
+              setTimeout(() => {
+                pieces.enqueue(new TextEncoder().encode(text.slice(n * 10, n < 11 ? n * 10 + 10 : undefined)))
+                if (n === 11) pieces.close()
+              }, n * 6000)
+          },
+        })
+        return new Response(body, { headers: { 'content-type': 'application/json' } })
+      }
+    })
+    const read = () =>
+      inPage(page, async ({ client }) => {
+        const { data, error } = await client.from('rn_history_visits').select('units')
+        return error?.message ?? data
+      })
+    const whole = read()
+    await pass(page, 66)
+    expect(await whole).toEqual([{ units: 'x'.repeat(100) }])
+    const part = read()
+    await pass(page, 41)
+    expect(await page.evaluate('RN_DATA.wasOffline')).toBe(false)
+    await pass(page, 2)
+    expect(await part).toBe('No signal')
+  })
 })
 
 describe('the device database', () => {
@@ -359,6 +398,26 @@ describe('the device database', () => {
         aCount(store!, round.rep, day, [1, 2]),
       ),
     ).toBe(1)
+  })
+
+  test('a connection that is taken from under a write costs no later one', async () => {
+    const page = await open()
+    const browser = await device.newCDPSession(page)
+    const write = (times: number) =>
+      inPage(
+        page,
+        async ({ data: { rnTx } }, times) => {
+          let written: unknown
+          for (let at = 0; at < times; at++)
+            written = await rnTx('outbox', 'readwrite', store => store.put({ id: 'job', at }))
+          return written
+        },
+        times,
+      )
+    const writing = write(60)
+    await browser.send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    await writing
+    expect(await write(1)).toBe('job')
   })
 
   test('where there is none, reads fail honestly and nobody is told that work is safe', async () => {

@@ -265,6 +265,8 @@ test('what somebody else covers is not called empty, and opens to whoever stands
     await settles(() => words(other, 'main')).toBe(
       `Not your territory Territory 12 is not one of yours: ${done} by whoever covers it. Back`,
     )
+    // Lists that were to stand there take no notice of a tablet that is turned.
+    await other.setViewportSize({ width: 820, height: 600 })
   }
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
   await settles(() => words(page, 'main')).toBe(

@@ -264,6 +264,30 @@ describe('paged reads', () => {
     const readings = [table(3000), table(3000, { copiedAt: 1000 })].map(({ make }) => rnFetchAll(make))
     expect((await Promise.all(readings)).map(isLive)).toEqual([true, false])
   })
+  test.each([
+    ['rn_invoices', '', ['after - 0-999', 'after 999 0-999']],
+    // The device finds its copies by the whole address.
+    ['rn_visits', '', ['after - 0-999', 'after - 1000-1999']],
+    ['rn_invoices', '?order=doc_date', ['after - 0-999', 'after - 1000-1999']],
+  ])('%s%s in pages', async (table, order, pages) => {
+    const asked: string[] = []
+    await rnFetchAll(() => {
+      let after = '-'
+      const query = {
+        method: 'GET',
+        url: new URL(`http://x/rest/v1/${table}${order}`),
+        order: () => query,
+        gt: (_: string, id: number) => ((after = String(id)), query),
+        range: async (from: number, to: number) => {
+          asked.push(`after ${after} ${from}-${to}`)
+          const data = Array.from({ length: asked.length === 1 ? 1000 : 3 }, (_, id) => ({ id }))
+          return { data, error: null, statusText: 'OK' }
+        },
+      }
+      return query as unknown as PromiseLike<{ data: { id: number }[]; error: null; statusText: string }>
+    })
+    expect(asked).toEqual(pages)
+  })
   test('a failure ends the read with what was read before it', async () => {
     expect(
       await rnFetchAll(table(5000, { failAt: 3 }).make).then(({ data, error }) => [data.length, error?.message]),

@@ -1,11 +1,11 @@
 // Draws the card: its pots, what has to be said of the week, and its sections.
 import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { seedPrompt, TITLE } from './build.ts'
 import { gridOf, partsGrid, partsHint, peopleIn } from './grids.ts'
-import { painted, paintSums, paintTotals } from './paint.ts'
+import { painted, paintSections, paintSums, paintTotals } from './paint.ts'
 import { drawPot } from './pot.ts'
 import { COUNTED, faceOf, payOf, REBATE, spiff, textAt, whenRedrawn, type Counted, type Group } from './state.ts'
 import { totalsOf } from './totals.ts'
@@ -137,14 +137,33 @@ export function find(group: Group, text: string): void {
   applyFind(group)
 }
 
+/** Its boxes take the keypad on a touch screen; the dollars of the parts people take the device's own keys. */
+function dress(host: HTMLElement): void {
+  for (const grid of host.querySelectorAll('.grid')) {
+    if (grid.id !== 'spGrid_parts') rnKeypad.claim(grid)
+    const rows = [...grid.querySelectorAll<HTMLElement>('tbody tr')]
+    // Until it is known what shows, no more than fills a window: sixty rows take a tablet a second to paint.
+    for (const row of rows.slice(24)) row.classList.add('far')
+    clipFarRows(rows)
+  }
+}
+
+/** One of them alone: the others may hold hundreds of boxes. */
+export function foldSection(group: Group): void {
+  if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
+  const next = element(section(group))
+  $('spiffBody').querySelector(`section[data-group=${group}]`)!.replaceWith(next)
+  dress(next)
+  applyFind(group)
+  paintSections()
+  next.querySelector('button')!.focus({ preventScroll: true })
+}
+
 function drawGrids(): void {
   const host = $('spiffBody')
   inPlace(host, () => draw(host, body()))
   for (const group of [...COUNTED, 'parts'] as const) if (FIND.get(group)) applyFind(group)
-  for (const grid of host.querySelectorAll('.grid')) {
-    rnKeypad.claim(grid)
-    clipFarRows([...grid.querySelectorAll<HTMLElement>('tbody tr')])
-  }
+  dress(host)
   draw($('spiffWeekNote'), html`${weekNotes().map(note => html`<p>${note}</p>`)}`)
   paintSums()
   window.rnPaintSaves?.()

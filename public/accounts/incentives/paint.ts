@@ -72,23 +72,25 @@ function sayEntry(): void {
   draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
 }
 
+/** Beside the headings, and under the columns. */
+export function paintSections(): void {
+  if (faceOf() !== 'grids') return
+  for (const group of COUNTED) {
+    paintPots(group, potOf(group, painted.get(group)!))
+    paintFoot(group, footOf(group, painted.get(group)!))
+  }
+  if (!peopleIn('parts')) return
+  const given = allocated()
+  paintPots('parts', given)
+  paintFoot('parts', [money(given.spiff), money(given.oem)])
+  write(document.getElementById('spPartHint') ?? undefined, partsHint())
+}
+
 let resting: number | undefined
 
-/** Under the columns, beside each heading, and on the card's message line. */
 export function paintSums(): void {
   clearTimeout(resting)
-  if (faceOf() === 'grids') {
-    for (const group of COUNTED) {
-      paintPots(group, potOf(group, painted.get(group)!))
-      paintFoot(group, footOf(group, painted.get(group)!))
-    }
-    if (peopleIn('parts')) {
-      const given = allocated()
-      paintPots('parts', given)
-      paintFoot('parts', [money(given.spiff), money(given.oem)])
-      write(document.getElementById('spPartHint') ?? undefined, partsHint())
-    }
-  }
+  paintSections()
   sayEntry()
 }
 

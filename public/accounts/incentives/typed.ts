@@ -5,7 +5,7 @@ import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
 import { dropDraft, touched } from './draft.ts'
-import { find } from './face.ts'
+import { find, foldSection } from './face.ts'
 import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
@@ -54,12 +54,6 @@ async function setPay(group: Counted, value: string): Promise<void> {
     )
 }
 
-function fold(group: Group): void {
-  if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
-  void redraw('grids')
-  $('spiffBody').querySelector<HTMLElement>(`[data-group=${group}] h3 button`)?.focus({ preventScroll: true })
-}
-
 async function throwAway(): Promise<void> {
   const account = accountWith(spiff.FOR)
   dropDraft()
@@ -72,7 +66,7 @@ function press(event: MouseEvent): unknown {
   const { act, person: id } = pressed?.dataset ?? {}
   switch (act) {
     case 'fold':
-      return fold(pressed!.closest<HTMLElement>('[data-group]')!.dataset.group as Group)
+      return foldSection(pressed!.closest<HTMLElement>('[data-group]')!.dataset.group as Group)
     case 'documents':
       return toggleDocuments()
     case 'build':

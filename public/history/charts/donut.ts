@@ -67,7 +67,7 @@ function entry({ label, value, colour, to, text, isOn }: Slice, total: number): 
   // All other ways stand in the tables below, for whoever works by keys.
   const name =
     isOn === undefined
-      ? html`<span class="name"${to && html` title="${label}"`}>${label}</span>`
+      ? html`<span class="name">${label}</span>`
       : html`<button type="button" aria-pressed="${String(isOn)}">${label}</button>`
-  return html`<li${to && html` class="click${isOn && ' on'}"${drillAttr(to)}`}><i style="--of:${colour}"></i>${name}<span class="figure">${figure}</span></li>`
+  return html`<li title="${label}"${to && html` class="click${isOn && ' on'}"${drillAttr(to)}`}><i style="--of:${colour}"></i>${name}<span class="figure">${figure}</span></li>`
 }

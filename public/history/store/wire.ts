@@ -94,6 +94,15 @@ async function saveLaborCost(text: string, landed: () => void): Promise<void> {
   )
 }
 
+/** The report without the other cards. Not every device says when it has printed: the next touch ends it. */
+function printReport(): void {
+  const { classList } = document.body
+  classList.add('reportAlone')
+  window.print()
+  for (const touch of ['pointerdown', 'keydown'])
+    addEventListener(touch, () => classList.remove('reportAlone'), { once: true, capture: true })
+}
+
 const valueOf = ({ target }: Event): string | undefined => (target as Element).closest('button')?.value
 
 export function wireStore(): void {
@@ -129,7 +138,7 @@ export function wireStore(): void {
     if (part) openProduct(part, drawProgram)
   })
   $('rrBack').addEventListener('click', () => closeProduct(drawProgram))
-  $('rrPrint').addEventListener('click', () => window.print())
+  $('rrPrint').addEventListener('click', printReport)
   $('laborCost').addEventListener('change', ({ target }) => keep(target as HTMLInputElement, saveLaborCost))
   addEventListener('popstate', () => {
     if (!store.SPANS || store.part === partInAddress()) return

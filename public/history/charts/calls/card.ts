@@ -17,16 +17,15 @@ export const callsCard = ({ year }: Report): Markup =>
     'hVisits',
     'Purchases by visit',
     `Every call in ${year}: what V&O invoiced on it, with the incentive worked in on top. Newest first in the table.`,
-    html`<div id="callsBody" class="reading">Reading the calls…</div>`,
+    html`<div id="visitsBody" class="reading">Reading the calls…</div>`,
   )
 
-const keyOf = (dealer: string, year: number, withTest: boolean): string => `${dealer}|${year}|${withTest ? 't' : ''}`
-const keyNow = (): string => keyOf(chosen.dealer ?? '', chosen.year, page.WITH_TEST)
+/** Another login may read other documents: whoever signs in next gets calls of their own. */
+const keyNow = (): string => [page.ME?.id, chosen.dealer, chosen.year, page.WITH_TEST].join('|')
 
 const loadCalls = newest(
-  (dealer: Dealer, year: number, withTest: boolean) => readCalls(dealer, year, withTest),
-  ({ data, error }, dealer, year, withTest) => {
-    const key = keyOf(dealer.key, year, withTest)
+  (_: string, dealer: Dealer, year: number, withTest: boolean) => readCalls(dealer, year, withTest),
+  ({ data, error }, key, dealer, year) => {
     if (!error) kept.set(key, data)
     if (key === keyNow()) drawCalls(error ? html`The calls could not be read: ${error}` : callsOf(data, dealer, year))
     return !error
@@ -34,7 +33,7 @@ const loadCalls = newest(
 )
 
 function drawCalls(content: Markup): void {
-  const host = document.getElementById('callsBody')
+  const host = document.getElementById('visitsBody')
   if (!host) return
   host.classList.remove('reading')
   draw(host, content)
@@ -53,10 +52,10 @@ function callsOf({ calls, isHidden }: Calls, { unknownFrom = Infinity }: Dealer,
 export function wireCalls(): void {
   whenChanged(['drawn'], () => {
     const dealer = page.DEALERS.get(chosen.dealer ?? '')
-    if (!dealer || !document.getElementById('callsBody')) return
+    if (!dealer || !document.getElementById('visitsBody')) return
     const known = kept.get(keyNow())
     if (known) drawCalls(callsOf(known, dealer, chosen.year))
     // Nobody waits for it: the report stands.
-    else void loadCalls(dealer, chosen.year, page.WITH_TEST)
+    else void loadCalls(keyNow(), dealer, chosen.year, page.WITH_TEST)
   })
 }

@@ -18,6 +18,8 @@ interface Strip {
   id: string
   /** The card that it stands in. */
   card: string
+  /** Who opened it: somebody else may sign in on the same page. */
+  by: string | undefined
   isTyped: boolean
 }
 
@@ -94,7 +96,15 @@ function openStrip(price: HTMLElement): void {
   const seen = correctionOf(row)
   const holder = element<HTMLTableElement>(html`<table>${stripOf(row, seen, under.cells.length)}</table>`)
   const line = holder.rows[0]!
-  open = { line, row, seen, id: seen?.id ?? crypto.randomUUID(), card: price.closest('.card')!.id, isTyped: false }
+  open = {
+    line,
+    row,
+    seen,
+    id: seen?.id ?? crypto.randomUUID(),
+    card: price.closest('.card')!.id,
+    by: page.ME?.id,
+    isTyped: false,
+  }
   line.addEventListener('input', event => reckon((event.target as HTMLInputElement).name))
   line.addEventListener('submit', event => {
     event.preventDefault()
@@ -184,7 +194,7 @@ function keepStrip(): void {
   whenChanged(['drawn'], () => {
     if (!open) return
     const price = priceOf(open)
-    if (!price) return close()
+    if (!price || open.by !== page.ME?.id) return close()
     price.closest('tr')!.after(open.line)
     if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
   })
