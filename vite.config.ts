@@ -48,8 +48,8 @@ const pages = (): Plugin => ({
       if (isStatic(name)) cpSync(join(pub, name), join(dir!, name))
       if (name.endsWith('.html')) writeFileSync(join(dir!, name), markup(join(pub, name)))
     }
-    if (existsSync(join(pub, 'help')))
-      cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
+    for (const name of readdirSync(join(pub, 'help')))
+      if (isStatic(name)) cpSync(join(pub, 'help', name), join(dir!, 'help', name))
     cpSync(pdfMaker, join(dir!, 'html2pdf.js'))
     cpSync(`${pdfMaker}.LICENSE.txt`, join(dir!, 'html2pdf.bundle.min.js.LICENSE.txt'))
     writeFileSync(

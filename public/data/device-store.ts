@@ -39,7 +39,11 @@ export function deviceStore<Name extends string>(
           opening = Promise.resolve(request.result)
           done(request.result)
         }
-        request.onerror = none
+        request.onerror = () => {
+          // The browser may just be clearing up after the last connection.
+          opening = undefined
+          none()
+        }
         setTimeout(none, openWait)
       } catch {
         none()
@@ -57,20 +61,34 @@ export function deviceStore<Name extends string>(
     }
   }
 
+  /** Whether a transaction went through. Where the browser takes its connection away, no transaction may ever say how it ended. */
+  const lands = (transaction: IDBTransaction): Promise<boolean> =>
+    new Promise(done => {
+      const end = (landed: boolean) => {
+        transaction.db.removeEventListener('close', lost)
+        done(landed)
+      }
+      const lost = () => end(false)
+      transaction.db.addEventListener('close', lost)
+      transaction.oncomplete = () => end(true)
+      transaction.onabort = lost
+    })
+
   return {
     open,
     async tx(store, mode, work, durability = 'relaxed') {
       try {
-        const transaction = await begin(store, mode, { durability })
-        if (!transaction) return undefined
-        const result = work(transaction.objectStore(store))
-        return await new Promise(done => {
-          transaction.oncomplete = () => done(result instanceof IDBRequest ? result.result : result)
-          transaction.onabort = () => done(undefined)
-        })
+        // Nothing here aborts: what did not go through has lost its connection, or found no room, and then finds none again.
+        for (let tries = 0; tries < 3; tries++) {
+          const transaction = await begin(store, mode, { durability })
+          if (!transaction) continue
+          const result = work(transaction.objectStore(store))
+          if (await lands(transaction)) return result instanceof IDBRequest ? result.result : result
+        }
       } catch {
-        return undefined
+        // As if nothing were kept.
       }
+      return undefined
     },
   }
 }

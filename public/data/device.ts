@@ -1,26 +1,9 @@
 // The device's own database: `reads` is a copy that may be lost, `outbox` is a rep's work that may not.
 import { device } from '../theme/index.ts'
+import { RN_CACHEABLE } from './cacheable.ts'
 import { deviceStore } from './device-store.ts'
 
 const bound = 800
-
-/** Tables whose reads may be answered from an older copy. */
-export const RN_CACHEABLE = [
-  'accounts',
-  'profiles',
-  'territories',
-  'rn_territory_settings',
-  'rn_distributor_settings',
-  'rn_account_settings',
-  'rn_products',
-  'rn_account_products',
-  'rn_account_pricing',
-  'rn_visits',
-  'rn_visit_lines',
-  'rn_stock_locations',
-  'rn_stock_on_hand',
-  'distributors',
-]
 
 export interface CachedRead {
   k: string

@@ -1,5 +1,6 @@
 // What this page asked of the backend, how long it took, and how old what it shows may be.
-import { RN_CACHEABLE, rnReads } from './device.ts'
+import { RN_CACHEABLE } from './cacheable.ts'
+import { rnReads } from './device.ts'
 
 export type Outcome = 'ok' | 'error' | 'offline' | 'threw'
 

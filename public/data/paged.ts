@@ -1,6 +1,6 @@
 // What is too much for one request. An answer holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
 
-import { RN_CACHEABLE } from './device.ts'
+import { RN_CACHEABLE } from './cacheable.ts'
 
 export interface ReadError {
   message: string

@@ -136,13 +136,14 @@ language sql stable security definer set search_path = public, pg_temp as $$
   ), dealer as (
     select distinct account_id, coalesce(territory_code, '') as code, dealer_name from rn_history_months
     where distributor_id = (select private.my_distributor()) and account_id is not null
+  ), sheet as (
+    select account_id, coalesce(territory_code, '') as code, dealer_name, max(visit_date) as last from rn_history_visits
+    where distributor_id = (select private.my_distributor()) group by 1, 2, 3
   ), called as (
-    select account_id, max(visit_date) as last from (
-      select v.account_id, v.visit_date from rn_history_visits v where v.distributor_id = (select private.my_distributor())
+    select account_id, max(last) as last from (
+      select account_id, last from sheet
       union all
-      select d.account_id, v.visit_date
-      from rn_history_visits v join dealer d on d.code = coalesce(v.territory_code, '') and d.dealer_name = v.dealer_name
-      where v.distributor_id = (select private.my_distributor())
+      select d.account_id, last from sheet join dealer d using (code, dealer_name)
     ) c group by account_id
   ), month as (
     select s.territory_id, s.id, s.name, extract(year from i.doc_date)::integer as year, extract(month from i.doc_date)::integer as month,

@@ -4,11 +4,16 @@ import { anything, asked, type Asked, type Step } from './asked.ts'
 import { testBackend } from './kit.ts'
 import { aDistributor } from './make.ts'
 
-/** The seam itself, and a helper that adds to what it is handed: that is asked where it is written. */
-const handed = new Set(['public/checkin/period/read.ts', 'public/data/client.ts'])
+/** The seam itself, and helpers that add to what they are handed: that is asked where it is written. */
+const handed = new Set([
+  'public/accounts/equipment/acts.ts',
+  'public/checkin/period/read.ts',
+  'public/dashboard/read.ts',
+  'public/data/client.ts',
+])
 
-/** No row is there, a function has a sentence for what it was handed, or the filter follows elsewhere. */
-const understood = new Set(['PGRST116', 'P0001', '21000'])
+/** No row is there, a function has a sentence for what it was handed or needs more than nothing, or the filter follows elsewhere. */
+const understood = new Set(['PGRST116', 'P0001', '23502', '21000'])
 
 const values: Record<string, string> = {
   uuid: '00000000-0000-0000-0000-000000000000',
@@ -29,7 +34,9 @@ function filled({ method, args }: Step, fitting: (column: string) => string): un
   switch (method) {
     case 'insert':
     case 'upsert':
-      return [[], ...rest]
+      return [[], ...rest.filter(options => !Object.values(options as object).includes(anything))]
+    case 'select':
+      return first === anything ? ['*'] : args
     case 'update':
       return [row(args[0] as string[], () => null)]
     case 'match':
@@ -43,7 +50,7 @@ function filled({ method, args }: Step, fitting: (column: string) => string): un
     case 'rpc':
       return [first, JSON.parse(JSON.stringify(rest[0] ?? {}).replaceAll(JSON.stringify(anything), 'null'))]
     default:
-      return args.map(value => (value === anything ? fitting(first) : value))
+      return args.map(value => (typeof value === 'string' && value.includes(anything) ? fitting(first) : value))
   }
 }
 

@@ -91,7 +91,8 @@ function reader(checker: Checker) {
             ? values(member.name as Identifier).map(value => [member.name.getText(), value])
             : [[]],
       )
-      return combined(members).map(Object.fromEntries)
+      // What is spread into it is not told here.
+      return combined(members).map(pairs => Object.fromEntries(pairs.filter(({ length }) => length)))
     }
     if (isArrayLiteralExpression(node)) return combined(node.elements.map(values))
     if (isTemplateExpression(node)) {

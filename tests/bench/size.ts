@@ -2,12 +2,14 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createClient } from '@supabase/supabase-js'
 import pg from 'pg'
 import { signToken } from '../../backend/auth/tokens.ts'
 import { openEngine, transaction } from '../../backend/engine.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { migrate, schemaText } from '../../backend/migrate.ts'
 import { startBackend } from '../../backend/server.ts'
+import { rnFetchAll } from '../../public/data/paged.ts'
 import type { Finding, Wanted } from './run.ts'
 
 /** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
@@ -20,6 +22,7 @@ interface Known {
   calls: string
   documents: string
   week: string
+  halfYear: string
 }
 
 const limit = 1.3
@@ -109,6 +112,18 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
   ]
 }
 
+/** A whole distributor's reports, against one pass over its 500,000 document lines: a report that adds up lines takes several. */
+const reports = [
+  { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 7 },
+  {
+    name: 'what shelves sold and got',
+    ask: 'rn_sold_vs_restocked_json',
+    given: { p_year: new Date().getFullYear(), p_accounts: null },
+    limit: 9,
+  },
+  { name: 'the whole history', ask: 'rn_history_bundle', given: {}, limit: 10 },
+]
+
 /** Measures on the server that `DATABASE_URL` names. */
 export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
   const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
@@ -137,6 +152,31 @@ export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
         found.push({ name: `${person}: ${name}`, ratio: await compareTwice(ruled, free), limit })
       }
     }
+    const admin = logins.find(login => login.name === 'admin')!.id
+    const token = signToken({ role: 'authenticated', sub: admin, exp: Date.now() / 1000 + 3600 }, keys.signing)
+    const client = createClient(backend.url, keys.publishable, {
+      accessToken: async () => token,
+      // Node 20 has no WebSocket for what nothing here uses.
+      realtime: { transport: class {} as never },
+    })
+    for (const { name, ask, given, limit } of reports.filter(({ name }) => isWanted(`report: ${name}`))) {
+      const report = async () => client.rpc(ask, given).throwOnError()
+      const pass = () => engine.pool.query('select sum(amount) from rn_invoice_lines')
+      found.push({ name: `report: ${name}`, ratio: await compareTwice(report, pass, limit), limit })
+    }
+
+    const half = () =>
+      client
+        .from('rn_invoice_summary')
+        .select('id,week_ending,billed_total,cost_total')
+        .gt('week_ending', known!.halfYear)
+    const pages = 'report: 26 weeks of documents, a page as quick as the first'
+    if (isWanted(pages)) {
+      const whole = async () => (await rnFetchAll(half)).data.length
+      const number = Math.ceil((await whole()) / 1000)
+      const first = async () => half().order('id').limit(1000)
+      found.push({ name: pages, ratio: (await compareTwice(whole, first, 2 * number)) / number, limit: 2 })
+    }
     return found
   } finally {
     await backend.close()
@@ -146,6 +186,7 @@ export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
 
 const atHand = `
   select s.distributor_id as distributor, s.id as store, s.territory_id as territory, v.id as van, (select max(week_ending)::text from rn_visits) as week,
+    (select (max(week_ending) - 182)::text from rn_visits) as "halfYear",
     (select string_agg(id::text, ',') from accounts where territory_id = s.territory_id) as stores,
     (select string_agg(id::text, ',') from rn_invoices where account_id = s.id) as documents,
     (select string_agg(id::text, ',') from (select id from rn_visits where territory_id = s.territory_id order by created_at desc, id limit 150) c) as calls
@@ -181,9 +222,9 @@ async function filled(server: string): Promise<string> {
 }
 
 /** What is over the limit is measured once more: a moment in which somebody else had the machine proves nothing. */
-async function compareTwice(one: () => Promise<unknown>, other: () => Promise<unknown>): Promise<number> {
+async function compareTwice(one: () => Promise<unknown>, other: () => Promise<unknown>, most = limit): Promise<number> {
   const ratio = await compare(one, other)
-  return ratio > limit ? Math.min(ratio, await compare(one, other)) : ratio
+  return ratio > most ? Math.min(ratio, await compare(one, other)) : ratio
 }
 
 /**

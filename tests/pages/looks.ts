@@ -192,6 +192,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['ann', 'tools.html', '[data-clear=documents]'],
   ['ann', 'tools.html', 'text=Refresh'],
+  ['ann', 'help.html', '[data-section]'],
+  ['bea', 'help.html'],
+  ['joy', 'help.html', 'figure button'],
 
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '[data-chart] [value=bars]'],

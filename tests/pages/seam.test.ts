@@ -400,6 +400,26 @@ describe('the device database', () => {
     ).toBe(1)
   })
 
+  test('a connection that is taken from under a write costs no later one', async () => {
+    const page = await open()
+    const browser = await device.newCDPSession(page)
+    const write = (times: number) =>
+      inPage(
+        page,
+        async ({ data: { rnTx } }, times) => {
+          let written: unknown
+          for (let at = 0; at < times; at++)
+            written = await rnTx('outbox', 'readwrite', store => store.put({ id: 'job', at }))
+          return written
+        },
+        times,
+      )
+    const writing = write(60)
+    await browser.send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    await writing
+    expect(await write(1)).toBe('job')
+  })
+
   test('where there is none, reads fail honestly and nobody is told that work is safe', async () => {
     await device.addInitScript(() => {
       IDBFactory.prototype.open = () => {

@@ -46,7 +46,11 @@ test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   expect(await words(page, '#soMsg')).toBe('Pick the account this is for.')
   await page.locator('#soAcct').selectOption(store.id)
   await page.locator('#soFor').selectOption('Rae')
-  await page.locator('#soRaise').click()
+  await ask(page, 'S1', '1e99')
+  await settles(() => words(page, '#soMsg')).toBe(
+    'Could not raise the request: 1e+99 on one order? Check the quantity.',
+  )
+  await ask(page, 'S1', '2')
   await settles(() => words(page, '#soMsg')).toBe(
     "Special order requested: 2 × S1 for Main St. Motors in Rae's name — waiting for a distributor admin to approve it.",
   )

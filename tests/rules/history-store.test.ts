@@ -42,7 +42,7 @@ test('what a span is worth', () => {
   expect(tallied({}, 45).gross).toBe(816)
   // The price of the service is what its known parts come to, where it isn't known itself.
   expect(tallied({ total_service: null, retail_parts: null })).toMatchObject({ revenue: 1200, isUnpriced: true })
-  expect(tallied({ cost_with_incentives: null })).toMatchObject({ purchases: 0, incentives: 0, gross: 660 })
+  expect(tallied({ cost_with_incentives: null })).toMatchObject({ isUncosted: true, incentives: 0, gross: 660 })
 })
 
 describe('calls and months', () => {

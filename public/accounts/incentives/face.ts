@@ -141,7 +141,10 @@ export function find(group: Group, text: string): void {
 function dress(host: HTMLElement): void {
   for (const grid of host.querySelectorAll('.grid')) {
     if (grid.id !== 'spGrid_parts') rnKeypad.claim(grid)
-    clipFarRows([...grid.querySelectorAll<HTMLElement>('tbody tr')])
+    const rows = [...grid.querySelectorAll<HTMLElement>('tbody tr')]
+    // Until it is known what shows, no more than fills a window: sixty rows take a tablet a second to paint.
+    for (const row of rows.slice(24)) row.classList.add('far')
+    clipFarRows(rows)
   }
 }
 

@@ -52,7 +52,7 @@ function columnsOf(spans: Span[], periods: Period[]): Column[] {
 }
 
 function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
-  const { services, revenue, purchases, incentives, gross } = tally(whole(spans), laborCost())
+  const { services, revenue, purchases, incentives, gross, isUncosted } = tally(whole(spans), laborCost())
   const reading = penetration(days, store.COUNTS, all)
   const { orders, counted, isPartial } = reading
   const put = spans.reduce((total, { putNow }) => total + putNow, 0)
@@ -65,8 +65,10 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
     tile('Revenue', usd(revenue), 'at your own prices'),
     tile(
       'Bought from V&O',
-      usd(purchases),
-      `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
+      isUncosted ? dash : usd(purchases),
+      isUncosted
+        ? 'its cost is not known here'
+        : `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
     ),
     tile('Gross', usd(gross), 'parts and labor'),
     tile('Went on the shelf', num1(put), 'on this visit'),
@@ -80,7 +82,9 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
 }
 
 const shown = (sums: Tally): string => (store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure]))
-const isNothing = (sums: Tally): boolean => store.figure === 'services' && !sums.services
+const isNothing = (sums: Tally): boolean =>
+  store.figure === 'services' ? !sums.services : store.figure === 'purchases' && sums.isUncosted
+const sumCell = (sums: Tally): Markup => (isNothing(sums) ? dash : html`<b>${shown(sums)}</b>`)
 
 function cell(sums: Tally | undefined): Markup {
   if (!sums || isNothing(sums)) return html`<td class="n">${dash}</td>`
@@ -130,7 +134,7 @@ function productRow({ part, name, sums, total }: Product): Markup {
     <td class="n">${price(line?.total_service)}</td>
     <td class="n">${line?.labor_time ?? dash}</td>
     ${sums.map(cell)}
-    <td class="n"><b>${shown(total)}</b></td>
+    <td class="n">${sumCell(total)}</td>
   </tr>`
 }
 
@@ -155,11 +159,10 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
       ${columns.map((column, i) => html`<td class="n">${column.isAhead ? dash : cells(column, i)}</td>`)}
       <td class="n">${last}</td>
     </tr>`
-  const figure = (sums: Tally) => (isNothing(sums) ? dash : html`<b>${shown(sums)}</b>`)
   // Boxes stay where they are for as long as their columns do.
   const ranges = columns.map(({ from, to }) => `${from} ${to}`).join()
   return html`${[
-    row('total', 'Total', ({ shares }) => figure(tally(shares, cost)), figure(total)),
+    row('total', 'Total', ({ shares }) => sumCell(tally(shares, cost)), sumCell(total)),
     row(
       `orders ${ranges}`,
       html`CPROs<small>customer-pay ROs — type each period's</small>`,

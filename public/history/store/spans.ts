@@ -155,6 +155,8 @@ export interface Tally {
   /** What was paid for it, and what of that came back to the store's people. */
   purchases: number
   incentives: number
+  /** Nobody who reads this knows what it cost. */
+  isUncosted: boolean
   /** Some of it has no price. */
   isUnpriced: boolean
   /** Some of it is only on the shelf, and not counted yet. */
@@ -178,6 +180,7 @@ export function tally(shares: Share[], laborCost: number): Tally {
     gross: partsGross + laborGross,
     purchases: add(({ cost }) => cost ?? 0),
     incentives: add(({ cost, incentive }) => (cost === null ? 0 : incentive)),
+    isUncosted: shares.length > 0 && shares.every(({ span }) => span.cost === null),
     isUnpriced: shares.some(({ span }) => span.sold > 0 && span.retail === null),
     isStocked: shares.some(({ span }) => span.sold > 0 && !span.closed),
   }

@@ -45,12 +45,15 @@ export interface Raised {
 
 const text = (typed: string | null | undefined): string | null => typed?.trim() || null
 
+/** A part number that was scanned into the box is no quantity. */
+const mistyped = (qty: number | string): string | null =>
+  Number(qty) >= 1_000_000 ? `${qty} on one order? Check the quantity.` : null
+
 function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest): string | null {
   if (!account_id) return 'An account is needed.'
   if (!text(part_no)) return 'A part number is needed.'
   if (!(Number(qty) > 0)) return 'How many is needed, and it has to be more than none.'
-  if (Number(qty) >= 1_000_000) return `${qty} on one order? Check the quantity.`
-  return requested_by ? null : 'Whose request this is has to be known.'
+  return mistyped(qty) ?? (requested_by ? null : 'Whose request this is has to be known.')
 }
 
 /** Answers every outcome, never throws. The page loads the catalogue's part numbers first. */
@@ -134,6 +137,8 @@ export function rnEditSpecialOrder(
   async function save(): Promise<void> {
     const qty = Number(part('qty').value)
     if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
+    const wrong = mistyped(qty)
+    if (wrong) return say(wrong)
     say('')
     const changes = { qty, needed_by: part('needed').value || null, note: text(part('note').value) }
     const { status, error, data } = await hold(() =>

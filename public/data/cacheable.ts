@@ -1,0 +1,17 @@
+/** Tables whose reads may be answered from an older copy. */
+export const RN_CACHEABLE = [
+  'accounts',
+  'profiles',
+  'territories',
+  'rn_territory_settings',
+  'rn_distributor_settings',
+  'rn_account_settings',
+  'rn_products',
+  'rn_account_products',
+  'rn_account_pricing',
+  'rn_visits',
+  'rn_visit_lines',
+  'rn_stock_locations',
+  'rn_stock_on_hand',
+  'distributors',
+]

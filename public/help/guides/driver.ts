@@ -1,0 +1,29 @@
+import { html } from '../../theme/index.ts'
+import type { Guide } from '../guide.ts'
+
+export const driver: Guide = {
+  name: 'Driver',
+  intro:
+    'Your round is a list of stores. At each one you hand over the boxes, have it signed for, and complete the delivery.',
+  sections: [
+    {
+      id: 'round',
+      img: 'wh-delivery',
+      cap: 'One stop of the round.',
+      h: 'Work your round, stop by stop',
+      page: 'warehouse.html',
+      tab: 'Warehouse › Deliveries',
+      steps: [
+        html`Tap a store under <b>Deliveries</b> and check the boxes against its lines. If the warehouse has not done so, press <kbd>Mark pulled</kbd>.`,
+        html`At the counter, type the number into <b>Customer PO</b> if they hand you one.`,
+        html`Press <kbd>Take signature</kbd>, enter the name at the counter and let them sign. If they signed the printed copy in ink, press <kbd>Signed on paper</kbd> instead.`,
+        html`Press <kbd>Save signature</kbd>, then <kbd>Complete delivery</kbd>. Only that marks it delivered.`,
+        html`If the store wants a copy, press <kbd>Print</kbd>.`,
+      ],
+      know: [
+        'You see prices only where your distributor lets drivers see them.',
+        'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick.',
+      ],
+    },
+  ],
+}

@@ -1,0 +1,51 @@
+import { html } from '../../theme/index.ts'
+import type { Guide } from '../guide.ts'
+
+export const warehouseManager: Guide = {
+  name: 'Warehouse manager',
+  intro:
+    'Reps ask for loads, stores wait for deliveries, and the building has to know what it holds. Everything you need is on the Warehouse tab.',
+  sections: [
+    {
+      id: 'loads',
+      img: 'wh-queue',
+      cap: 'Loads to pull, and the deliveries under them.',
+      h: 'Pull a rep’s load',
+      page: 'warehouse.html',
+      tab: 'Warehouse',
+      steps: [
+        html`Tap a load under <b>Loads to pull</b>. <kbd>Print</kbd> gives you its sheet to carry along the shelves.`,
+        html`Type what you really pulled where it differs. <kbd>Save and stop</kbd> keeps your numbers until you come back; <kbd>Mark pulled</kbd> tells the rep that it is ready.`,
+        html`Something more goes along? Type the part and how many beside <b>Additions to Load</b> and press <kbd>Add to this load</kbd>.`,
+        html`Somebody else goes over it and presses <kbd>Verify</kbd>.`,
+      ],
+      know: [
+        'Nobody verifies their own pull.',
+        'A load leaves the building’s stock when the rep receives it. Until then a pull can be taken back.',
+      ],
+    },
+    {
+      id: 'deliveries',
+      h: 'Pull a delivery',
+      page: 'warehouse.html',
+      tab: 'Warehouse',
+      steps: [
+        html`Tap a store under <b>Deliveries</b> and pull what its document lists.`,
+        html`Not enough on the shelf? Press <kbd>Short pick</kbd> and enter what there is. The invoice follows.`,
+        html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives him the sheet.`,
+      ],
+      know: ['Deliveries that ride on a rep’s load stand on that load’s sheet, each boxed for its store.'],
+    },
+    {
+      id: 'whstock',
+      h: 'Count the building and receive what comes in',
+      page: 'warehouse.html',
+      tab: 'Warehouse › Warehouse stock',
+      steps: [
+        html`Press <kbd>Open the warehouse's stock</kbd>. There you count the shelves, and receive an order from the supplier by what is in the boxes.`,
+        html`Press <kbd>Build a stock order</kbd> for what to buy: the loads of the coming weeks and the special orders, less what the building holds.`,
+      ],
+      know: ['Loads that reps have received come off the building’s stock by themselves.'],
+    },
+  ],
+}

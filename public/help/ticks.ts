@@ -1,0 +1,21 @@
+// What somebody has done on a real screen: kept on the device, for each person, across all guides.
+import { device, parsed } from '../theme/index.ts'
+import { page } from './state.ts'
+
+const key = () => `rn.help.done.${page.ME?.id}`
+const entry = (section: string) => `${page.ROLE}|${section}`
+
+function doneSet(): Set<string> {
+  const stored: unknown = parsed(device.read(key()))
+  return new Set(Array.isArray(stored) ? stored.filter(item => typeof item === 'string') : [])
+}
+
+export const isDone = (section: string): boolean => doneSet().has(entry(section))
+
+/** Another tab may have ticked something since. */
+export function tick(section: string, done: boolean): void {
+  const all = doneSet()
+  if (done) all.add(entry(section))
+  else all.delete(entry(section))
+  device.write(key(), JSON.stringify([...all]))
+}
