@@ -14,6 +14,8 @@ export const { isShowing } = own
 export function show(view: View): void {
   const before = own.showing()
   if (before === 'list' && view !== 'list') LIST_SCROLL = scrollY
+  // What the page before had to say is read by then.
+  if (before && before !== view) $('arrival').textContent = ''
   own.show(view)
   if (view !== 'detail') document.body.classList.remove('wide')
   const top = view === 'list' && before && before !== 'list' ? LIST_SCROLL : 0

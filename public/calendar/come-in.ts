@@ -8,6 +8,7 @@ import {
   readTerritories,
   startLater,
   tell,
+  whyAsked,
 } from '../page/index.ts'
 import {
   rnLevel,
@@ -55,7 +56,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     page.TERR = territories.find(({ id }) => id === wanted) ?? null
     rnNav('calendar.html', role, page.TERR?.id, territory_id)
     if (!page.TERR) {
-      rnPickTerritory(territories, 'calendar.html', 'A week is planned one territory at a time')
+      rnPickTerritory(territories, 'calendar.html', 'A week is planned one territory at a time', whyAsked(role, wanted))
       return
     }
     const { id, name } = page.TERR

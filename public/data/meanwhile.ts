@@ -103,14 +103,12 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
-  const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
+  const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
     Object.fromEntries(
-      names.map(name => [
-        name,
-        was && isSame(now[name], was[name])
-          ? was[name]
-          : ({ oneOf: [...new Set([...maybe(was?.[name] ?? null), now[name] ?? null])] } satisfies Doubt),
-      ]),
+      names.map(name => {
+        const oneOf = [...new Set([...maybe(was[name] ?? null), now[name] ?? null])]
+        return [name, oneOf.length > 1 ? ({ oneOf } satisfies Doubt) : oneOf[0]]
+      }),
     )
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   const isNew = (row: Fields) => !known || !partOf(known.rows, row) || known.unsure?.includes(String(row.part_no))

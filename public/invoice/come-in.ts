@@ -1,5 +1,5 @@
 // From the person who has signed in to the territory's list, or to the document that the address names.
-import { isForReps, settleTerritory, tell, yourLogin } from '../page/index.ts'
+import { isForReps, isOthers, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { drawHanded, openDoc, paperRead, say } from './doc/open.ts'
@@ -26,6 +26,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const letterhead = distributor_id && loadLetterhead(distributor_id)
   // The address names a territory before anybody knows whether it is one.
   if (wanted) listRead.begin(wanted)
+  const isBarred = wanted ? isOthers(wanted, me) : false
   const document = rnParam('i')
   if (document) paperRead.begin(document)
   page.TERR = await settleTerritory(me, wanted, {
@@ -34,6 +35,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     unread: startLater,
   })
   if (!page.TERR) return
+  page.IS_OTHERS = await isBarred
   await letterhead
   if (document) await drawHanded(document)
   await Promise.all([load(), document && openDoc(document)])

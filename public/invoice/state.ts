@@ -38,6 +38,8 @@ const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(ad
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
+  /** Somebody else covers it: its documents are not to be seen. */
+  IS_OTHERS: false,
   ROWS: [] as ListRow[],
   /** Why these rows could not be read anew; they are those of the last time. */
   UNREAD: '',

@@ -10,6 +10,7 @@ import {
   rnToday,
   rnViewUrl,
   type Profile,
+  type Reason,
   type Territory,
 } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
@@ -70,6 +71,10 @@ export const notYours = (name: string, done: string, page: string): void =>
     'Not your territory',
   )
 
+/** Why a login is asked for its territory. */
+export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
+  wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
+
 interface Asked {
   /** The page's own file, to which a choice leads back. */
   page: string
@@ -90,7 +95,7 @@ export async function settleTerritory(
   const territory = data?.find(({ id }) => id === wanted) ?? null
   rnNav(page, role, territory?.id, territory_id)
   if (error) unread(error.message)
-  else if (!territory) rnPickTerritory(data ?? [], page, what)
+  else if (!territory) rnPickTerritory(data ?? [], page, what, whyAsked(role, wanted))
   return territory
 }
 
@@ -130,7 +135,7 @@ export async function settleScope(
   const TERR = named ?? (ORG ? null : onlyOne(MYTERRS))
   rnNav(page, role, TERR?.id, territory_id)
   if (TERR || ORG) return { TERRS, MYTERRS, TERR, ORG }
-  rnPickTerritory(MYTERRS.length ? MYTERRS : TERRS, page, what, { wide: false })
+  rnPickTerritory(MYTERRS.length ? MYTERRS : TERRS, page, what, whyAsked(role, wanted))
   return null
 }
 

@@ -12,6 +12,7 @@ export {
   readTerritories,
   settleScope,
   settleTerritory,
+  whyAsked,
   yourLogin,
 } from './come-in.ts'
 export {

@@ -93,7 +93,7 @@ export { rnMailDesk, rnMailDialog, type MailOptions } from './mail/mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
 export { closeModal, openModal } from './dialogs/modal.ts'
 export { norm } from './names.ts'
-export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav/nav.ts'
+export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
 export { openDialog } from './dialogs/overlay.ts'
 export {

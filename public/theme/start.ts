@@ -5,6 +5,7 @@ import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
 import { addStyle } from './html.ts'
+import { setUpIds } from './ids.ts'
 import { setUpSight } from './in-sight.ts'
 import { setUpLoadBar } from './load-bar.ts'
 import { rnApplyTheme, rnReadTheme } from './look.ts'
@@ -20,6 +21,7 @@ import { setUpWidth } from './width.ts'
 export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
 
 export function start(): void {
+  setUpIds()
   rnApplyTheme(rnReadTheme())
   rnWhoStyle()
   setUpLoadBar()

@@ -15,6 +15,7 @@ import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
+import { areRulesRead, loadRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist, readBehind } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
@@ -68,6 +69,7 @@ function pastClick({ target }: Event): void {
 
 /** The catalogue and the van were not to be read before. */
 async function catchUp(): Promise<void> {
+  if (!areRulesRead && page.TERR) await loadRules(page.TERR.id)
   await Promise.all([loadCanon(), loadStock()])
   if (isShowing('sum')) return renderSummary()
   if (isShowing('pick')) return warmQuietly()

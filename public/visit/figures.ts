@@ -17,6 +17,8 @@ export const mdOf = (date: string | null | undefined): string =>
 export const usDateOf = (date: string): string => `${shortDate(date)}/${date.slice(0, 4)}`
 /** 9/23 */
 export const shortDate = (date: string): string => `${Number(date.slice(5, 7))}/${Number(date.slice(8, 10))}`
+/** The day that it was here: an evening is the next day elsewhere. */
+export const shortWhen = (instant: string | null): string => (instant ? shortDate(rnToday(instant)) : '')
 
 /** 09/08, 3:20 PM */
 export function clockOf(instant: string | number | null | undefined): string {

@@ -104,6 +104,8 @@ export const HISTORY_STEP = 10
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
+  /** Somebody else covers it: its stores are not to be seen. */
+  IS_OTHERS: false,
 
   /** The stores that may be called on, by name. */
   ACCTS: [] as Account[],
@@ -119,9 +121,8 @@ export const page = {
   DELIVERY: 'none',
   OEM_LOW: 0.25,
   OEM_HIGH: 0.75,
-  /** How many units of a part an order may go beyond what the van holds. */
-  ALLOW_SHORT: 0,
-  WH_EMAIL: '',
+  /** How many units of a part an order may go beyond what the van holds; null while nobody knows. */
+  ALLOW_SHORT: null as number | null,
   /** The territory's code on paper. */
   SALESPERSON: null as string | null,
   /** The van: its place, and what it holds by the parts' keys. */

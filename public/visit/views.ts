@@ -13,12 +13,17 @@ export function show(view: View): void {
   own.show(view)
 }
 
-const lineOf: Partial<Record<View, string>> = { pick: 'pickMsg', sheet: 'sheetMsg', sum: 'sumMsg', held: 'heldDocMsg' }
+const lineOf: Record<View, string> = {
+  pick: 'pickMsg',
+  history: 'histMsg',
+  sheet: 'sheetMsg',
+  sum: 'sumMsg',
+  held: 'heldDocMsg',
+}
 
 /** What went wrong with a call that somebody has left since reaches them where they are. */
 export function tellAway(store: string, words: string): void {
-  const line = lineOf[own.showing() ?? 'history']
-  if (line) tell(line, `${store}: ${words}`)
+  tell(lineOf[own.showing() ?? 'pick'], `${store}: ${words}`)
 }
 
 /** `toPick` leads back to the list; who holds unsaved work asks first. */

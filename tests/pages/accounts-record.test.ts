@@ -198,7 +198,9 @@ describe('a save', () => {
   })
 })
 
-test('terms that a rep may not change are asked for, corrected and withdrawn', async () => {
+test('terms that a rep may not change are asked for, corrected, withdrawn and decided', async () => {
+  // As a workbook brought it: the list of terms lacks that one.
+  await site.backend.sql(`update rn_account_settings set terms = 'CHECK' where account_id = $1`, [acme.id])
   const page = await open(await aRep())
   const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
   await type(page, { terms: 'COD', phone: '1' })
@@ -206,21 +208,29 @@ test('terms that a rep may not change are asked for, corrected and withdrawn', a
   expect(await save(page)).toBe('Settings saved, but the terms change could NOT be sent for approval: No signal')
   site.line.by()
   expect(await save(page)).toBe(
-    'Saved. Terms change to COD sent for approval — the account keeps Net 30 until it is approved.',
+    'Saved. Terms change to COD sent for approval — the account keeps CHECK until it is approved.',
   )
-  expect([await settings('terms, phone'), await requests()]).toEqual([['Net 30', '1'], ['COD']])
+  expect([await settings('terms, phone'), await requests()]).toEqual([['CHECK', '1'], ['COD']])
   await page.reload()
   await page.locator('#v-detail.on').waitFor()
   await settles(() => value(page, 'f_terms')).toBe('COD')
   expect(await page.locator('#f_terms').getAttribute('title')).toBe(
-    'Waiting for approval — the account keeps Net 30 until it is approved',
+    'Waiting for approval — the account keeps CHECK until it is approved',
   )
   await type(page, { terms: 'Check' })
   await save(page)
   expect(await requests()).toEqual(['Check'])
-  await type(page, { terms: 'Net 30' })
+  await type(page, { terms: 'CHECK' })
   expect(await save(page)).toBe('Saved. The terms request was withdrawn (set back to what the account holds).')
   expect(await requests()).toEqual([null])
+
+  await type(page, { terms: 'COD' })
+  await save(page)
+  await site.backend.sql(`update rn_term_changes set approved_at = now() where account_id = $1`, [acme.id])
+  await type(page, { phone: '2' })
+  await save(page)
+  await settles(() => page.locator('#f_terms').getAttribute('title')).toBe('')
+  expect([await value(page, 'f_terms'), await settings('terms, phone')]).toEqual(['COD', ['COD', '2']])
 })
 
 describe('a record with unsaved work', () => {

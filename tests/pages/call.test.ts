@@ -266,6 +266,9 @@ test('a call on its way to the screen is not shown under the name of the store t
   await (await answered).finished()
   await page.clock.runFor(3000)
   expect(await words('.view.on h1')).toBe('Birch Auto — past visits')
+  await site.line.cut()
+  await page.locator('#histRows [data-visit]').click()
+  await settles(() => words('#histMsg')).toBe('Could not read this visit: No signal')
 })
 
 test('the list knows what was saved on the way to it', async () => {

@@ -300,7 +300,6 @@ test('columns are added, renamed and removed under what is typed in them', async
   const add = page.locator('#cardSpiff [data-group=technician] [data-act=addColumn]')
   await add.click()
   await settles(() => words(page, '#spopTitle')).toBe('$1.00')
-  await page.screenshot({ path: '/tmp/saving-2.png' })
   await page.locator('#spopRate').fill('5')
   await press(page, 'spopDone')
   await settles(() => words(page, '#spopMsg')).toBe(
@@ -360,7 +359,6 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   await settles(() => words(page, '#spopMsg')).toBe(
     '$0.70 is waiting for approval — $0.50 is paid until then. Type $0.50 to withdraw the ask.',
   )
-  await page.screenshot({ path: '/tmp/saving-3.png' })
   await page.keyboard.press('Escape')
   expect(await value(page, '0.5')).toBe('Withdrew the ask — BLK/PLT stays $0.50.')
   expect(await asked()).toEqual([])

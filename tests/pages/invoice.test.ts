@@ -271,6 +271,16 @@ test('a purchase order leads on to the slip, waits for nobody twice, and keeps w
   go()
   await settles(said).toContain('The OEM slip needs its OWN PO')
   expect([await box.inputValue(), await stored(), writes]).toEqual(['', ['P12', null], 2])
+
+  await site.backend.sql('update rn_invoices set customer_po = null where id = $1', [call.invoice.id])
+  await box.fill('S0')
+  await box.press('Tab')
+  await settles(said).toBe('PO saved. Now the invoice from the same call — it needs its own PO.')
+  await box.fill('P12')
+  await box.press('Enter')
+  await settles(said).toBe('PO saved.')
+  await page.locator('#callStrip').getByText('OEM slip').click()
+  await settles(() => box.inputValue()).toBe('S0')
   await box.fill('S1')
   await page.locator('#crumbDoc .toList').click()
   await page.locator('#v-list.on').waitFor()
@@ -492,6 +502,21 @@ test('who may not read the paper is not told that there is none', async () => {
   expect(await words(page.locator('#listEmpty'))).toBe(
     'No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.',
   )
+  await page.goto(`invoice.html?t=${crypto.randomUUID()}`)
+  await settles(() => words(page.locator('#rnTerrPick'))).toContain(
+    'The territory that this address names does not exist.',
+  )
+  await device.close()
+  const manager = await login('sales_manager')
+  await aRow(site.backend, 'role_assignments', {
+    distributor_id: call.distributor_id,
+    person_id: manager.id,
+    role: 'sales_manager',
+    scope_kind: 'territory',
+    scope_id: south.id,
+  })
+  await begin(`?t=${south.id}`, manager)
+  expect(await words(page.locator('#listEmpty'))).toMatch(/^Nothing raised yet\./)
   await device.close()
   device = await aDevice({ who: await login('driver'), now: THE_DAY })
   page = await device.newPage()

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, losing, type Call, type Reply } from './line.ts'
+import { gate, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, device, open } = frame()
@@ -168,6 +168,14 @@ test('a van that is short by more than the distributor allows', async () => {
   await row('A').locator('[data-box]').fill('0')
   await page.locator('#sumBack').focus()
   await settles(() => words('#sheetMsg')).toBe('Everything was zeroed — there is no order left to summarize.')
+
+  site.line.by(refusing('rn_distributor_settings'))
+  await onSheet({ A: 6 })
+  await summary()
+  expect(await words('#sumBlock')).toBe(
+    'Van is short 3 across 1 line (A) — what the distributor allows could not be read; you will be asked when you invoice.',
+  )
+  expect(await page.locator('#sumInvoice').isEnabled()).toBe(true)
 })
 
 test('paper whose answer is lost is held as it was sent, and lands once', async () => {
@@ -257,16 +265,18 @@ test('paper that is refused leaves the call saved, and what stands is brought up
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
   const { backend, line } = site
   await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
-  await onVan({ A: 10 })
+  await onVan({ A: 2 })
   await countInTheDark()
   for (const [part, qty] of [
-    ['A', 2],
+    ['A', 3],
     ['Q', 24],
     ['R', -1],
   ] as const)
     await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale — take 1 off' }).click()
+  await page.locator('#shortGo').click()
   await page.locator('#v-held.on').waitFor()
   await settles(() => words('#heldDocMsg')).toBe(
     'No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.',
@@ -303,6 +313,11 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await settles(() => words('#heldDocsLine')).toBe(
     'held 3 documents for this call are on this device, not sent yet. Open them',
   )
+  expect(await row('A', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('2')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#heldDocMsg')).toBe('This call already has documents held on this device.')
+  await page.locator('#heldBack').click()
   await page.locator('#cancelVisit').click()
   await settles(() => words('#askBody')).toMatch(
     /^invoice \(signed\) is signed for or delivered — the goods changed hands, so this visit cannot be discarded/,
@@ -378,6 +393,37 @@ test('what has arrived for the store is billed once, and comes back when its pap
   expect(
     await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id]),
   ).toEqual([{ n: 1 }])
+})
+
+test('what has arrived is taken along while only the OEM slip is being pulled, and turned down from the summary', async () => {
+  const { backend } = site
+  const { id: visit_id } = await aSavedCall({ A: 6, Q: 24, S: 0 })
+  const slip = await aDocument(backend, store, { visit_id, kind: 'oem', ordered_at: '2026-10-13T12:00:00Z' })
+  await backend.sql('update rn_invoices set warehouse_confirmed_at = now() where id = $1', [slip.id])
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    territory_id: territory.id,
+    account_id: store.id,
+    product_id: products.S!.id,
+    part_no: 'S',
+    qty: 12,
+    status: 'fulfilled',
+    requested_by: rep.id,
+    fulfilled_at: '2026-10-13T02:00:00Z',
+  })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00', timezoneId: 'America/Denver' })
+  await settles(() => words('#v-pick')).toMatch(/12 × S · filled 10\/12/)
+  await page.locator(`[data-open="${store.id}"]`).first().click()
+  await settles(() => row('S', '#sheetRows').innerText()).toMatch(/left at 0, it stays waiting for them/)
+  await row('S', '#sheetRows').getByRole('button', { name: 'Order 12' }).click()
+  expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('12')
+
+  await backend.sql('update rn_invoices set warehouse_confirmed_at = null where id = $1', [slip.id])
+  await summary()
+  page.once('dialog', dialog => void dialog.accept('Sold the car'))
+  await row('S').getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words('#sumMsg')).toMatch(/^Turn(ed down|-down asked) — S is off this invoice/)
+  expect([await row('S').count(), await row('A').count()]).toEqual([0, 1])
 })
 
 test('an order that a driver delivers goes to the warehouse, and what comes back stays a draft', async () => {

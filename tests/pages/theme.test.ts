@@ -51,6 +51,15 @@ describe('the first frame of a page', () => {
   })
 })
 
+test('a page that came by plain HTTP makes its own ids', async () => {
+  const page = await open({ trial: '' })
+  await page.addInitScript(() => Reflect.deleteProperty(Crypto.prototype, 'randomUUID'))
+  await page.goto('trial.html')
+  const ids = await page.evaluate(() => [crypto.randomUUID(), crypto.randomUUID()])
+  expect(ids[0]).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/)
+  expect(ids[1]).not.toBe(ids[0])
+})
+
 test('the header stands on one row, on two for a tablet, and leaves out who is signed in on a phone', async () => {
   const page = await open({ trial: '' })
   await page.goto('trial.html')

@@ -161,6 +161,15 @@ test('a call that leaves the device while its rep is at the next store stands on
   }
 })
 
+test('a machine account from earlier years is not called on', async () => {
+  const { id: account_id, distributor_id } = birch
+  const flag = `insert into rn_account_settings (account_id, distributor_id, internal_kind) values ($1, $2, 'equipment')
+    on conflict (account_id) do update set internal_kind = excluded.internal_kind`
+  await site.backend.sql(flag, [account_id, distributor_id])
+  await begin()
+  expect(await page.locator('#pickRows tr').count()).toBe(1)
+})
+
 test('held work is refused nothing while nobody is signed in', async () => {
   await begin()
   await openStore(alder)

@@ -61,3 +61,12 @@ test.each<[what: string, stands: Counts, now: Counts]>([
   )
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual(now)
 })
+
+test('an order that was held and taken back leaves what somebody else has counted of the part', () => {
+  const ordered = { id: 'A', part_no: 'A', counted: null, ordered: 5 }
+  const first = { ...stand('', {}), rows: [ordered], parRows: [], known: { at: null, ...stand('', {}) } }
+  const job = { ...stand('', {}), parRows: [], known: afterSending(first as unknown as VisitJob) }
+  const there = { head: {}, rows: [{ ...ordered, counted: 2, ordered: 3 }] }
+  const { rows } = laidOnto(job as unknown as VisitJob, there, { at: null, ...there })
+  expect(rows).toMatchObject([{ part_no: 'A', counted: 2, ordered: null }])
+})

@@ -5,13 +5,16 @@ import { pause } from './dice.ts'
 /** So many seconds pass on the device in one of ours. */
 const pace = 10
 
-/** Lets a device wait less: what takes a page ten seconds is over after one. */
+/**
+ * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:
+ * the backend does not believe such a clock.
+ */
 export const hurry = (device: BrowserContext, since: number): Promise<unknown> =>
   device.addInitScript(
     ([times, start]) => {
       const Real = Date
       const [later, every] = [setTimeout, setInterval]
-      const now = () => Math.round(start! + (Real.now() - start!) * times!)
+      const now = () => Math.round(start! - 3_600_000 + (Real.now() - start!) * times!)
       window.Date = class extends Real {
         constructor(...given: []) {
           super(...((given.length ? given : [now()]) as []))

@@ -88,8 +88,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       part_no: oldPart,
       sort: 9,
     })
-  // Time goes faster there, and must not come to run ahead: the backend does not believe such a clock.
-  const now = Date.now() - 3_600_000
+  const now = Date.now()
   const devices = await Promise.all(
     ['tablet', 'phone'].map(async (name): Promise<Device> => {
       const on = await aDevice({ who: round.rep })

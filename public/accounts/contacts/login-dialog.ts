@@ -45,6 +45,7 @@ function showReset(user: string, email: string): void {
   turnTo('reset')
   $('lgTitle').textContent = `Login: ${email}`
   boxOf('lgNewPw').value = suggestPw()
+  sayOthers(email)
   markClean('mLogin')
 }
 
@@ -69,7 +70,6 @@ export async function openLogin(contact: Typed): Promise<void> {
   const login = loginWith(email)
   if (login) showReset(login.id, login.email)
   else showCreate(contact, email)
-  sayOthers(email)
   openModal('mLogin', login ? boxOf('lgNewPw') : boxOf('lgName'))
   if (!login) await offerRoles(contact)
 }
@@ -80,6 +80,7 @@ function showCreate({ name }: Typed, email: string): void {
   boxOf('lgName').value = name.trim()
   boxOf('lgEmail').value = email
   boxOf('lgPw').value = suggestPw()
+  sayOthers(email)
 }
 
 /** The store roles that this login may issue; asked once. */

@@ -15,6 +15,8 @@ export interface RecordCard<State = unknown> {
   at?: string
   /** What it reads besides the page's copies. The record shows without it after a moment; `refill` brings in what came late. */
   read?(account: Account): Promise<unknown>
+  /** Reads again what others may have decided of that. Answers whether they have. */
+  readAgain?(account: Account): Promise<boolean>
   /** Fills it from what the page knows, at once. */
   seed?(account: Account): void
   /** Everything on it that a save would write, as plain records: two equal states are no change. */

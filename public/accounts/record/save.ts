@@ -92,8 +92,9 @@ async function saveNow(): Promise<boolean> {
 }
 
 /** "Saved." stands over the whole record, so that shows what others have made of the rest meanwhile. */
-async function showOthers({ id }: Account): Promise<void> {
-  if (!(await readAgain(id)) || page.CURRENT?.id !== id || saving) return
+async function showOthers(account: Account): Promise<void> {
+  const isNew = await Promise.all([readAgain(account.id), ...theCards().map(card => card.readAgain?.(account))])
+  if (!isNew.includes(true) || page.CURRENT?.id !== account.id || saving) return
   drawHead(page.CURRENT)
   for (const card of theCards()) refill(card, page.CURRENT)
 }

@@ -58,6 +58,7 @@ export const settingsCard: RecordCard<State> = {
     await Promise.all([readTermPending(account), tenant])
     if (page.CURRENT?.id === account.id) refill(settingsCard, account)
   },
+  readAgain: readTermPending,
   seed({ id, name }) {
     nameBox().value = name
     setForm('f_', settingsOf(id))

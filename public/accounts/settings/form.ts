@@ -74,13 +74,18 @@ function showBill(prefix: Prefix, on: boolean, pressed = false): void {
 
 const unlisted = '(the one on file — the list could not be read just now)'
 
+/** Lets a value be chosen that the list lacks. */
+export function offer(select: Control, value: string, words = unlisted): void {
+  if (!value || [...(select as HTMLSelectElement).options].some(option => option.value === value)) return
+  const option = new Option(words, value)
+  option.dataset.marked = ''
+  select.append(option)
+}
+
 /** Chooses a value, also one that is not offered: a save must not write blank over what a list cannot show. */
-export function choose(select: Control, value: string, words = unlisted): void {
-  select.querySelector('[data-marked]')?.remove()
-  if (value && ![...(select as HTMLSelectElement).options].some(option => option.value === value)) {
-    select.append(Object.assign(new Option(words, value)))
-    select.lastElementChild!.setAttribute('data-marked', '')
-  }
+export function choose(select: Control, value: string, words?: string): void {
+  for (const option of select.querySelectorAll('[data-marked]')) option.remove()
+  offer(select, value, words)
   select.value = value
 }
 

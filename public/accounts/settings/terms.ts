@@ -3,7 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, settingsOf, type Account } from '../state.ts'
-import { choose, controlOf } from './form.ts'
+import { choose, controlOf, offer } from './form.ts'
 
 /** The open request of the account on screen. */
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
@@ -12,16 +12,26 @@ const table = () => client.from('rn_term_changes')
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
-export async function readTermPending(account: Account): Promise<void> {
-  TERM_PENDING = null
-  const { data } = await openRequest(account)
-  if (page.CURRENT?.id === account.id) TERM_PENDING = data
+/** Answers whether it is another one than before. */
+export async function readTermPending(account: Account): Promise<boolean> {
+  if (TERM_PENDING?.account_id !== account.id) TERM_PENDING = null
+  const { data, error } = await openRequest(account)
+  if (error || page.CURRENT?.id !== account.id) return false
+  const before = TERM_PENDING
+  TERM_PENDING = data
+  return data?.id !== before?.id || data?.new_terms !== before?.new_terms
 }
 
 /** Those who wait see what they asked for, those who decide what holds. */
 export function showTerms(): void {
   const asked = page.TERM_HOLD && TERM_PENDING?.new_terms
-  if (asked) choose(controlOf('f_', 'terms'), asked, asked)
+  if (asked) {
+    const box = controlOf('f_', 'terms')
+    const { value: inForce } = box
+    choose(box, asked, asked)
+    // Going back to them takes the request back.
+    offer(box, inForce, `${inForce} (as imported)`)
+  }
   markTerms()
 }
 
@@ -47,6 +57,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   const inForce = settingsOf(account.id)?.terms || null
   // A colleague may have asked meanwhile, and so may a press that got no answer.
   const { data: open, error } = await openRequest(account)
+  if (!error) TERM_PENDING = open
   const plan = planTerms(typed, inForce, !!open)
   const send = { ask: () => ask(account, typed!, open), withdraw: () => withdraw(open!) }
   const { failed, note }: Step = error ? { failed: error.message } : plan ? await send[plan]() : {}

@@ -78,10 +78,11 @@ export async function savePo(doc: Doc): Promise<void> {
 /** A press that took the focus from the box counts once the number has landed: what it leads to may read it, or leave the page. */
 function waitForPo(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('button, a, tr.click')
-  if (!PO_SAVING || !control || control.id === 'poSave') return
+  if (!control || control.id === 'poSave') return
+  hasGoneOn = true
+  if (!PO_SAVING) return
   event.preventDefault()
   event.stopPropagation()
-  hasGoneOn = true
   rnLoading(true)
   void PO_SAVING.finally(() => rnLoading(false)).then(landed => {
     if (landed) control.click()
@@ -95,17 +96,21 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
+  /** By Tab a box is left, and no other act begun. */
+  let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !isTyped()
   })
   box.addEventListener('keydown', event => {
+    isTabbed = event.key === 'Tab'
     if (event.key !== 'Enter') return
     event.preventDefault()
     save()
   })
   box.addEventListener('blur', event => {
     save()
-    hasGoneOn = !!event.relatedTarget
+    hasGoneOn = !!event.relatedTarget && !isTabbed
+    isTabbed = false
   })
   // Pressing the button leaves the focus in the box, which would save first.
   $('poSave').addEventListener('mousedown', event => event.preventDefault())

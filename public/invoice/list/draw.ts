@@ -1,6 +1,6 @@
 // The territory's documents as the list shows them.
 import { boxOf, wireFolds } from '../../page/index.ts'
-import { rnIsAdmin, rnKindLabel, money, usDate } from '../../session/index.ts'
+import { rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged, type ListRow } from '../state.ts'
@@ -25,10 +25,10 @@ function docRow(doc: ListRow): Markup {
 }
 
 function whyEmpty(typed: string): Markup {
-  const { ME, TERR, ROWS, UNREAD } = page
+  const { TERR, ROWS, UNREAD, IS_OTHERS } = page
   if (UNREAD) return html`Could not load: ${UNREAD}`
   if (ROWS.length) return html`Nothing matches “${typed}”.`
-  if (!rnIsAdmin(ME?.role) && TERR?.id !== ME?.territory_id) {
+  if (IS_OTHERS) {
     return html`No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.`
   }
   return html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`

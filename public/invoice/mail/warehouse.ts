@@ -15,6 +15,7 @@ import {
 import { $, capital, counted } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { again, say } from '../doc/open.ts'
+import { loadLetterhead } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
@@ -56,6 +57,8 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     )
     .order('sort')
   if (error) return say(`Could not read the lines: ${error.message}`)
+  // It may have been set since the page was loaded.
+  if (!page.DIST.warehouse_email) await loadLetterhead(page.ME!.distributor_id!)
   const store = storeOf(doc)
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])

@@ -30,21 +30,26 @@ const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"`
 
 const byName = (territories: Territory[]) => [...territories].sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
 
+/** Why nobody can tell which territory is meant. */
+const reasons = {
+  above: 'You are signed in above every territory, so there is no default that would be true.',
+  loose:
+    'Your login is not attached to a territory yet, so there is no default that would be true. If none of these is yours, ask your distributor admin to set your territory.',
+  lost: 'The territory that this address names does not exist.',
+}
+export type Reason = keyof typeof reasons
+
 /** Covers the page with the question which territory it is about; a choice loads the page with it. */
 export function rnPickTerritory(
   territories: Territory[],
   page: string,
   what = 'This screen belongs to a territory',
-  options: { wide?: boolean } = {},
+  reason: Reason = 'above',
 ): HTMLElement {
-  const why =
-    options.wide === false
-      ? 'Your login is not attached to a territory yet, so there is no default that would be true. If none of these is yours, ask your distributor admin to set your territory.'
-      : 'You are signed in above every territory, so there is no default that would be true.'
   const panel = element(html`
     <div id="rnTerrPick"><div class="inner">
       <h1>Which territory?</h1>
-      <p>${what} — pick one to work in. ${why}</p>
+      <p>${what} — pick one to work in. ${reasons[reason]}</p>
       ${
         territories.length
           ? html`<div class="choices">${byName(territories).map(

@@ -37,7 +37,7 @@ function described({ part_no, why, special }: LoadLine): Markup {
 
 function onVan({ part_no, have }: LoadLine): Markup {
   const key = keyOf(part_no)
-  const tone = have === null ? null : vanTone(key, have)
+  const tone = vanTone(key, have ?? page.VANQTY.get(key) ?? 0)
   return html`<td class="n have"><span class="${tone}" title="${toneTitle(key, tone)}">${tone === 'unknown' ? '—' : tidy(have)}</span></td>`
 }
 

@@ -1,7 +1,7 @@
 // The van's tickets that are not on board yet: in a list, and in the heading that a shut card still shows.
 import type { Row } from '../../data/index.ts'
 import { client, newest, refusal } from '../../page/index.ts'
-import { $, counted, draw, html, rnConfirm, rnSay, rnScreenWanted, rnShutSet, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
 import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
@@ -12,7 +12,6 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 }
 
 let LOADS_WAITING: Ticket[] = []
-let HAND_AUTO_OPENED = false
 
 const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isAsked(ticket)
@@ -59,15 +58,6 @@ const row = (ticket: Ticket): Markup => html`<li data-id="${ticket.id}"${isPulle
   <span class="words">Written ${ticket.doc_date} · ${held(ticket)}</span>${discarding(ticket)}
   <button type="button" class="btn sm${isPulled(ticket) && ' go'}" data-act="open">${isPulled(ticket) ? 'Receive' : 'Open'}</button></li>`
 
-/** A load that has come is what somebody opens this page for. Where cards are screens, the heading's button has to do. */
-function openHand(): void {
-  if (HAND_AUTO_OPENED || !LOADS_WAITING.some(isPulled)) return
-  HAND_AUTO_OPENED = true
-  if (!$('handCard').matches('.shut') || rnScreenWanted()) return
-  $('handCard').classList.remove('shut')
-  rnShutSet().add('!handCard')
-}
-
 function showWaiting(tickets: Ticket[]): void {
   LOADS_WAITING = tickets
   $('loadsWait').hidden = !tickets.length
@@ -95,7 +85,6 @@ const loadOpenLoads = newest(
     // The last good list stays: whatever is pressed in it asks the database anyway.
     if (answer.error) return false
     showWaiting(answer.data)
-    openHand()
   },
 )
 

@@ -1,5 +1,5 @@
 // A finished call, to read: a record of the shelf that day.
-import { client } from '../../page/index.ts'
+import { client, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
 import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
@@ -17,14 +17,19 @@ import { readLines } from './read.ts'
 export async function viewVisit(id: string): Promise<void> {
   const isWanted = asking()
   armDraft(false)
+  tell('histMsg', '')
   rnLoading(true)
   try {
     warmPause()
-    const [{ data: visit }, lines] = await Promise.all([
+    const [{ data: visit, error }, lines] = await Promise.all([
       client.from('rn_visits').select('*').eq('id', id).maybeSingle(),
       readLines(id),
     ])
-    if (!visit || lines.error || !isWanted()) return
+    if (!isWanted()) return
+    if (!visit || lines.error) {
+      const why = error ?? lines.error
+      return tell('histMsg', why ? `Could not read this visit: ${why.message}` : 'This visit is gone.')
+    }
     page.ACCOUNT = accountWith(visit.account_id) ?? page.ACCOUNT
     await Promise.all([loadHistory(visit.account_id, id), loadAccountPricing(visit.account_id)])
     if (!isWanted()) return

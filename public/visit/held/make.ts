@@ -4,18 +4,18 @@ import { tell } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { heldInvoiceFor, heldVisitJob, loadHeld } from '../list/held.ts'
+import { heldVisitJob, loadHeld } from '../list/held.ts'
 import { mistypedIn, type Ordered, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadAccountPricing } from '../pricing.ts'
-import { ended, refuse, type Outcome } from '../raise/outcome.ts'
+import { refuse, type Outcome } from '../raise/outcome.ts'
 import { papers } from '../raise/papers.ts'
 import { settleShort } from '../raise/short.ts'
 import { isAwaited } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
 import { orderSnap } from './order.ts'
-import { openHeldDocs } from './screen.ts'
+import { openHeldDocs, stopAtHeld } from './screen.ts'
 
 /** The count that is held, where paper may be made from it. */
 function heldCount(visit: string | null): HeldVisit {
@@ -96,11 +96,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
 
 async function make(sent?: Sent): Promise<Outcome> {
   const { ACCOUNT: account, VISIT: visit, LINES: sheet } = page
-  await loadHeld()
-  if (heldInvoiceFor(visit!.id)) {
-    await openHeldDocs()
-    throw ended('This call already has documents held on this device.')
-  }
+  await stopAtHeld(visit!.id)
   heldCount(visit!.id)
   const ordered = sheet.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))

@@ -1,13 +1,13 @@
 // A document that was made on this device, as the paper that it will be. It has no number until it is sent.
 import type { HeldDocument } from '../../data/index.ts'
-import { readLetterhead } from '../../page/index.ts'
+import { readLetterhead, type Distributor } from '../../page/index.ts'
 import { rnPaperHtml, type Letterhead } from '../../paper/index.ts'
 import { rnKindLabel } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
 /** An empty one where neither signal nor copy answers: the paper itself says what is missing. */
-export const distReads = async (): Promise<Letterhead> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
+export const distReads = async (): Promise<Distributor> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 
 export const heldLabel = ({ kind, product_kind }: HeldDocument['head']): string =>
   product_kind && product_kind !== 'product' ? `Invoice · ${product_kind}` : rnKindLabel(kind)

@@ -7,7 +7,9 @@ import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/inde
 import { mdOf, usd } from '../figures.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
+import { ended } from '../raise/outcome.ts'
 import { page } from '../state.ts'
+import { backToSheet } from '../summary/open.ts'
 import { show } from '../views.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
@@ -32,7 +34,8 @@ export async function sayHeldDocs(): Promise<void> {
 }
 
 async function toSheet(): Promise<void> {
-  show('sheet')
+  // What the van lacked may have come off the order since it was drawn.
+  backToSheet()
   await sayHeldDocs()
 }
 
@@ -82,7 +85,7 @@ export async function changeHeld(i: number, change: Partial<Held>): Promise<bool
   return true
 }
 
-export async function openHeldDocs(): Promise<void> {
+export async function openHeldDocs(words = ''): Promise<void> {
   await loadHeld()
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
   if (!job) return toSheet()
@@ -92,9 +95,17 @@ export async function openHeldDocs(): Promise<void> {
     $('crumbHeld'),
     html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`,
   )
-  tell('heldDocMsg', '')
+  tell('heldDocMsg', words, 'busy')
   renderHeldDocs()
   show('held')
+}
+
+/** One set of documents a call: whoever asks for another is shown what there is. */
+export async function stopAtHeld(visit: string | null): Promise<void> {
+  await loadHeld()
+  if (!heldInvoiceFor(visit)) return
+  await openHeldDocs('This call already has documents held on this device.')
+  throw ended()
 }
 
 const lost = 'This device could not keep that. Do not close this page.'

@@ -1,7 +1,7 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
 import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
-import { isHanded } from '../../session/index.ts'
+import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page } from '../state.ts'
@@ -22,8 +22,8 @@ export let ARRIVED_ALL: Arrived[] = []
 export let LIST_UNREAD: string | null = null
 /** All of it has answered, from the device's copy perhaps. */
 export let isListWhole = true
-/** The accounts that are never called on. */
-let PROMO = new Set<string>()
+/** Accounts that a territory keeps for itself and nobody calls on: old ones are still there. */
+let UNCALLED = new Set<string>()
 
 /** The territory's stores, and those of all stores that are somebody's own. */
 export const readAccounts = early((territory: string) =>
@@ -34,7 +34,7 @@ export const readAccounts = early((territory: string) =>
       .is('archived_at', null)
       .eq('territory_id', territory)
       .order('name'),
-    client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff']),
+    rnInternalRead(client),
   ]),
 )
 
@@ -103,13 +103,17 @@ async function read() {
   const known = page.ACCTS.map(({ id }) => id)
   const asked = known.length ? readStores(known) : null
   const [[stores, kinds]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
-  const of = (kind: string) =>
-    new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
-  if (!kinds.error) PROMO = of('promo')
-  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
+  const own = (isCalled: boolean) =>
+    new Set(
+      kinds.data
+        .filter(({ internal_kind }) => (internal_kind === 'writeoff') === isCalled)
+        .map(({ account_id }) => account_id),
+    )
+  if (!kinds.error) UNCALLED = own(false)
+  const called = stores.data?.filter(({ id }) => !UNCALLED.has(id)) ?? null
   const ids = (called ?? page.ACCTS).map(({ id }) => id)
   const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
-  return { stores, called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
+  return { stores, called, writeoffs: own(true), kinds, shelves, visits, arrived }
 }
 
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>

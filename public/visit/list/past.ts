@@ -1,7 +1,7 @@
 // One account's calls, to read or to go on with.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { tidy } from '../../session/index.ts'
-import { client } from '../../page/index.ts'
+import { client, tell } from '../../page/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { accountWith, page } from '../state.ts'
 import { callsOf } from './held.ts'
@@ -35,5 +35,6 @@ export async function showHistory(id: string): Promise<void> {
       <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
     })}`,
   )
+  tell('histMsg', '')
   show('history')
 }

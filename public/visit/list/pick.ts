@@ -1,9 +1,9 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnDocName, rnLevel, rnReturnHere, tidy } from '../../session/index.ts'
+import { rnDocName, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { clockOf, mdOf, shortDate } from '../figures.ts'
+import { clockOf, mdOf, shortWhen } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
@@ -22,7 +22,7 @@ function arrivedRow(order: Arrived): Markup {
       : loaded_at && ' · on your load ticket'
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
-      ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
+      ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>
     ${
       doc
         ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
@@ -72,7 +72,7 @@ function storeRow({ id, name }: Account): Markup {
 
 function whyNone(filter: string): Markup | string {
   if (page.ACCTS.length) return `Nothing matches “${filter}”.`
-  if (rnLevel(page.ME?.role) === 'distributor' && page.TERR?.id !== page.ME?.territory_id) {
+  if (page.IS_OTHERS) {
     return 'No accounts you can see on this territory. If it is not one of yours, your login only shows the territories you cover.'
   }
   return html`No accounts here yet. <a href="accounts.html?t=${page.TERR?.id}">Add some first.</a>`

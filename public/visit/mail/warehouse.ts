@@ -100,7 +100,7 @@ async function compose(): Promise<void> {
   rnMailDialog({
     title: 'Email this order to the warehouse',
     sub: 'Saved, not submitted: it stays an order for your next load. Opens in your own mail program; nothing is sent from here.',
-    to: addressesIn(page.WH_EMAIL),
+    to: addressesIn(letterhead.warehouse_email),
     none: noWarehouseMail(page.ME?.role),
     subject: `Order for a load — ${account.name} — ${who}`,
     body: text(`Attached: ${pages.map(({ name }) => `the ${name}`).join(' and ')} — ${size}.`),

@@ -5,8 +5,7 @@ import { boxOf, client, tell } from '../../page/index.ts'
 import { tab } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { raiseOffline } from '../held/make.ts'
-import { openHeldDocs } from '../held/screen.ts'
-import { heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { stopAtHeld } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadDocuments } from '../paper/load.ts'
@@ -113,11 +112,7 @@ async function raiseFinished(visit: Visit, lost: Line[], raise: Raise) {
 }
 
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
-  await loadHeld()
-  if (heldInvoiceFor(visit.id)) {
-    await openHeldDocs()
-    throw ended('This call already has documents held on this device.')
-  }
+  await stopAtHeld(visit.id)
   if (visit.source === 'import') throw refuse(isImported)
   if (!page.READONLY && !boxOf('visitDate').value) {
     tell('sheetMsg', 'A date of call is needed.')

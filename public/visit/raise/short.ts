@@ -3,6 +3,7 @@ import { closeModal, openModal, tidy } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
+import { isTooShort } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import type { Short } from '../summary/action.ts'
 import { shortLines } from '../summary/totals.ts'
@@ -14,8 +15,9 @@ type Choice = 'lost' | 'invoice'
 function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   draw(
     $('shortRows'),
-    html`${shorts.map(({ part_no, by }, i) => {
-      const mayGo = by <= page.ALLOW_SHORT
+    html`${shorts.map((short, i) => {
+      const { part_no, by } = short
+      const mayGo = !isTooShort(short)
       const choice = (answer: Choice, words: string, on: boolean) =>
         html`<label class="tick"><input type="radio" name="short${i}" value="${answer}"${
           on && html` checked`

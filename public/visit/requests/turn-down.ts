@@ -1,14 +1,17 @@
-// On the sheet: an arrived special order is taken along after all, or the customer does not want it.
+// On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
+import { order as orderInSummary } from '../summary/typed.ts'
+import { isShowing } from '../views.ts'
 import { arrivedFor } from './known.ts'
 
 function order(line: Line, qty: number): void {
-  Object.assign(line, { ordered: qty, edited: true })
   const i = page.LINES.indexOf(line)
+  if (isShowing('sum')) return orderInSummary(i, qty)
+  Object.assign(line, { ordered: qty, edited: true })
   redrawRow(i)
   // As though it had been typed and left.
   rowOf(i)
@@ -55,8 +58,9 @@ async function turnDown(line: Line): Promise<void> {
   arrival.turndown = data
   if (!page.LINES.includes(line)) return
   order(line, 0)
+  // With its last line at 0 the summary is left for the sheet.
   tell(
-    'sheetMsg',
+    isShowing('sum') ? 'sumMsg' : 'sheetMsg',
     data.status === 'approved'
       ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
       : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`,
@@ -65,7 +69,7 @@ async function turnDown(line: Line): Promise<void> {
 }
 
 export function wireArrived(): void {
-  $('sheetRows').addEventListener('click', ({ target }) => {
+  const press = ({ target }: Event) => {
     const button = (target as Element).closest<HTMLButtonElement>('[data-arrived], [data-turndown]')
     const line = page.LINES[Number(button?.closest<HTMLElement>('[data-line]')?.dataset.line)]
     const arrival = line && arrivedFor(line)
@@ -75,5 +79,6 @@ export function wireArrived(): void {
     void turnDown(line).finally(() => {
       button.disabled = false
     })
-  })
+  }
+  for (const rows of ['sheetRows', 'sumRows']) $(rows).addEventListener('click', press)
 }

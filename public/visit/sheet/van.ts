@@ -1,9 +1,9 @@
 // What the van holds of a part, and what the call orders beyond that.
-import { rnToday, tidy } from '../../session/index.ts'
+import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { shortDate } from '../figures.ts'
-import { isLocked, isOnPaper } from '../paper/standing.ts'
+import { shortWhen } from '../figures.ts'
+import { isLocked, isOnPaper, lockedFor } from '../paper/standing.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
@@ -15,7 +15,8 @@ export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
   return counts ? Math.max(0, line.ordered! - onHand) : 0
 }
 
-const shortWhen = (instant: string | null) => (instant ? shortDate(rnToday(instant)) : '')
+/** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
+export const isTooShort = ({ by }: { by: number }): boolean => page.ALLOW_SHORT !== null && by > page.ALLOW_SHORT
 
 function specialLine(line: Line): Markup {
   const arrival = arrivedFor(line)
@@ -24,11 +25,12 @@ function specialLine(line: Line): Markup {
     return html`special order turned down — ${arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'}; off this invoice`
   }
   const qty = tidy(Number(arrival.qty))
-  const isFixed = page.READONLY || isLocked()
+  const isFixed = page.READONLY || lockedFor(line)
   return html`<span class="good">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, goes on this invoice</span>
     ${!line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
-      !isFixed &&
+      !page.READONLY &&
+      !isLocked() &&
       html`<button type="button" class="btn sm" data-turndown
       title="The customer does not want it: off this invoice now, and the order closes once approved">Turn down…</button>`
     }`

@@ -6,7 +6,7 @@ import { usd } from '../figures.ts'
 import { loadPaper } from '../paper/load.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { totals } from '../sheet/draw.ts'
-import { shortBy } from '../sheet/van.ts'
+import { isTooShort, shortBy } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import { sumAction, type Short } from './action.ts'
 import { sumLines } from './order.ts'
@@ -29,7 +29,11 @@ function vanWords(shorts: Short[], over: Short[]): string {
   if (!shorts.length) return ''
   return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
     .map(({ part_no }) => part_no)
-    .join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
+    .join(', ')}) — ${
+    page.ALLOW_SHORT === null
+      ? 'what the distributor allows could not be read'
+      : `within the ${page.ALLOW_SHORT} the distributor allows`
+  }; you will be asked when you invoice.`
 }
 
 export function sayBlock(...notes: string[]): void {
@@ -65,7 +69,7 @@ export function sumTotals(rounded = 0, isFresh = false): void {
     .join(' · ')
 
   const shorts = shortLines()
-  const over = shorts.filter(({ by }) => by > page.ALLOW_SHORT)
+  const over = shorts.filter(isTooShort)
   $<HTMLButtonElement>('sumInvoice').disabled = over.length > 0 && !page.PAPER.some(({ ordered_at }) => ordered_at)
   sumAction(over)
   sayBlock(

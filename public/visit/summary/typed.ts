@@ -19,7 +19,8 @@ function dropSumRow(i: number): void {
   tell('sheetMsg', 'Everything was zeroed — there is no order left to summarize.')
 }
 
-function order(i: number, qty: number): void {
+/** Another quantity at one press. */
+export function order(i: number, qty: number): void {
   Object.assign(page.LINES[i]!, { ordered: qty, edited: true })
   if (!qty) return dropSumRow(i)
   sumRowOf(i)!.querySelector<HTMLInputElement>('[data-box]')!.value = String(qty)

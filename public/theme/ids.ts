@@ -1,0 +1,15 @@
+// Whatever is new gets its id on the device. Browsers make ids only for encrypted pages, and some depots serve theirs by plain HTTP.
+
+/** Sixteen bytes as an id of a version, which says how they were made: 4 by chance, 8 by rules of one's own. */
+export function idFrom(bytes: Uint8Array, version: 4 | 8): string {
+  const marked = Uint8Array.from(bytes.slice(0, 16))
+  marked[6] = (marked[6]! & 15) | (version << 4)
+  marked[8] = (marked[8]! & 63) | 128
+  const digits = Array.from(marked, byte => byte.toString(16).padStart(2, '0')).join('')
+  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+}
+
+export function setUpIds(): void {
+  const made = crypto as Partial<Crypto>
+  made.randomUUID ??= () => idFrom(crypto.getRandomValues(new Uint8Array(16)), 4) as ReturnType<Crypto['randomUUID']>
+}

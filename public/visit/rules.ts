@@ -1,0 +1,31 @@
+// What the distributor and the territory have laid down for calls.
+import { client } from '../page/index.ts'
+import { page } from './state.ts'
+
+/** All of it has been read; else it is read again with the signal. */
+export let areRulesRead = false
+
+/** What could not be read stays as it was. */
+export async function loadRules(territory_id: string): Promise<void> {
+  const [territory, distributor, van] = await Promise.all([
+    client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
+    client
+      .from('rn_distributor_settings')
+      .select('oem_case_low, oem_case_high, short_van_allowance')
+      .eq('distributor_id', page.ME?.distributor_id ?? '')
+      .maybeSingle(),
+    client
+      .from('rn_stock_locations')
+      .select('id')
+      .eq('territory_id', territory_id)
+      .eq('kind', 'territory')
+      .maybeSingle(),
+  ])
+  page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
+  page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
+  page.OEM_LOW = Number(distributor.data?.oem_case_low ?? page.OEM_LOW)
+  page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
+  if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
+  page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
+  areRulesRead = ![territory, distributor, van].some(({ error }) => error)
+}
