@@ -103,7 +103,7 @@ export const visitsOf = (year: number, passes: Filter): number =>
   page.MONTHS.reduce((total, row) => (row.year === year && passes(row) ? total + row.visits : total), 0)
 
 // What is reckoned from all rows lasts until those change.
-let fair = new Map<number, number>()
+let fair = new Map<string, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
 /** To be called whenever the rows or their prices have changed. */
@@ -113,18 +113,34 @@ export function forgetFigures(): void {
 }
 
 /**
- * The last month in which enough dealers bought to compare it with the year before: half as many as in the busiest month. Told by all rows
+ * The last month in which enough dealers bought or sold to compare it with the year before: half as many as in the busiest month. Told by all rows
  * and not by those in scope: a store that was called early in a month has that month no fuller than the others.
  */
-export function activeMonths(year: number): number {
-  const known = fair.get(year)
+function lastFull(year: number, metric: Metric): number {
+  const key = `${metric} ${year}`
+  const known = fair.get(key)
   if (known) return known
-  const buyers = Array.from({ length: 12 }, () => new Set<string>())
-  for (const row of page.MONTHS) if (row.year === year && row.cost > 0) buyers[row.month - 1]!.add(row.dealer)
-  const peak = Math.max(...buyers.map(({ size }) => size))
-  const last = buyers.findLastIndex(({ size }) => size > 0 && size >= peak * 0.5) + 1 || 12
-  fair.set(year, last)
+  const dealers = Array.from({ length: 12 }, () => new Set<string>())
+  if (metric === 'purchases') {
+    for (const row of page.MONTHS) if (row.year === year && row.cost > 0) dealers[row.month - 1]!.add(row.dealer)
+  } else {
+    for (const row of page.SALES) {
+      if (row.year === year) row.months.forEach((sold, i) => sold > 0 && dealers[i]!.add(row.dealer))
+    }
+  }
+  const peak = Math.max(...dealers.map(({ size }) => size))
+  const last = dealers.findLastIndex(({ size }) => size > 0 && size >= peak * 0.5) + 1 || 12
+  fair.set(key, last)
   return last
+}
+
+/**
+ * How many months of a year are compared with those of the year before. What dealers sold is told weeks after what they bought was invoiced:
+ * a month that is still to be reported would stand as nothing against a full one.
+ */
+export function activeMonths(year: number, metric: Metric = chosen.metric): number {
+  const bought = lastFull(year, 'purchases')
+  return metric === 'purchases' ? bought : Math.min(bought, lastFull(year, metric), lastFull(year - 1, metric))
 }
 
 /** The last month with any purchases in scope; 0 for none. */

@@ -227,6 +227,7 @@ describe('a login for a contact', () => {
     await page.locator('#lgEmail').fill(`Other.${acme.id}@example.com`)
     await press(page, 'Create login')
     await settles(() => message(page)).toMatch(/^Created\. Password: \w{4}-\w{4} Copy — write it down now/)
+    expect(await page.locator('#lgOthers').textContent()).toBe('')
     await press(page, 'Set new password')
     await settles(() => message(page)).toMatch(/^New password: /)
     expect(await site.backend.sql('select email, role from profiles where dealer_id = $1', [acme.id])).toEqual([

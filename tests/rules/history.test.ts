@@ -103,6 +103,26 @@ describe('the months that two years are compared over', () => {
   })
 })
 
+test('what was sold is compared over the months that both years have reported', () => {
+  const year = (of: number, to: number) =>
+    sold('Elm', 'K7', 0).map((value, i) =>
+      i === 4 ? of : i === 7 ? Array.from({ length: 12 }, (_, at) => (at < to ? 10 : 0)) : value,
+    )
+  const bought = buyers(...Array.from({ length: 12 }, () => 1))
+  const compared = (now: number, before: number) => {
+    load(bought, [year(2026, now), year(2025, before)])
+    return [activeMonths(2026, 'revenue'), activeMonths(2026, 'purchases')]
+  }
+  expect([compared(11, 12), compared(12, 10), compared(12, 12)]).toEqual([
+    [11, 12],
+    [10, 12],
+    [12, 12],
+  ])
+  // Purchases still bound it: of a month that has only begun not everything was told.
+  load(buyers(4, 4, 1), [year(2026, 3), year(2025, 12)])
+  expect(activeMonths(2026, 'revenue')).toBe(2)
+})
+
 describe('the scope', () => {
   beforeEach(() =>
     load(

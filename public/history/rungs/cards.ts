@@ -6,7 +6,7 @@ import { productBlock } from '../charts/products/block.ts'
 import { lineCard, monthsCard, productCard, productShareCard } from '../charts/products/one.ts'
 import { leadCard, moversCard, shareCard } from '../charts/sets.ts'
 import { trendCard } from '../charts/trend.ts'
-import { segOn, segPlural, segWords, spanWords } from '../figures.ts'
+import { activeMonths, segOn, segPlural, segWords, spanWords } from '../figures.ts'
 import { groupCard } from '../groups/card.ts'
 import type { Report } from '../report.ts'
 import { chosen, isStorePage, page } from '../state.ts'
@@ -16,10 +16,12 @@ type Card = Markup | null | false
 export type Line = Card | [Card, Card]
 
 export function cardsOf(report: Report): Line[] {
-  if (chosen.product) return [[trendCard(report), productShareCard(report)], productCard(report), lineCard(report)]
-  const products = isStorePage() ? [] : productBlock(report)
+  // Whatever else is shown, products are known by what was reported sold.
+  const sales = { ...report, upto: activeMonths(report.year, 'revenue') }
+  if (chosen.product) return [[trendCard(sales), productShareCard(sales)], productCard(sales), lineCard(sales)]
+  const products = isStorePage() ? [] : productBlock(sales)
   if (chosen.dealer)
-    return [[trendCard(report), dealerMixCard(report)], callsCard(report), monthsCard(report), ...products]
+    return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
   return [
     [trendCard(report), sharesOf(report)],
     [leadCard(report), moversCard(report)],

@@ -1,7 +1,18 @@
 // The head of the report: where the reader stands, how the year compares, and what can be chosen.
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'
-import { inScope, monthsOf, partialWords, segOn, segPlural, segWords, spanWords, sumTo, visitsOf } from '../figures.ts'
+import {
+  activeMonths,
+  inScope,
+  monthsOf,
+  partialWords,
+  segOn,
+  segPlural,
+  segWords,
+  spanWords,
+  sumTo,
+  visitsOf,
+} from '../figures.ts'
 import { pct, pctCell, usd } from '../formats.ts'
 import { groupOf } from '../groups/groups.ts'
 import type { Report } from '../report.ts'
@@ -45,14 +56,16 @@ function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
   const isUnknown = rows.some(row => row.isUnknown && (!chosen.dealer || row.data.dealer === chosen.dealer))
   const span = spanWords(upto)
   const source = isPurchases ? 'invoiced by V&O' : 'rep-reported guide'
+  const isLate = upto < activeMonths(year, 'purchases')
+  const left = isLate ? ' · later months not reported' : partialWords(year, upto)
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
-    tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${partialWords(year, upto)} · ${source}`),
+    tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${left} · ${source}`),
     tile(`Same months ${year - 1}`, usd(pytd), 'the comparison that is fair to a part year'),
     tile('Year on year', isUnknown ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
       ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
-      : tile('Purchases', usd(other), 'what V&O invoiced'),
+      : tile('Purchases', usd(other), `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     tile('Calls', visitsOf(year, inScope).toLocaleString(), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),
   ]}`

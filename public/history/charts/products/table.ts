@@ -41,7 +41,7 @@ function price({ rows }: ProductSum): Markup {
 
 /** The products in scope with the sentence above them; null when nothing was sold in either year. */
 export function productsTable(
-  report: Span = { year: chosen.year, upto: activeMonths(chosen.year) },
+  report: Span = { year: chosen.year, upto: activeMonths(chosen.year, 'revenue') },
   products = productSums(report),
 ): { sub: string; table: Markup } | null {
   if (!products.length) return null
