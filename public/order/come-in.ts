@@ -50,5 +50,9 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()
   describe()
-  await Promise.all([loadOpen(), suggest()])
+  // What waits to arrive stands above the order, and must not push it down from under a finger.
+  const opened = loadOpen().finally(() => {
+    $('orderCard').hidden = false
+  })
+  await Promise.all([opened, suggest()])
 }

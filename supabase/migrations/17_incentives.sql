@@ -89,6 +89,16 @@ create trigger rn_spiff_lines_10_store before insert or update of run_id, accoun
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 
+-- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+create function private.keep_paid_person() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin() or not exists (select from rn_spiff_lines where employee_id = old.id),
+    format('%s has been paid meanwhile. Save again, and they are retired.', old.name));
+  return old;
+end $$;
+create trigger rn_account_employees_10_paid before delete on rn_account_employees for each row
+  when (private.from_page()) execute function private.keep_paid_person();
+
 -- What a store's people were paid: from either pot, without what is handed over at the shelf, and the last week of each person. A year of a large
 -- store is 60,000 lines, which no page reads to add them up.
 create view rn_spiff_pot with (security_invoker = true) as
@@ -204,7 +214,8 @@ create function rn_spiff_week(p_account uuid, p_week date) returns jsonb languag
               where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
 
 -- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
--- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written.
+-- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written; then also
+-- which of the lines that the boxes know stand in another week by now (`elsewhere`).
 --   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
 --   p_lines  what the boxes hold, under ids made on the device; none clears the week
 --   p_seen   a list of ids for each state that the boxes may have left behind: the lines that they were drawn from and, for a save that got no
@@ -214,7 +225,9 @@ create function rn_spiff_save(p_run jsonb, p_lines jsonb, p_seen jsonb default '
 declare
   sent constant rn_spiff_runs := jsonb_populate_record(null::rn_spiff_runs, p_run);
   written constant uuid[] := array(select (l ->> 'id')::uuid from jsonb_array_elements(p_lines) l order by 1);
+  seen constant uuid[] := array(select id::uuid from jsonb_array_elements(p_seen) s, jsonb_array_elements_text(s) id);
   stands uuid[];
+  elsewhere jsonb;
   left_runs uuid[];
   run uuid;
   gone text;
@@ -229,8 +242,13 @@ begin
 
   -- Else it has landed before.
   if stands <> written then
-    if not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then
-      return rn_spiff_week(sent.account_id, sent.week_ending) || '{"moved": true}';
+    -- A save without an answer may have landed and been moved since: the week looks as it did before.
+    select coalesce(jsonb_agg(l order by payee_name, id), '[]') into elsewhere from rn_spiff_lines l
+    where account_id = sent.account_id and id = any (seen || written)
+      and run_id not in (select id from private.week_runs(sent.account_id, sent.week_ending));
+    if elsewhere <> '[]'
+      or not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then
+      return rn_spiff_week(sent.account_id, sent.week_ending) || jsonb_build_object('moved', true, 'elsewhere', elsewhere);
     end if;
     select string_agg(distinct payee_name, ', ') into gone from jsonb_populate_recordset(null::rn_spiff_lines, p_lines) l
     where employee_id is not null and not exists (select from rn_account_employees e where e.id = l.employee_id and e.account_id = sent.account_id);

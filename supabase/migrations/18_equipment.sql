@@ -229,11 +229,11 @@ end $$;
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 
--- An admin removes a store with all that hangs on it.
+-- The paper says what was signed for by the machines on it.
 create function private.keep_signed_machine() returns trigger language plpgsql as $$
 begin
-  perform private.check(private.is_admin() or not private.is_signed_for(old.agreement_id), 'This machine is on a signed agreement and stays on it.');
-  perform private.check(private.is_admin() or not private.is_signed_for(old.return_id), 'This machine is on a signed receipt and stays on it.');
+  perform private.check(not private.is_signed_for(old.agreement_id), 'This machine is on a signed agreement and stays on it.');
+  perform private.check(not private.is_signed_for(old.return_id), 'This machine is on a signed receipt and stays on it.');
   return old;
 end $$;
 create trigger rn_account_equipment_10_delete before delete on rn_account_equipment for each row
@@ -419,7 +419,8 @@ begin
 end $$;
 
 -- Takes a machine off the register that was never at the store. What it took out of stock goes back first: afterwards nobody could tell which
--- movement was its own. That document has the machine's id, by which the act knows itself when it is sent again.
+-- movement was its own. That document has the machine's id, by which the act knows itself when it is sent again. A machine that was added
+-- again after that has another one.
 create function rn_equipment_delete(p_account uuid, p_machine uuid) returns jsonb language plpgsql as $$
 declare
   net numeric;
@@ -433,7 +434,8 @@ begin
   from rn_stock_moves where equipment_id = p_machine;
   if net < 0 then
     begin
-      perform private.move_machines('delete', private.store_name(p_account), array[p_machine], origin, document => p_machine);
+      perform private.move_machines('delete', private.store_name(p_account), array[p_machine], origin,
+        document => case when exists (select from rn_stock_docs where id = p_machine) then gen_random_uuid() else p_machine end);
     exception when others then
       if not private.is_refusal(sqlstate) then raise; end if;
       raise exception using errcode = sqlstate, message = sqlerrm, detail = 'stock';

@@ -133,7 +133,7 @@ begin
   step := 'Visits';
   delete from rn_visits where account_id = p_id;
   foreach step in array '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
-    rn_spiff_rates,rn_account_equipment,rn_equipment_returns,rn_equipment_agreements,rn_planned_calls,rn_payments,rn_account_settings}'::text[] loop
+    rn_spiff_rates,rn_equipment_returns,rn_equipment_agreements,rn_account_equipment,rn_planned_calls,rn_payments,rn_account_settings}'::text[] loop
     execute format('delete from %I where account_id = $1', step) using p_id;
   end loop;
   step := 'The account row';

@@ -273,3 +273,27 @@ test('a wording gives way to the next in one act, and to no other than the one t
     { body: wording.body, active: true },
   ])
 })
+
+test('nobody takes a machine off paper that was signed for it, an admin neither', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
+  const [placed, paper] = [machine(), randomUUID()]
+  await act('rn_equipment_place', place([placed], { p_agreement: { id: paper, agreement_date: '2026-10-09' } }))
+  const ink = { signature: 'data:image/png;base64,AA==', signed_name: 'Sam' }
+  await act('rn_equipment_sign', { p_paper: paper, p_seen: [{ id: placed.id }], p_ink: ink })
+  for (const by of [rep, admin])
+    await expect(act('rn_equipment_delete', { p_account: store.id, p_machine: placed.id }, by)).rejects.toThrow(
+      'This machine is on a signed agreement and stays on it.',
+    )
+})
+
+test('a machine that was deleted while its answer was lost, and came again, can be deleted again', async () => {
+  const placed = machine()
+  for (const _ of ['sent', 'sent again']) {
+    await act('rn_equipment_place', place([placed], { p_from: van.id }))
+    expect(await act('rn_equipment_delete', { p_account: store.id, p_machine: placed.id })).toMatchObject({
+      machines: [],
+      stock: [{ name: 'North' }],
+    })
+  }
+  expect((await lines()).map(line => line.split(' | ')[1])).toEqual(['-1', '1', '-1', '1'])
+})

@@ -148,13 +148,35 @@ test('a save whose answer was lost is followed by another one, whether it has la
 test('a week that was changed elsewhere is answered as it stands, and nothing is written', async () => {
   const mine = await save([paid(amy, 4)])
   const theirs = await save([paid(amy, 5)], [mine.lines])
-  expect(await save([paid(amy, 4), paid(bo, 1)], [mine.lines])).toEqual({ ...theirs, moved: true })
+  expect(await save([paid(amy, 4), paid(bo, 1)], [mine.lines])).toEqual({ ...theirs, moved: true, elsewhere: [] })
 
   // Counts that were moved to another week, or cleared, don't come back.
   await backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', ['2026-10-02', store.id])
-  expect(await save([paid(amy, 6)], [theirs.lines])).toEqual({ moved: true, runs: [], lines: [] })
+  expect(await save([paid(amy, 6)], [theirs.lines])).toMatchObject({ moved: true, runs: [], lines: [] })
   expect(await stands('2026-10-02')).toEqual([['Amy Lee', 20]])
   expect(await stands()).toEqual([])
+})
+
+test('what was sent without an answer and moved to another week since is not paid a second time', async () => {
+  const first = [paid(amy, 2), paid(bo, 3)]
+  await save(first)
+  await backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', ['2026-10-02', store.id])
+  for (const again of [first, [paid(amy, 2), paid(bo, 3)]]) {
+    const answer = await save(again, [[], first])
+    expect(answer).toMatchObject({ moved: true, lines: [] })
+    expect(money({ lines: answer.elsewhere })).toEqual([
+      ['Amy Lee', 8],
+      ['Bo Ray', 12],
+    ])
+  }
+  expect(await stands()).toEqual([])
+})
+
+test('whoever was paid since the People card looked keeps the row with their payout account', async () => {
+  await save([paid(amy, 2)])
+  const remove = ({ id }: Row) => rep.client.from('rn_account_employees').delete().eq('id', id).select('id')
+  expect((await remove(amy)).error?.message).toBe('Amy Lee has been paid meanwhile. Save again, and they are retired.')
+  expect((await remove(bo)).data).toEqual([{ id: bo.id }])
 })
 
 test('of two devices that save one week at the same instant the second is told', async () => {

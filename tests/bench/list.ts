@@ -43,7 +43,7 @@ async function listOf(stores: number, { backend, ...site }: TestSite): Promise<P
   return page
 }
 
-const timed = (page: Page, act: () => unknown) =>
+export const timed = (page: Page, act: () => unknown) =>
   page.evaluate<number>(`(async () => {
   const start = performance.now()
   await (${act.toString()})()

@@ -24,17 +24,20 @@ async function readyServer(): Promise<() => void> {
 }
 
 const stop = await readyServer()
-const [{ benchWaits }, { benchRest }, { benchSize }, { benchImport }, { benchList }, { benchTyping }] =
+const [{ benchWaits }, { benchRest }, { benchSize }, { benchImport }, { benchList }, { benchDraw }, { benchTyping }] =
   await Promise.all([
     import('./waits.ts'),
     import('./rest.ts'),
     import('./size.ts'),
     import('./import.ts'),
     import('./list.ts'),
+    import('./draw.ts'),
     import('./typing.ts'),
   ])
 const benches =
-  words[0] === 'waits' ? [benchWaits] : [benchWaits, benchRest, benchSize, benchImport, benchList, benchTyping]
+  words[0] === 'waits'
+    ? [benchWaits]
+    : [benchWaits, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)
 

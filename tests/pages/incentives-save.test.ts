@@ -219,6 +219,36 @@ test('of two devices with one week open the second is told, and keeps what was t
   expect([await paid(), await runs()]).toEqual([['Amy Lee 4 16 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'], 1])
 })
 
+test('counts whose answer was lost, and which were moved to another week since, are not saved again', async () => {
+  const page = await open()
+  const loseAnswer = async (on: Page) => {
+    site.line.by(losing('rpc/rn_spiff_save'))
+    await saveCounts(on)
+    await settles(() => said(on)).toMatch(/^No answer/)
+    site.line.by()
+  }
+  const moveTo = (week: string) =>
+    site.backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', [week, store.id])
+  await cell(page, 'Bo Ray', 'five').fill('3')
+  await loseAnswer(page)
+  await moveTo('2026-10-02')
+  await cell(page, 'Amy Lee', 'service').fill('1')
+  const device = page.context()
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"1"')
+  await page.close()
+
+  // What was sent is remembered with what was typed.
+  const later = await open(device)
+  await settles(() => words(later, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
+  await saveCounts(later)
+  await settles(() => said(later)).toBe(
+    'This week was changed elsewhere meanwhile. Paid in another week now: Bo Ray ($15.00). 1 count typed here is on screen and not saved yet — press Save counts again.',
+  )
+  await saveCounts(later)
+  await settles(() => said(later)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual(['Amy Lee 1 4 card 2026-10-09', 'Bo Ray 3 15 card 2026-10-02'])
+})
+
 test('a correction of a past week leaves the tokens in hand, the maker of a share and the report on record as they were', async () => {
   const pat = (people.Pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' }))
   const report = { basis: 'dms', source_file: 'July.xlsx', period_start: '2026-07-01', period_end: '2026-07-31' }

@@ -7,6 +7,8 @@ interface Draft {
   at: string
   week: string
   counts: Record<string, string>
+  /** What went out of it without an answer. */
+  sent?: string[][]
 }
 
 const slot = (account: string) => `rn.spiffDraft.${account}`
@@ -29,12 +31,12 @@ export const unsaved = (): string[] =>
   [...spiff.COUNTS.keys()].filter(key => textAt(key) !== textAt(key, spiff.BASE) && hasBox(key))
 
 export function writeDraft(): void {
-  const { FOR, SHOWN_WEEK: week, DIRTY } = spiff
+  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent } = spiff
   if (!FOR || !week || spiff.WEEK_FAILED) return
   const typed = unsaved()
   if (!DIRTY || !typed.length) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
-  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts }))
+  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent }))
 }
 
 /** A quarter of a second after the last key. */
@@ -55,6 +57,7 @@ export function restoreDraft(typed: [key: string, text: string][]): void {
   if (!n) return now.size ? undefined : dropDraft()
   spiff.DIRTY = true
   spiff.RESTORED = { n, at: draft.at }
+  spiff.SENT = draft.sent ?? []
 }
 
 /** From here on the card holds something that the payout list does not. */

@@ -125,6 +125,8 @@ const noWeek = () => ({
   /** The text of every box by its key, and the same as the backend has it. A key that is missing is a nought. */
   COUNTS: new Map<string, string>(),
   BASE: new Map<string, string>(),
+  /** The ids of the lines that each save has sent since, while none was answered: they may have landed, or land yet. */
+  SENT: [] as string[][],
   /** Values that were typed on this device and never saved, and are on screen again. */
   RESTORED: null as { n: number; at: string } | null,
 })

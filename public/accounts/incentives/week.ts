@@ -20,7 +20,7 @@ export function textsOf(lines: Line[]): Map<string, string> {
 /** Fills the boxes with what is saved. The newest run is the one that is edited. */
 export function takeWeek({ runs, lines }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
-  Object.assign(spiff, { RUNS: runs, LINES: lines, BASE, COUNTS: new Map(BASE) })
+  Object.assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE) })
 }
 
 /** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */

@@ -4,7 +4,7 @@ import { money, rnToday, sum } from '../../../session/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { busyWith } from '../busy.ts'
-import { dropDraft, touched, unsaved } from '../draft.ts'
+import { dropDraft, touched, unsaved, writeDraft } from '../draft.ts'
 import { reloadAfterSave } from '../load.ts'
 import {
   faceOf,
@@ -18,17 +18,14 @@ import {
   type Run,
   type Week,
 } from '../state.ts'
-import { takeWeek } from '../week.ts'
+import { takeWeek, textsOf } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
-/** `moved`: somebody else has written the week since it was read, so that nothing was saved. */
-type Saved = Week & { moved: boolean }
+/** `moved`: somebody else has written the week since it was read, so that nothing was saved. `elsewhere`: what they took to another week. */
+type Saved = Week & { moved: boolean; elsewhere?: Line[] }
 
 const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
-
-/** What went out since a week was read, by that reading: without an answer it may have landed, or land yet. */
-const sent = new WeakMap<Line[], NewLine[][]>()
 
 /** Lines of an earlier grid that somebody wants to keep are asked about once. */
 const asked = new Set<string>()
@@ -91,9 +88,10 @@ function source(): Partial<Run> {
     : {}
 }
 
-/** The week as others have left it, with what was typed here on top. */
-async function takeOver(week: Week): Promise<void> {
-  const typed = unsaved().map(key => [key, textAt(key)] as const)
+/** The week as others have left it, with what was typed here on top, but for counts that are paid in another week by now. */
+async function takeOver(week: Week, elsewhere: Line[]): Promise<void> {
+  const paid = textsOf(elsewhere)
+  const typed = unsaved().flatMap(key => (paid.get(key) === textAt(key) ? [] : [[key, textAt(key)] as const]))
   takeWeek(week)
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   rosterPeople()
@@ -104,6 +102,11 @@ async function takeOver(week: Week): Promise<void> {
 const notSaved = (n: number, when: string) =>
   n > 0 &&
   html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`
+
+function movedWords(lines: Line[]): string {
+  const names = [...new Set(lines.map(({ payee_name }) => payee_name))].join(', ')
+  return lines.length ? ` Paid in another week now: ${names} (${total(lines)}).` : ''
+}
 
 function clearedWords(gone: number | null, left: number): string {
   const cleared = `Cleared this week${gone ? `: ${counted(gone, 'line')} removed` : ''}`
@@ -131,7 +134,7 @@ async function saveWeek(): Promise<boolean> {
   const atSave = snap()
   const lines = linesNow()
   const { shown } = savedLines()
-  const earlier = sent.get(LINES) ?? []
+  const earlier = spiff.SENT
   let old: Line[] | null = []
   if (lines.length) {
     old = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
@@ -144,13 +147,14 @@ async function saveWeek(): Promise<boolean> {
 
   // What was said of the last save is no word on this one.
   say('')
-  sent.set(LINES, [...earlier, lines])
+  spiff.SENT = [...earlier, ids(lines)]
+  writeDraft()
   const goes = new Set(ids([...shown, ...old]))
   const { data, error, status } = await pressed('spiffSave', 'Saving…', () =>
     client.rpc('rn_spiff_save', {
       p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...source() },
       p_lines: lines,
-      p_seen: [[...goes], ...earlier.map(ids)],
+      p_seen: [[...goes], ...earlier],
       p_kept: ids(LINES).filter(id => !goes.has(id)),
     }),
   )
@@ -161,8 +165,9 @@ async function saveWeek(): Promise<boolean> {
   const saved = data as unknown as Saved
   if (saved.moved) {
     if (!isOpen()) return false
-    await takeOver(saved)
-    say(html`This week was changed elsewhere meanwhile.${notSaved(unsaved().length, 'here')}`)
+    const { elsewhere = [] } = saved
+    await takeOver(saved, elsewhere)
+    say(html`This week was changed elsewhere meanwhile.${movedWords(elsewhere)}${notSaved(unsaved().length, 'here')}`)
     return false
   }
   // Somebody may have gone on to another account in spite of the question.
