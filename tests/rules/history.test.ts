@@ -241,7 +241,7 @@ test('nothing is said of a year whose documents somebody else reads', () => {
     [null, null],
     [null, null],
   ])
-  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] } as never, new Map())
+  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] }, new Map())
   forgetFigures()
   chosen.metric = 'revenue'
   expect(directions(2026)).toEqual(['new', null])
