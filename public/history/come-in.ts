@@ -31,12 +31,15 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
 
   const { error, isElsewhere } = await history
   await groups
-  if (error) {
+  const isFound = !error && !!page.YEARS.length && choose()
+  // Some stores are known from this system's documents alone.
+  const unread = error ?? (isFound || page.LIVE.isRead ? null : page.LIVE.error)
+  if (unread) {
     addEventListener('rn-data-again', () => void comeIn(me, session), { once: true })
-    return say(`Could not read the history: ${error}`)
+    return say(`Could not read the history: ${unread}`)
   }
   if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
-  else if (!choose()) say(unmatched())
+  else if (!isFound) say(unmatched())
   await changed('report')
 }
 

@@ -30,8 +30,8 @@ export interface Ranked {
   prior: number
   visits: number
   terr?: string | null
-  /** Nobody here knows what the year has brought. */
-  isUnknown?: boolean
+  /** The year's documents were not read here: nobody knows all that was bought, nor every call. */
+  isUnread?: boolean
   data: Target
 }
 
@@ -183,23 +183,27 @@ function sumByDealer(): NonNullable<typeof byDealer> {
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
   (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
 
-export const rowForDealer = (
-  { key, name, terr, unknownFrom = Infinity }: Dealer,
-  year: number,
-  upto: number,
-): Ranked => ({
-  name,
-  ytd: sumTo(dMonths(key, year), upto),
-  pytd: sumTo(dMonths(key, year - 1), upto),
-  prior: sumTo(dMonths(key, year - 1)),
-  visits: sumTo(dMonths(key, year, 'visits')),
-  terr,
-  isUnknown: year >= unknownFrom,
-  data: { dealer: key, terr },
+/** Far dealers' documents are never read here, and without signal nobody's. */
+const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
+  (isFar || !page.LIVE.isRead) && year >= sheetsTo
+
+/** Whether the chosen figure is one that unread documents would add to. What dealers sold is on the sheets alone. */
+export const isUnknown = (row: Pick<Ranked, 'isUnread'>): boolean => !!row.isUnread && chosen.metric === 'purchases'
+
+export const rowForDealer = (dealer: Dealer, year: number, upto: number): Ranked => ({
+  name: dealer.name,
+  ytd: sumTo(dMonths(dealer.key, year), upto),
+  pytd: sumTo(dMonths(dealer.key, year - 1), upto),
+  prior: sumTo(dMonths(dealer.key, year - 1)),
+  visits: sumTo(dMonths(dealer.key, year, 'visits')),
+  terr: dealer.terr,
+  isUnread: isUnread(dealer, year),
+  data: { dealer: dealer.key, terr: dealer.terr },
 })
 
-export function dirOf({ ytd, pytd, isUnknown }: Pick<Ranked, 'ytd' | 'pytd' | 'isUnknown'>): Direction | null {
-  if (isUnknown) return null
+export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread'>): Direction | null {
+  const { ytd, pytd } = row
+  if (isUnknown(row)) return null
   if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }

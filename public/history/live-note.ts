@@ -21,7 +21,7 @@ function source(): Markup {
 
 /** Of dealers that others work with only the old sheets are known. */
 function far(): Markup | null {
-  const count = [...page.DEALERS.values()].filter(({ unknownFrom }) => unknownFrom).length
+  const count = [...page.DEALERS.values()].filter(({ isFar }) => isFar).length
   if (!count) return null
   return html` <span class="gold"
     >Of ${counted(count, 'dealer')} outside your reach only the runsheets are known, and nothing is said about the time

@@ -90,9 +90,10 @@ export async function loadHistory(user: string): Promise<{ error: string | null;
   page.MONTHS = monthRows(data ?? {})
   page.SALES = salesRows(data ?? {}, names)
   page.DEALERS = dealersOf(page.MONTHS, page.SALES)
-  for (const { dealer, year } of reaches ? page.MONTHS : []) {
+  for (const { dealer, year } of page.MONTHS) {
     const one = page.DEALERS.get(dealer)!
-    if (!reaches!(one)) one.unknownFrom = Math.max(year, one.unknownFrom ?? 0)
+    one.sheetsTo = Math.max(year, one.sheetsTo ?? 0)
+    if (reaches && !reaches(one)) one.isFar = true
   }
   page.REPORT_AS = names
   restate(page.SALES, page.CORRECTIONS)

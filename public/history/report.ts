@@ -13,6 +13,8 @@ export interface Report {
   prev2: number[]
   /** Every dealer in scope. */
   rows: Ranked[]
+  /** Of one of those shown the year's documents were not read here. */
+  isUnread: boolean
 }
 
 export function reportOf(): Report {
@@ -20,5 +22,6 @@ export function reportOf(): Report {
   const upto = activeMonths(year)
   const [cur, prev, prev2] = [0, 1, 2].map(ago => monthsOf(year - ago, inScope)) as [number[], number[], number[]]
   const rows = scopedDealers().map(dealer => rowForDealer(dealer, year, upto))
-  return { year, upto, label: metric === 'purchases' ? 'Purchases' : 'Revenue', cur, prev, prev2, rows }
+  const isUnread = rows.some(row => row.isUnread && (!chosen.dealer || row.data.dealer === chosen.dealer))
+  return { year, upto, label: metric === 'purchases' ? 'Purchases' : 'Revenue', cur, prev, prev2, rows, isUnread }
 }

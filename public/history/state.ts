@@ -63,8 +63,10 @@ export interface Dealer {
   dealer_group: string | null
   /** Known from this system's own documents alone. */
   isLiveOnly?: true
-  /** From this year on documents carry its history on that this login doesn't read. */
-  unknownFrom?: number
+  /** The last year that the old sheets tell of: from then on this system's documents carry its history on. */
+  sheetsTo?: number
+  /** Others look after it, and this login doesn't read its documents. */
+  isFar?: true
 }
 
 export type Correction = Row<'rn_history_price_adjust'>

@@ -71,6 +71,24 @@ test('the system’s own documents carry the bars on after the last old call, te
   site.line.by()
   await page.getByRole('button', { name: 'Bars' }).click()
   await settles(listed).toContain('8/14/2026 Runsheet')
+
+  // Nor where only the documents know of the year.
+  await site.backend.sql('update rn_history_months set year = 2025 where account_id = $1', [store.id])
+  const { account_id: _, ...named } = dealer
+  await aRow(site.backend, 'rn_history_products', {
+    ...named,
+    year: 2026,
+    product_code: 'K7',
+    monthly: [40],
+    total: 40,
+  })
+  site.line.by(refusing('rpc/rn_report_live_months', 'POST'))
+  await page.reload()
+  const unread = '— not read: out of order'
+  await settles(() => words(page, '#tiles')).toMatch(
+    new RegExp(`^Purchases 2026 ${unread} Same months 2025 \\$500 .* Year on year — .* Calls ${unread}`),
+  )
+  expect(await words(page, '#hMonths tfoot')).toBe('Year — $500 1 — —')
 })
 
 test('a price that was wrong on the sheet is corrected where it stands, and every figure of the year follows', async () => {

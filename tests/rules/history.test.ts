@@ -80,6 +80,7 @@ const buyers = (...counts: number[]) =>
 beforeEach(() => {
   Object.assign(chosen, nothingChosen(), { year: 2026 })
   Object.assign(page, { VIEW: 'report', TERRS: [], MEMBERS: new Set() })
+  page.LIVE.isRead = true
 })
 
 describe('the months that two years are compared over', () => {
@@ -227,12 +228,23 @@ test('the system’s own months join their dealers, and leave without a trace', 
 
 test('nothing is said of a year whose documents somebody else reads', () => {
   load([month('T1', 'Elm', 2025, 1, 100), month('T2', 'Ash', 2025, 1, 100)])
-  page.DEALERS.get('T2|Ash')!.unknownFrom = 2025
+  Object.assign(page.DEALERS.get('T2|Ash')!, { isFar: true, sheetsTo: 2025 })
   const directions = (year: number) => scopedDealers().map(dealer => dirOf(rowForDealer(dealer, year, 12)))
   expect([directions(2026), directions(2025)]).toEqual([
     ['lapsed', null],
     ['new', null],
   ])
+  // Without signal nobody's are read. What was sold is not in them.
+  page.LIVE.isRead = false
+  page.DEALERS.get('T1|Elm')!.sheetsTo = 2025
+  expect([directions(2026), directions(2024)]).toEqual([
+    [null, null],
+    [null, null],
+  ])
+  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] }, new Map())
+  forgetFigures()
+  chosen.metric = 'revenue'
+  expect(directions(2026)).toEqual(['new', null])
 })
 
 test('how a year compares', () => {

@@ -1,6 +1,6 @@
 // One dealer: what it made of what it bought; and its quarters, where nobody knows what it sold.
 import { html, type Markup } from '../../theme/index.ts'
-import { dMonths, spanWords, sumTo } from '../figures.ts'
+import { dMonths, isUnknown, spanWords, sumTo } from '../figures.ts'
 import type { Report } from '../report.ts'
 import { card } from '../rungs/frame.ts'
 import { chosen, isStorePage } from '../state.ts'
@@ -9,21 +9,25 @@ import { ranked, usdK } from './scale.ts'
 import { chartWidth } from './width.ts'
 import { guide } from './words.ts'
 
-export function quarters(months: readonly number[], year: number): Markup {
+export function quarters(months: readonly number[], year: number, isOpen = false): Markup {
   const slices = [0, 1, 2, 3].map(i => ({
     label: `Q${i + 1}`,
     value: sumTo(months.slice(i * 3, i * 3 + 3)),
     colour: ranked(i),
   }))
-  return donut(chartWidth('narrow'), slices, usdK(sumTo(months)), String(year))
+  const total = sumTo(months)
+  return donut(chartWidth('narrow'), slices, isOpen && !total ? '—' : usdK(total), String(year))
 }
 
-export function dealerMixCard({ year, upto, label }: Report): Markup {
+export function dealerMixCard(report: Report): Markup {
+  const { year, upto, label, isUnread } = report
   const dealer = chosen.dealer!
   const sold = sumTo(dMonths(dealer, year, 'revenue'), upto)
   const bought = sumTo(dMonths(dealer, year, 'purchases'), upto)
-  if (!(sold > 0 && bought > 0))
-    return card('hShare', `${label} by quarter`, `${year}.`, quarters(dMonths(dealer, year), year))
+  if (isUnread || !(sold > 0 && bought > 0)) {
+    const ring = quarters(dMonths(dealer, year), year, isUnknown(report))
+    return card('hShare', `${label} by quarter`, `${year}.`, ring)
+  }
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']
   const slices = [
     { label: 'Kept after purchases', value: Math.max(0, sold - bought), colour: '#34d399' },

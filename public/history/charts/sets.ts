@@ -1,6 +1,17 @@
 // What a set of dealers is made of, how its members do, and who leads.
 import { capital, html, type Markup } from '../../theme/index.ts'
-import { DIR, dirNote, dirOf, dirPass, segOn, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
+import {
+  DIR,
+  dirNote,
+  dirOf,
+  dirPass,
+  isUnknown,
+  segOn,
+  segPlural,
+  segWords,
+  spanWords,
+  type Ranked,
+} from '../figures.ts'
 import type { Report } from '../report.ts'
 import { card } from '../rungs/frame.ts'
 import { byYtd } from '../rungs/tables.ts'
@@ -46,6 +57,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
   const all = [...counts.values()].reduce((sum, count) => sum + count, 0).toLocaleString()
+  const isOpen = !counts.size && rows.some(isUnknown)
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0
     const { label: words, colour } = DIR[dir]
@@ -54,7 +66,12 @@ export function moversCard({ rows, label, year }: Report): Markup {
     return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${all}`, ...way }
   })
   const sub = `${capital(segPlural())} by ${label.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
-  return card('hMovers', 'Growers and decliners', sub, donut(chartWidth('narrow'), slices, all, segPlural()))
+  return card(
+    'hMovers',
+    'Growers and decliners',
+    sub,
+    donut(chartWidth('narrow'), slices, isOpen ? '—' : all, segPlural()),
+  )
 }
 
 export function leadCard(report: Report): Markup {

@@ -52,12 +52,12 @@ export function trendCard(report: Report): Markup {
 }
 
 /** How far the line of the year goes, and how far it can be compared. */
-function known({ year, upto, rows }: Report, reported: readonly number[] | null): { curN: number; fairN: number } {
+function known({ year, upto, isUnread }: Report, reported: readonly number[] | null): { curN: number; fairN: number } {
   if (year !== page.YEARS[0]) return { curN: 12, fairN: 12 }
   // What dealers sold is told later than what they bought is invoiced: until then it isn't nothing.
   const told = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
   const last = Math.min(told, lastDataMonth(year))
-  // Of a dealer that others work with, nothing is known after its last month here.
-  if (rows.some(row => row.isUnknown && row.data.dealer === chosen.dealer)) return { curN: last, fairN: last }
+  // Of a dealer whose documents were not read, nothing is known after its last month here.
+  if (!reported && isUnread && (chosen.dealer || !page.LIVE.isRead)) return { curN: last, fairN: last }
   return { curN: Math.min(told, Math.max(upto, last)), fairN: upto }
 }

@@ -1,6 +1,6 @@
 // What the cards with drawings say alike.
 import { html, type Markup } from '../../theme/index.ts'
-import type { Ranked } from '../figures.ts'
+import { isUnknown, type Ranked } from '../figures.ts'
 import { pct, pctCell, usd } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { usdK } from './scale.ts'
@@ -8,9 +8,9 @@ import { usdK } from './scale.ts'
 /** Beside figures that dealers report: nobody has invoiced them. */
 export const guide = html` <span class="pill">guide</span>`
 
-type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnknown'>
+type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread'>
 
-const changeOf = ({ ytd, pytd, isUnknown }: Compared): number | null => (isUnknown ? null : pct(ytd, pytd))
+const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(row.ytd, row.pytd))
 
 /** Behind a bar: $12k · +8%. */
 export function barText(row: Compared): string {

@@ -6,7 +6,7 @@ import { productBlock } from '../charts/products/block.ts'
 import { lineCard, monthsCard, productCard, productShareCard } from '../charts/products/one.ts'
 import { leadCard, moversCard, shareCard } from '../charts/sets.ts'
 import { trendCard } from '../charts/trend.ts'
-import { activeMonths, segOn, segPlural, segWords, spanWords } from '../figures.ts'
+import { activeMonths, isUnknown, segOn, segPlural, segWords, spanWords } from '../figures.ts'
 import { groupCard } from '../groups/card.ts'
 import type { Report } from '../report.ts'
 import { chosen, isStorePage, page } from '../state.ts'
@@ -22,6 +22,8 @@ export function cardsOf(report: Report): Line[] {
   const products = isStorePage() ? [] : productBlock(sales)
   if (chosen.dealer)
     return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
+  // Where the year is known from unread documents alone, there is nothing to draw.
+  if (isUnknown(report) && !report.rows.some(({ ytd }) => ytd)) return [rankedCard(report), ...products]
   return [
     [trendCard(report), sharesOf(report)],
     [leadCard(report), moversCard(report)],

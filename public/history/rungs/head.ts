@@ -4,6 +4,7 @@ import { accountUrl } from '../accounts.ts'
 import {
   activeMonths,
   inScope,
+  isUnknown,
   monthsOf,
   partialWords,
   segOn,
@@ -48,25 +49,39 @@ function drawChoices(): void {
   $<HTMLSelectElement>('year').value = String(chosen.year)
 }
 
-function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
+function tiles(report: Report): Markup {
+  const { year, upto, label, cur, prev, rows, isUnread } = report
   const isPurchases = chosen.metric === 'purchases'
   const ytd = sumTo(cur, upto)
   const pytd = sumTo(prev, upto)
   const other = sumTo(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
-  const isUnknown = rows.some(row => row.isUnknown && (!chosen.dealer || row.data.dealer === chosen.dealer))
+  const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
-  const source = isPurchases ? 'invoiced by V&O' : 'rep-reported guide'
+  // What only unread documents tell is never nothing.
+  const unread = page.LIVE.isRead ? 'outside your reach' : `not read: ${page.LIVE.error}`
+  const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
+  const invoiced = (key: string, figure: number, line: string) =>
+    isUnread && !figure ? tile(key, '—', unread) : tile(key, usd(figure), `${line}${alone}`)
+  const calls = visitsOf(year, inScope)
   const isLate = upto < activeMonths(year, 'purchases')
   const left = isLate ? ' · later months not reported' : partialWords(year, upto)
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
-    tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${left} · ${source}`),
-    tile(`Same months ${year - 1}`, usd(pytd), 'the comparison that is fair to a part year'),
-    tile('Year on year', isUnknown ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
+    isPurchases
+      ? invoiced(name, ytd, `${span}${left} · invoiced by V&O`)
+      : tile(name, usd(ytd), `${span}${left} · rep-reported guide`),
+    tile(
+      `Same months ${year - 1}`,
+      isUnknown(report) && !pytd ? '—' : usd(pytd),
+      'the comparison that is fair to a part year',
+    ),
+    tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
       ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
-      : tile('Purchases', usd(other), `what V&O invoiced${isLate ? `, ${span}` : ''}`),
-    tile('Calls', visitsOf(year, inScope).toLocaleString(), `visits on the cards${documents}, ${year}`),
+      : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
+    isUnread && !calls
+      ? tile('Calls', '—', unread)
+      : tile('Calls', calls.toLocaleString(), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),
   ]}`
 }

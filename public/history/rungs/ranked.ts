@@ -23,7 +23,7 @@ export function terrRows({ rows }: Report): Ranked[] {
       continue
     }
     sum.dealers! += 1
-    sum.isUnknown ||= row.isUnknown
+    sum.isUnread ||= row.isUnread
     for (const figure of ['ytd', 'pytd', 'prior', 'visits'] as const) sum[figure] += row[figure]
   }
   return [...territories.values()].sort((a, b) => (a.name < b.name ? -1 : 1))

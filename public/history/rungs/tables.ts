@@ -1,7 +1,7 @@
 // Ranked lists: each row a way down.
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'
-import type { Ranked } from '../figures.ts'
+import { isUnknown, type Ranked } from '../figures.ts'
 import { pct, pctCell, usd } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { page } from '../state.ts'
@@ -25,14 +25,14 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits' | 'dealers') =>
     rows.reduce((total, row) => total + (row[of] ?? 0), 0)
-  const isUnknown = rows.some(row => row.isUnknown)
-  type Figures = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnknown'>
-  const figures = ({ ytd, pytd, prior, visits, isUnknown }: Figures, first: Markup) =>
-    html`<td class="n">${first}</td>
+  const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread'>, first: Markup) => {
+    const { ytd, pytd, prior, visits } = row
+    return html`<td class="n">${isUnknown(row) && !ytd ? unknown : first}</td>
       <td class="n">${usd(pytd)}</td>
-      <td class="n">${isUnknown ? unknown : pctCell(pct(ytd, pytd))}</td>
+      <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
       <td class="n">${usd(prior)}</td>
-      <td class="n">${visits.toLocaleString()}</td>`
+      <td class="n">${row.isUnread && !visits ? unknown : visits.toLocaleString()}</td>`
+  }
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
   return html`<div class="scroll">
     <table class="ranked">
@@ -58,7 +58,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
                 ${kind !== 'terr' && accountLink(page.DEALERS.get(row.data.dealer!))}
               </td>
               ${kind === 'terr' && html`<td class="n">${row.dealers}</td>`}
-              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, row.isUnknown && !row.ytd ? unknown : barred(row.ytd, largest))}
+              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, barred(row.ytd, largest))}
             </tr>`,
         )}
       </tbody>
@@ -68,7 +68,13 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
           ${kind === 'terr' && html`<td class="n">${sum('dealers')}</td>`} ${kind === 'acct' && html`<td></td>`}
           ${figures(
-            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits'), isUnknown },
+            {
+              ytd: sum('ytd'),
+              pytd: sum('pytd'),
+              prior: sum('prior'),
+              visits: sum('visits'),
+              isUnread: rows.some(row => row.isUnread),
+            },
             html`${usd(sum('ytd'))}`,
           )}
         </tr>

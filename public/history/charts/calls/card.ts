@@ -39,9 +39,9 @@ function drawCalls(content: Markup): void {
   draw(host, content)
 }
 
-function callsOf({ calls, isHidden }: Calls, { unknownFrom = Infinity }: Dealer, year: number): Markup {
+function callsOf({ calls, isHidden }: Calls, { isFar, sheetsTo = 0 }: Dealer, year: number): Markup {
   const hidden =
-    year >= unknownFrom
+    isFar && year >= sheetsTo
       ? "This account's documents in the app are outside your reach, and none of them is listed."
       : isHidden &&
         "Some of this account's documents in the app are counted in the months above but are not yours to open one by one."

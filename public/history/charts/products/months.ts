@@ -9,8 +9,8 @@ interface Year {
   calls?: readonly number[] | undefined
 }
 
-/** The newest year first. Its sum is compared over so many months. */
-export function monthsTable(years: Year[], upto: number): Markup {
+/** The newest year first. Its sum is compared over so many months, unless more was bought than is known here. */
+export function monthsTable(years: Year[], upto: number, isOpen = false): Markup {
   const [now, before] = years as [Year, Year]
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
     years.map(
@@ -44,10 +44,10 @@ export function monthsTable(years: Year[], upto: number): Markup {
         <tr>
           <td>Year${upto < 12 && ' so far'}</td>
           ${figures(
-            months => usd(sumTo(months)),
+            months => (isOpen && !sumTo(months) ? '—' : usd(sumTo(months))),
             calls => sumTo(calls),
           )}
-          <td class="n">${pctCell(pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
+          <td class="n">${pctCell(isOpen ? null : pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
         </tr>
       </tfoot>
     </table>

@@ -1,6 +1,6 @@
 // One product: at a dealer month by month, elsewhere by where it was sold.
 import { html, type Markup } from '../../../theme/index.ts'
-import { dMonths, inScope, monthsOf, spanWords, sumTo } from '../../figures.ts'
+import { dMonths, inScope, isUnknown, monthsOf, spanWords, sumTo } from '../../figures.ts'
 import { pct, pctCell, usd } from '../../formats.ts'
 import type { Report } from '../../report.ts'
 import { isLine, productName } from '../../rows.ts'
@@ -154,12 +154,13 @@ export function lineCard(report: Report): Markup | null {
 }
 
 /** A dealer's year beside the two before it. */
-export function monthsCard({ year, upto, label, cur, prev, prev2 }: Report): Markup {
+export function monthsCard(report: Report): Markup {
+  const { year, upto, label, cur, prev, prev2 } = report
   const years = [cur, prev, prev2].map((months, ago) => ({
     year: year - ago,
     months,
     calls: ago < 2 ? dMonths(chosen.dealer!, year - ago, 'visits') : undefined,
   }))
   const sub = `${label}, three years across, with the calls each month. The year line compares ${year}'s months so far with the same months of ${year - 1}.`
-  return card('hMonths', 'Month by month', sub, monthsTable(years, upto))
+  return card('hMonths', 'Month by month', sub, monthsTable(years, upto, isUnknown(report)))
 }
