@@ -61,20 +61,23 @@ async function read() {
     unread = whyNot([anew])
     if (!unread) plan.calls = anew.data
   }
-  return { accounts, plan, last, unread }
+  return { accounts, plan, last, unread, noSettings: !!settings.error }
 }
 
 /** A whole plan is on the screen. It stays there when half of a newer one is all that can be read. */
 let isWhole = false
 
 /** Every change of the plan ends with this; what it has to say is said afterwards. */
-export const loadAll = newest(read, async ({ accounts, plan, last, unread }) => {
+export const loadAll = newest(read, async ({ accounts, plan, last, unread, noSettings }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
     return false
   }
-  if (!unread || !isWhole) Object.assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
+  if (!unread || !isWhole) {
+    Object.assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
+    page.SETTINGS_UNREAD = noSettings
+  }
   isWhole ||= !unread
   Object.assign(page, {
     UNREAD: unread,

@@ -514,6 +514,7 @@ test('who may not read the paper is not told that there is none', async () => {
     role: 'sales_manager',
     scope_kind: 'territory',
     scope_id: south.id,
+    starts_on: '2026-01-01',
   })
   await begin(`?t=${south.id}`, manager)
   expect(await words(page.locator('#listEmpty'))).toMatch(/^Nothing raised yet\./)

@@ -19,7 +19,7 @@ export const nameLink = (account: string, id: string): Markup =>
 /** Opens the question how often a store is called. */
 export function frequencyChip(account: string, without: string, call?: Call): Markup {
   const weeks = frequencyOf(account)
-  const isUnread = page.UNREAD !== null && !page.SETTINGS.has(account)
+  const isUnread = page.SETTINGS_UNREAD && !page.SETTINGS.has(account)
   return html`<button type="button" id="freq-${call?.id ?? account}" class="freq" data-account="${account}"${call && html` data-call="${call.id}"`}
     title="Change how often ${nameOf(account)} is called">${weeks ? `every ${weeks} wk` : isUnread ? 'frequency not read' : without}</button>`
 }
