@@ -164,6 +164,11 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   expect(items).toEqual([{ description: 'tape', amount: 12.25, sort: 0 }])
   await settles(() => page.locator('#miscRows .line').count()).toBe(1)
 
+  // What is handed out after the sheet was saved is claimed by nobody who isn't told.
+  await site.backend.sql(`update rn_spiff_lines set paid = 98.5 where method = 'cash' and account_id = $1`, [alder.id])
+  await page.reload()
+  await says('ringsNote').toBe("This week's cash payouts come to $98.50 by now, and Rings was saved with $88.50.")
+
   await box('exp_rings').fill('')
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')

@@ -104,12 +104,18 @@ function drawCover(): void {
   $('coverRoute').textContent = TERR?.name ?? ''
   $('coverWeek').textContent = usDate(WEEK)
   $('coverAdp').textContent = money(adpOf(DATA))
-  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cashOf(DATA))}).`
+  const cash = cashOf(DATA)
+  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
-  $('ringsNote').hidden = !cashOf(DATA)
+  // Once saved it follows the payouts no more.
+  const claimed = page.SHEET?.exp_rings ?? null
+  const differs = claimed !== null && Number(claimed) !== cash
+  $('ringsNote').hidden = !cash && !differs
   draw(
     $('ringsNote'),
-    html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`,
+    differs
+      ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts come to ${money(cash)} by now, and Rings was saved with ${money(claimed)}.</span>`
+      : html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`,
   )
   fillIn()
   drawPayments(DATA)
