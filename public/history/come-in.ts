@@ -6,7 +6,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
 import { loadGroups } from './groups/groups.ts'
-import { loadHistory } from './load.ts'
+import { loadHistory, loadLive } from './load.ts'
 import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
 import { chosen, isStorePage, page } from './state.ts'
@@ -31,12 +31,20 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
 
   const { error, isElsewhere } = await history
   await groups
-  const isFound = !error && !!page.YEARS.length && choose()
-  // Some stores are known from this system's documents alone.
-  const unread = error ?? (isFound || page.LIVE.isRead ? null : page.LIVE.error)
-  if (unread) {
+  if (error) {
     addEventListener('rn-data-again', () => void comeIn(me, session), { once: true })
-    return say(`Could not read the history: ${unread}`)
+    return say(`Could not read the history: ${error}`)
+  }
+  await openReport(me, isElsewhere)
+}
+
+async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<void> {
+  const isFound = page.YEARS.length > 0 && choose()
+  if (!isFound && !page.LIVE.isRead) {
+    // Some stores are known from this system's documents alone.
+    const again = () => void loadLive(false).then(() => openReport(me, isElsewhere))
+    addEventListener('rn-data-again', again, { once: true })
+    return say(`Could not read the history: ${page.LIVE.error}`)
   }
   if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
   else if (!isFound) say(unmatched())

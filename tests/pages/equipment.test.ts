@@ -103,12 +103,13 @@ test('one machine goes out and comes back, and the ledger follows each step', as
 test('an agreement whose raise failed, or whose answer was lost, is raised once', async () => {
   const terms = { jurisdiction: 'CO', title: 'Loan', body: 'Clause one.' }
   await add('rn_equipment_terms', terms)
-  await add('rn_account_equipment', { account_id: store.id, part_no: '900', placed_on: '2024-01-02' })
+  for (const part_no of ['900', '901'])
+    await add('rn_account_equipment', { account_id: store.id, part_no, placed_on: '2024-01-02' })
   const page = await openCard()
   await page.locator('#eqAgree').click()
   await page.locator('#agreeNew [name=part]').fill('940')
   await page.locator('#agreeShowOld').click()
-  await page.locator('#agreePick input').check()
+  for (const old of await page.locator('#agreePick input').all()) await old.check()
   const message = page.locator('#agreeMsg')
 
   site.line.by(refusing('rpc/rn_equipment_place', 'POST'))
@@ -118,6 +119,8 @@ test('an agreement whose raise failed, or whose answer was lost, is raised once'
   await page.locator('#agreeRaise').click()
   await settles(() => message.textContent()).toMatch(/nothing is written twice/)
   site.line.by()
+  // Somebody else finds that one was never there.
+  await site.backend.sql(`delete from rn_account_equipment where part_no = '901' and account_id = $1`, [store.id])
   await page.locator('#agreeRaise').click()
   await page.locator('#mPaper.on').waitFor()
   await says(page, 'Agreement raised for 2 machines. 1 off the territory North van.')

@@ -181,3 +181,21 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(column).toMatchObject({ rate: 3.5, service: true })
   expect(await cell('Bo Ray', column!.id)).toBe('2')
 })
+
+test('a report whose counts were left on the device and saved later is known when it comes again', async () => {
+  await open()
+  const lines = [sold('ADV', 'A1', 'Amy Lee', '5068', 2, 8)]
+  await drop(lines)
+  await fill()
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"2"')
+  const device = page.context()
+  await page.close()
+
+  page = await openPage(`accounts.html?a=${store.id}`, device)
+  await page.locator('#cardSpiff h2').click()
+  await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 1 count/)
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  await drop(lines)
+  expect(await review()).toContain('This period has already been imported here.')
+})

@@ -9,6 +9,8 @@ interface Draft {
   counts: Record<string, string>
   /** What went out of it without an answer. */
   sent?: string[][]
+  /** The commission report that counts of it come from: the same one again would pay them twice. */
+  report?: typeof spiff.REPORT
 }
 
 const slot = (account: string) => `rn.spiffDraft.${account}`
@@ -31,12 +33,12 @@ export const unsaved = (): string[] =>
   [...spiff.COUNTS.keys()].filter(key => textAt(key) !== textAt(key, spiff.BASE) && hasBox(key))
 
 export function writeDraft(): void {
-  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent } = spiff
+  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
   if (!FOR || !week || spiff.WEEK_FAILED) return
   const typed = unsaved()
   if (!DIRTY || !typed.length) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
-  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent }))
+  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent, report }))
 }
 
 /** A quarter of a second after the last key. */
@@ -58,6 +60,7 @@ export function restoreDraft(typed: [key: string, text: string][]): void {
   spiff.DIRTY = true
   spiff.RESTORED = { n, at: draft.at }
   spiff.SENT = draft.sent ?? []
+  spiff.REPORT = draft.report ?? null
 }
 
 /** From here on the card holds something that the payout list does not. */

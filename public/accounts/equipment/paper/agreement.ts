@@ -170,8 +170,11 @@ async function raiseAgreement(): Promise<void> {
   }
   noteSent('agreements', null)
   closeModal('mAgree')
-  const off = done.stock.length > 0 ? ` ${machines.length} off the ${placeNames(done.stock)}.` : ''
-  eqSay(`Agreement raised for ${counted(machines.length + p_joining.length, 'machine')}.${off}`, 'ok')
+  // Sent again, it answers what others have left of it meanwhile.
+  const on = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreement)
+  const fresh = on.filter(({ id }) => machines.some(machine => machine.id === id))
+  const off = done.stock.length > 0 ? ` ${fresh.length} off the ${placeNames(done.stock)}.` : ''
+  eqSay(`Agreement raised for ${counted(on.length, 'machine')}.${off}`, 'ok')
   const raised = paperOf('agreement').find(({ id }) => id === agreement)
   if (raised) await showPaper('agreement', raised)
 }
