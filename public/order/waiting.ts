@@ -12,27 +12,35 @@ const moment = (instant: string) =>
     minute: '2-digit',
   })
 
-async function read() {
-  const { orders, error } = await readStockOrders()
-  const placers = [...new Set(orders.flatMap(({ created_by }) => created_by ?? []))]
-  // A login may place orders whose profile this one can't read.
-  const names = new Map(
-    await Promise.all(placers.map(async id => [id, (await client.rpc('rn_person_name', { p_id: id })).data] as const)),
-  )
-  return { orders, error, names }
-}
+/** Who placed them. They are told apart from their profiles: a login may place orders whose profile this one can't read. */
+const names = new Map<string, string | null>()
 
-const row = (
-  { created_at, created_by, lines, units, specials, notes }: StockOrder,
-  names: Map<string, string | null>,
-): Markup => html`<tr>
-  <td class="nowrap">${moment(created_at)}</td><td>${names.get(created_by ?? '') || '—'}</td><td class="n">${lines}</td><td class="n">${tidy(units)}</td>
+const nameOf = (id: string | null) => (id && !names.has(id) ? '' : names.get(id ?? '') || '—')
+
+const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrder): Markup => html`<tr>
+  <td class="nowrap">${moment(created_at)}</td><td>${nameOf(created_by)}</td><td class="n">${lines}</td><td class="n">${tidy(units)}</td>
   <td class="n">${specials || ''}</td><td>${notes}</td></tr>`
 
-export const loadOpen = newest(read, ({ orders, error, names }) => {
+let waiting: StockOrder[] = []
+const drawRows = () => draw($('openRows'), html`${waiting.map(row)}`)
+
+/** The card has its height before the names are there. */
+async function addNames(): Promise<void> {
+  const placers = [...new Set(waiting.flatMap(({ created_by }) => created_by ?? []))].filter(id => !names.has(id))
+  if (!placers.length) return
+  const read = placers.map(id => client.rpc('rn_person_name', { p_id: id }))
+  for (const [i, { data }] of (await Promise.all(read)).entries()) names.set(placers[i]!, data)
+  drawRows()
+}
+
+export const loadOpen = newest(readStockOrders, ({ orders, error }) => {
   tell('openMsg', error ? `Could not read the orders: ${error.message}` : '')
   // What was read before is better than half of it.
-  if (!error) draw($('openRows'), html`${orders.map(order => row(order, names))}`)
+  if (!error) {
+    waiting = orders
+    drawRows()
+    void addNames()
+  }
   $('openCard').hidden = !error && !orders.length
   return !error
 })

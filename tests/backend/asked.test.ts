@@ -13,7 +13,7 @@ const handed = new Set([
 ])
 
 /** No row is there, a function has a sentence for what it was handed or needs more than nothing, or the filter follows elsewhere. */
-const understood = new Set(['PGRST116', 'P0001', '23502', '21000'])
+const understood = new Set(['PGRST116', 'P0001', '22023', '23502', '21000'])
 
 const values: Record<string, string> = {
   uuid: '00000000-0000-0000-0000-000000000000',

@@ -271,6 +271,29 @@ test('a call on its way to the screen is not shown under the name of the store t
   await settles(() => words('#histMsg')).toBe('Could not read this visit: No signal')
 })
 
+test('lines that were read just before a colleague saved are not saved over hers', async () => {
+  const call = await called({ A1: 1, B2: 1 })
+  await page.reload()
+  const lines = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('/rn_visits?select=*')) {
+      await lines.opened
+      await site.backend.sql(`update rn_visit_lines set counted = 9 where visit_id = $1 and part_no = 'B2'`, [call.id])
+      await site.backend.sql(`update rn_visits set updated_at = updated_at + interval '1 second' where id = $1`, [
+        call.id,
+      ])
+    }
+    const reply = await pass()
+    if (path.includes('/rn_visit_lines?')) lines.open()
+    return reply
+  })
+  await openStore()
+  site.line.by()
+  await box('A1').fill('3')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 3, B2 9'])
+})
+
 test('the list knows what was saved on the way to it', async () => {
   await openStore()
   await box('A1').fill('1')

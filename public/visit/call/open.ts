@@ -114,7 +114,9 @@ function lay(
     ARRIVED: new Map(),
     REQS: new Map(),
   })
-  visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown)
+  // Only what was just read says to which state of the call it belongs.
+  const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
+  visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
   keepPaper(read.paper)
   keepRequests(read.requests)

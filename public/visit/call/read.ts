@@ -20,7 +20,9 @@ export const readOpenVisits = (account: string) =>
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-const linesOn = (visit: string) => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort')
+/** With the moment of the state that they belong to: a head that is read beside them may be a later one. */
+const linesOn = (visit: string) =>
+  client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', visit).order('sort')
 export const readLines = (visit: string) => rnFetchAll(() => linesOn(visit))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
