@@ -182,6 +182,10 @@ test('held work is refused nothing while nobody is signed in', async () => {
       ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') }
       : pass(),
   )
+  // Else it goes by itself once it may.
+  await page.evaluate(() => {
+    window.rnOutboxSkip = () => true
+  })
   await site.line.mend()
   for (let i = 0; i < 3; i++) {
     await page.locator('#heldList [data-send]').click()
