@@ -27,7 +27,7 @@ export const page = {
   /** The territory's stores, by name. Retired ones are off the route. */
   ACCTS: [] as Account[],
   SETTINGS: new Map<string, Settings>(),
-  /** A store that is not among them may be called as often as any other. */
+  /** They could not be read: nobody knows how often a store is called that is not among them. */
   SETTINGS_UNREAD: false,
   LASTVISIT: new Map<string, string | null>(),
   /** Of any day and status. */

@@ -85,6 +85,10 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
     payee_name: 'Amy Lee',
     earned: 8,
   })
+  // And a device whose clock runs ahead of this one has saved the shelf.
+  await stored(
+    `update rn_account_products set labor_time = 9, updated_at = '2026-10-09T23:00Z' where distributor_id = $1 and part_no = '5068'`,
+  )
 
   await page.getByRole('button', { name: 'Choose different files' }).click()
   await drop(card())
@@ -93,9 +97,10 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
   expect(
     await stored(`select (select count(*)::int from accounts where distributor_id = $1) as accounts,
       (select count(*)::int from rn_visits where distributor_id = $1) as calls,
+      (select labor_time::float from rn_account_products where distributor_id = $1 and part_no = '5068') as time,
       (select string_agg(e.email || ' ' || l.earned::float, ',') from rn_account_employees e
         left join rn_spiff_lines l on l.employee_id = e.id where e.distributor_id = $1) as people`),
-  ).toEqual([{ accounts: 1, calls: 4, people: 'amy@bank.example 8' }])
+  ).toEqual([{ accounts: 1, calls: 4, time: 0.5, people: 'amy@bank.example 8' }])
 })
 
 test('a part number nobody knows is asked about once, and remembered for the catalogue', async () => {

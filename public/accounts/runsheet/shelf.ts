@@ -1,5 +1,5 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
-import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { keyOf, type Line } from '../shelf/lines.ts'
 import { changes, rowOf } from '../shelf/save.ts'
@@ -61,7 +61,8 @@ export async function importShelf(account: string, listed: CardLine[]): Promise<
   )
   const changed = rows.filter(row => !stored.has(row.id) || changes(row, stored.get(row.id)!).length)
   if (changed.length) {
-    const updated_at = new Date().toISOString()
+    // Lines give way to a later state, and another device's clock may run ahead.
+    const updated_at = momentAfter(latestOf(reading.data))
     const written = await table()
       .upsert(changed.map(row => ({ ...row, updated_at })))
       .select('id')
