@@ -2,6 +2,7 @@
 import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
 import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
 import { callKey, type Grid, type Slot } from './grid.ts'
+import { colLet } from './places.ts'
 
 export interface VisitLine {
   part_no: string
@@ -89,7 +90,7 @@ export function fillsOf(
   { rowOf }: Grid,
   cols: Columns,
   sheet: WorkSheet,
-  isNeeded: (column: number, row: number) => boolean,
+  isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
   return skipped.flatMap(({ v }): PlannedRow[] => {
     const row = rowOf.get(callKey(v))
@@ -104,7 +105,7 @@ export function fillsOf(
         continue
       }
       // Nothing would be written, each time anew.
-      if (counted === null && isNeeded(col, row + 1)) continue
+      if (counted === null && isNeeded(`${colLet(col)}${row + 1}`)) continue
       const isFilled = isTyped(cellAt(sheet, row + 1, col))
       if (!isBlank(cellAt(sheet, row, col)) || (ordered && isFilled)) continue
       add(cells, { col, part, counted, ordered: isFilled ? null : ordered })
