@@ -11,6 +11,9 @@ interface Answer {
 
 const refused = 'this login may not change this'
 
+/** A browser sends a request again by itself when its connection breaks: that the second one met a fault says nothing of the first. */
+const isHeard = ({ status = 200 }: Answer) => status > 0 && status < 500
+
 /** Why a write of so many rows, asked back, did not happen; null when it did. */
 export function refusal({ data, error }: Answer, rows = 1): string | null {
   if (error) return error.message || 'the server refused'
@@ -29,10 +32,9 @@ export const creation = (answer: Answer, rows = 1): string | null =>
  * expected, `left` looks whether any stand.
  */
 export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
-  const isHeard = answer.status !== 0
-  if (isHeard && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
+  if (isHeard(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
   const { data, error, statusText = '' } = await left()
-  if (!isHeard && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
+  if (!isHeard(answer) && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
   return error ? refusal({ data, error }) : data?.length ? refused : null
 }
 
@@ -41,7 +43,7 @@ export async function removal(answer: Answer, rows: number, left: () => PromiseL
  * reads the rows that are as it wanted them.
  */
 export async function landed<A extends Answer>(answer: A, stands: () => PromiseLike<A>): Promise<A> {
-  if (answer.status !== 0 && (answer.error || answer.data?.length)) return answer
+  if (isHeard(answer) && (answer.error || answer.data?.length)) return answer
   const { error, statusText = '', ...read } = await stands()
   return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }

@@ -113,9 +113,11 @@ function write(): void {
     if (draftOf(visit.account_id)?.at === DRAFT_OWN) device.remove(keyFor(visit.account_id))
     return
   }
+  // Typed on after the call was closed, though something about that failed: it is for the next one.
+  const isClosed = visit.status === 'complete'
   const draft: Draft = {
-    visitId: visit.id,
-    newId: visit.newId,
+    visitId: isClosed ? null : visit.id,
+    newId: isClosed ? undefined : visit.newId,
     at: laterThan(visit.updated_at),
     visit_date: boxOf('visitDate').value,
     week_ending: boxOf('weekEnding').value,
@@ -254,9 +256,9 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
       ...(isTyped('ordered', entry.ordered) && { ordered: entry.ordered }),
       ...(entry.parChanged && isTyped('par_at_visit', entry.par) && { par_at_visit: entry.par, parChanged: true }),
       ...(entry.note && isTyped('note', entry.note) && { note: entry.note }),
-      ...((entry.deactivate || !isLate) && { deactivate: !!entry.deactivate }),
+      ...((entry.deactivate || !isLate) && line.deactivate !== !!entry.deactivate && { deactivate: entry.deactivate }),
     }
-    if (isLate && !Object.keys(typed).length) continue
+    if (!Object.keys(typed).length && !entry.added) continue
     Object.assign(line, typed, { newShelf: !!entry.added && !line.shelf_id })
     if (line.ordered === entry.ordered) line.edited = entry.edited
     if (!there) lines.push(line)

@@ -6,7 +6,7 @@ import { loadCanon } from './catalogue.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { draftFlush, sheetChanged } from './draft.ts'
-import { clockOf, timeOf } from './figures.ts'
+import { timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
@@ -50,7 +50,7 @@ function pickClick(event: Event): void {
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
-    if (visit) void cancelSavedVisit({ ...visit, saved: clockOf(visit.updated_at) }, false)
+    if (visit) void cancelSavedVisit(visit, false)
   } else if (past) void showHistory(past)
   else if (doc) goToDoc(doc, '', account)
   else if (fresh) void openAccount(fresh, { fresh: true })

@@ -106,6 +106,25 @@ test('a new call that was saved without its stock levels stays one, and they go 
   ).toEqual([{ par: 4 }])
 })
 
+test('what is typed after a stop was closed, though its stock levels were refused, is offered on the next call', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  await box('A1', 'order').fill('')
+  await box('B2', 'par').fill('4')
+  site.line.by(refusing('rn_account_products', 'POST'))
+  await page.locator('#noSaleBtn').click()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  await page.locator('#saveLost').click()
+  await settles(() => words('#lostMsg')).toMatch(/^Visit saved, but the stock level changes failed/)
+  await page.locator('#lostCancel').click()
+  await box('B2').fill('2')
+  site.line.by()
+  await reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
+})
+
 test('a page that is closed on a save before its stock levels went offers them back', async () => {
   await aRow(site.backend, 'rn_products', { distributor_id: main.distributor_id, part_no: 'C3' })
   await page.reload()

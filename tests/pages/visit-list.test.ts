@@ -188,6 +188,8 @@ test('held work is refused nothing while nobody is signed in', async () => {
   })
   await site.line.mend()
   for (let i = 0; i < 3; i++) {
+    // What it says afterwards is this press's answer.
+    await page.locator('#heldMsg').evaluate(line => line.replaceChildren())
     await page.locator('#heldList [data-send]').click()
     await settles(() => words('#heldMsg')).toBe('Refused: JWT expired')
   }
@@ -323,6 +325,20 @@ test('a call whose discarding was cut off is discarded by the next press, anothe
   await discard()
   await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
   expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toEqual([])
+})
+
+test('discarding a call deletes only what somebody was asked about', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13', updated_at: '2026-10-13T08:00-06:00' })
+  const colleague = (at: string) =>
+    site.backend.sql('update rn_visits set updated_at = $2 where id = $1', [call.id, `2026-10-13T${at}-06:00`])
+  await begin()
+  await colleague('09:00')
+  await page.locator('#openList [data-cancel]').click()
+  await settles(() => words('#mAsk')).toContain('It was saved again on 10/13, 9:00 AM, after what you see here.')
+  await colleague('09:30')
+  await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+  await settles(() => words('#pickMsg')).toBe('Could not discard the visit: The call has changed meanwhile.')
+  expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toHaveLength(1)
 })
 
 test('a key that is held down asks about a visit and answers nothing', async () => {

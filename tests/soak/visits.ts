@@ -99,8 +99,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** What a save may have written though nobody heard of it. */
   const arrived = new Set<string>()
-  const sky = weatherOn(site.line, lineThrows, body => {
-    for (const [text] of body.matchAll(/note \d+|\d+\.[27]?5|1\d{6}/g)) arrived.add(text)
+  /** The call that somebody asked last to be deleted. */
+  let deleted: string | null = null
+  const sky = weatherOn(site.line, lineThrows, ({ method, path, body }) => {
+    if (method === 'DELETE') deleted = /rn_visits\?.*\bid=eq\.([\w-]+)/.exec(path)?.[1] ?? deleted
+    for (const [text] of body.toString().matchAll(/note \d+|\d+\.[27]?5|1\d{6}/g)) arrived.add(text)
   })
   const turn = (to: Weather) => {
     say(`the line is ${to}`)
@@ -375,7 +378,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
             entries.get(text)?.fate === 'saved' &&
             draft.typed.get(other) !== text,
         )
-      const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text && !isLater(box))
+      const all = await standing()
+      const lost = own.filter(
+        ([box, text]) => isLine(box) && sight.boxes[box] !== text && !isLater(box) && !all.has(text),
+      )
       if (draft.sure && lost.length)
         fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
       tab.sheet.visit ??= draft.visit
@@ -429,6 +435,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
             before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit),
         )
     for (const entry of before) {
+      // A save that is held elsewhere takes its call's lines back, but leaves the note that was copied.
+      if (entry.box === 'notes') entry.copies += 1
       const place = stands(entry.text)
       if (place && !isPar(entry.box)) entry.visit = place.visit
       else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!))
@@ -662,6 +670,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (sight.question) {
       const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
       say(`  ${choice}`)
+      deleted = null
       await answer(page, choice)
       if (choice === 'Go back') return
       if (choice.startsWith('Leave')) {
@@ -670,8 +679,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       }
       sight = await done(page, 'sheetMsg pickMsg')
       say(`  “${sight.sheet}${sight.list}”`)
-      if (!sight.list.startsWith('Discarded')) return notDiscarded(sheet!.visit)
-      if (sheet!.visit) await thrownAway(sheet!.visit, store)
+      // Another tab may have written all that stands on it.
+      const visit = sheet!.visit ?? deleted
+      if (!sight.list.startsWith('Discarded')) return notDiscarded(visit)
+      if (visit) await thrownAway(visit, store)
     }
     await page.locator('#v-pick.on').waitFor()
     for (const text of typed.values()) if (entries.get(text)?.fate === 'typed') settle(text, 'gone', 'discarded')

@@ -1,5 +1,5 @@
 // The line between a rep and the backend, as it is on the road.
-import type { Line } from '../pages/line.ts'
+import type { Call, Line } from '../pages/line.ts'
 import { pause } from './dice.ts'
 
 /** `rough`: a request or its answer is lost now and then, or a write refused. `silent`: nothing is answered. `away`: nobody is there. */
@@ -12,7 +12,7 @@ const refusal = {
 }
 
 /** `arrives` hears of every write that reaches the backend, whoever hears its answer. */
-export function weatherOn(line: Line, throws: () => number, arrives: (body: string) => void) {
+export function weatherOn(line: Line, throws: () => number, arrives: (call: Call) => void) {
   let weather: Weather = 'good'
   let clears = () => {}
   let changes = Promise.resolve()
@@ -24,8 +24,8 @@ export function weatherOn(line: Line, throws: () => number, arrives: (body: stri
     })
   }
 
-  line.by(async ({ method, body }, pass) => {
-    const writes = !['GET', 'HEAD', 'OPTIONS'].includes(method)
+  line.by(async (call, pass) => {
+    const writes = !['GET', 'HEAD', 'OPTIONS'].includes(call.method)
     if (weather === 'slow') await pause(throws() * 120)
     if (weather === 'silent') {
       await changes
@@ -34,7 +34,7 @@ export function weatherOn(line: Line, throws: () => number, arrives: (body: stri
     const luck = weather === 'rough' ? throws() : 1
     if (luck < 0.1) return undefined
     if (luck < 0.2 && writes) return refusal
-    if (writes) arrives(body.toString())
+    if (writes) arrives(call)
     const reply = await pass()
     return luck < 0.35 ? undefined : reply
   })

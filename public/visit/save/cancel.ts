@@ -3,7 +3,7 @@ import { acting, askChoice, client, removal, tell, type Choice } from '../../pag
 import { counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
-import { laterThan } from '../figures.ts'
+import { clockOf, laterThan } from '../figures.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { forgetHeld, heldVisitJob } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
@@ -11,14 +11,15 @@ import { showHistory } from '../list/past.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
-import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
+import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from './papers.ts'
 import { saving } from './persist.ts'
 
 export interface Cancelled {
   id: string
   account_id: string
   visit_date: string
-  saved: string
+  /** The save that is on screen. */
+  updated_at: string | null
 }
 
 /** Where the question was asked. `isThere`: nobody has gone elsewhere since, whose screen is not to be touched. */
@@ -52,7 +53,7 @@ const begun = {
   forget: (id: string) => device.write('rn.discarding', JSON.stringify(begun.all().filter(one => one !== id))),
 }
 
-async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promise<void> {
+async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: VisitPaper): Promise<void> {
   const { id, visit_date } = visit
   const say = sayer(visit, place)
   if (live.length) begun.note(id)
@@ -63,8 +64,11 @@ async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promis
   }
   const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')
-  const answer = await table().delete().eq('id', id).select('id')
-  const problem = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
+  // Only what somebody was asked about is thrown away.
+  const asked = table().delete().eq('id', id)
+  const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
+  const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
+  const problem = refused && savedAt && answer.data ? 'The call has changed meanwhile.' : refused
   if (problem && !(onlyHere && !answer.status)) {
     await loadAll()
     return say(
@@ -112,11 +116,10 @@ const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the
 /** One document or several. */
 const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
-function askAbout(
-  visit: Cancelled,
-  fromSheet: boolean,
-  { docs, live, handed }: Awaited<ReturnType<typeof visitPaper>>,
-) {
+function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, savedAt }: VisitPaper) {
+  const { updated_at: known } = visit
+  const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
+  const since = isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`
   if (handed.length) {
     return askChoice(
       'This call has paper on it',
@@ -131,7 +134,7 @@ function askAbout(
       'This call has paper on it',
       html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
       ${live.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${live.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
-      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>`,
+      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${since}`,
       [
         ...(fromSheet ? [stay] : []),
         open(),
@@ -149,9 +152,9 @@ function askAbout(
   }
   return askChoice(
     fromSheet ? 'Leave this visit?' : 'Discard this visit?',
-    html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
+    html`Started ${visit.visit_date}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
-    counted on it</b>, and cannot be undone.`,
+    counted on it</b>, and cannot be undone.${since}`,
     [...(fromSheet ? [stay] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
   )
 }
@@ -171,7 +174,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
     answer === 'complete'
       ? () => completeVisit(visit, place)
       : answer === 'discard'
-        ? () => discardVisit(visit, place, paper.live)
+        ? () => discardVisit(visit, place, paper)
         : null
   if (act) await (fromSheet ? acting('v-sheet', act) : act())
 }
@@ -189,7 +192,7 @@ export async function cancelSheet(): Promise<void> {
   await saving()
   if (!visit || !isThere()) return
   const { id, account_id, visit_date } = visit
-  if (id) return cancelSavedVisit({ id, account_id, visit_date, saved: '' }, true)
+  if (id) return cancelSavedVisit({ id, account_id, visit_date, updated_at: visit.known?.at ?? null }, true)
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`

@@ -29,18 +29,21 @@ export interface VisitPaper {
   live: Doc[]
   /** The goods have changed hands. */
   handed: Doc[]
+  /** When the call itself was saved last; null where no save has landed. */
+  savedAt: string | null
   error: string | null
 }
 
 export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 export async function visitPaper(visit: string): Promise<VisitPaper> {
-  const [{ data, error }] = await Promise.all([
+  const [{ data, error }, call] = await Promise.all([
     client
       .from('rn_invoices')
       .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at')
       .eq('visit_id', visit)
       .order('created_at'),
+    client.from('rn_visits').select('updated_at').eq('id', visit),
     loadHeld(),
   ])
   const held = heldInvoiceFor(visit)?.payload.docs?.map(asDoc) ?? []
@@ -53,7 +56,8 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
     docs,
     live: standing.filter(doc => !isDone(doc)),
     handed: standing.filter(isDone),
-    error: error?.message ?? null,
+    savedAt: call.data?.[0]?.updated_at ?? null,
+    error: (error ?? call.error)?.message ?? null,
   }
 }
 

@@ -144,7 +144,7 @@ async function save(
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
-      Object.assign(visit, answer.saved)
+      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
       if (isHere()) page.BORN_HERE = false
       settleDraft(visit, sentAt, false)
     }
