@@ -108,6 +108,19 @@ describe('a call written into a card', () => {
     expect(await cells(bytes, 'G16', 'H16', 'H17')).toEqual([5, 0, 4])
   })
 
+  test('is not counted again beside another one of that day', async () => {
+    const calls = [visit('2026-10-09', [['5068', 5, 7]]), visit('2026-10-09', [['5070', 2, 1]])]
+    const both = await write(cardParts(), calls)
+    expect(both.adds).toBe(2)
+    expect(await writeCard(reader, both.bytes!, 'x.xlsx', context(calls))).toMatchObject({ ok: true, bytes: null })
+
+    // Of two that lack the same part the first one's stands, as if they had come one after the other.
+    const late = calls.map((call, i) => ({ ...call, lines: [{ part_no: '5099', counted: 3 + i, ordered: null }] }))
+    const filled = await writeCard(reader, both.bytes!, 'x.xlsx', context(late))
+    expect(filled).toMatchObject({ ok: true, filled: 1 })
+    expect(await cells(filled.bytes, 'Z16', 'Z18')).toEqual([3, undefined])
+  })
+
   test('brings a part that had no column, under its heading and in sight', async () => {
     const lines: Line[] = [
       ['5099', 3],
