@@ -110,6 +110,8 @@ declare
   proof jsonb;
 begin
   perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
+  -- Acts on its machines and payouts take these first as well.
+  perform private.lock_machines(p_id), private.lock_payouts(p_id);
   -- Two copies may be deleted for each other's sake at once.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
   if not exists (select from accounts where id = p_id) then return null; end if;
