@@ -1,10 +1,10 @@
 // Deletes what was asked about. Documents go before the calls that raised them: a call keeps its committed paper.
-import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
+import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { askRemoval, client, removal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
-import { refresh } from './load.ts'
+import { refresh, reread } from './load.ts'
 import { log } from './log.ts'
-import { KINDS, page, place, scopeOf, type Kind, type Paper } from './state.ts'
+import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from './state.ts'
 
 export const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
@@ -30,6 +30,13 @@ async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): P
     if (why !== null) return why
   }
   return null
+}
+
+/** Only what somebody was asked about goes: a rep may have counted on since. */
+async function changedSince({ id, updated_at }: Call): Promise<string | null> {
+  const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
+  if (!isLive(answer)) return answer.error?.message ?? NO_SIGNAL
+  return answer.data?.length ? null : 'The call has changed meanwhile.'
 }
 
 /** Asks, deletes, says what came of it and reads everything anew. */
@@ -69,7 +76,7 @@ export function mayClear(kind: Kind): boolean {
 }
 
 export async function askClear(kind: Kind): Promise<void> {
-  await refresh('scope')
+  await reread(`[data-clear="${kind}"]`)
   // What is gone, or can't be read, shows by now.
   if (!mayClear(kind)) return
   const { ACCT, ACCTS } = page
@@ -90,7 +97,7 @@ export async function askClear(kind: Kind): Promise<void> {
 }
 
 export async function askDelete(id: string): Promise<void> {
-  await refresh('scope')
+  await reread(`[data-delete="${id}"]`)
   const call = page.VISITS?.find(visit => visit.id === id)
   if (!call || !page.INVS) return
   const papers = page.INVS.filter(({ visit_id }) => visit_id === id)
@@ -104,7 +111,7 @@ export async function askDelete(id: string): Promise<void> {
       returns to what it was`
     }. This cannot be undone.</p>`,
     signed > 0,
-    async () => (await purge(papers)) ?? remove('visits', 'id', [id]),
+    async () => (await changedSince(call)) ?? (await purge(papers)) ?? remove('visits', 'id', [id]),
     `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
   )
 }

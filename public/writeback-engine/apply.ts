@@ -1,9 +1,10 @@
 // Writes a plan into a workbook, cell by cell.
-import { neededFormulas, rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
+import { rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
+import { neededFormulas, passOn } from './formulas.ts'
 import { DAY, headingRow, MONTH, WEEK, YEAR } from './grid.ts'
 import { recalculation } from './parts.ts'
 import { colLet, isoToSerial } from './places.ts'
-import type { NewColumn, Plan, PlannedRow } from './plan.ts'
+import type { NewColumn, Plan, PlannedRow, Visit } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
 export interface Extras {
@@ -22,6 +23,40 @@ function editRow(sheet: string, row: number, missing: string, edit: (text: strin
   const span = rowSpan(sheet, row)
   if (!span || span.empty) throw new Error(missing)
   return sheet.slice(0, span.start) + edit(sheet.slice(span.start, span.end)) + sheet.slice(span.end)
+}
+
+type Figure = [column: number, value: number | null]
+
+interface Figures {
+  row: number
+  /** What the row is called where there is none. */
+  what: string
+  figures: [reference: string, value: number][]
+  /** A fill is the sheet's own answer where a formula has to stay; a count has no other place. */
+  mayKeep: boolean
+}
+
+function datesOf({ visit_date, week_ending }: Visit): Figure[] {
+  const [year, month, day] = visit_date.split('-').map(Number)
+  return [
+    [WEEK, isoToSerial(week_ending || visit_date)],
+    [MONTH, month!],
+    [DAY, day!],
+    [YEAR, year! % 100],
+  ]
+}
+
+function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] {
+  const on = (at: number, figures: Figure[]) =>
+    figures.flatMap(([column, value]): Figures['figures'] =>
+      value === null ? [] : [[`${colLet(column)}${at}`, value]],
+    )
+  const counts = cells.map(({ col, counted }): Figure => [col, counted])
+  const fills = cells.map(({ col, ordered }): Figure => [col, ordered])
+  return [
+    { row, what: 'row', figures: on(row, [...dates, ...counts]), mayKeep: false },
+    { row: row + 1, what: 'fill row', figures: on(row + 1, fills), mayKeep: true },
+  ]
 }
 
 export async function apply(
@@ -50,42 +85,21 @@ export async function apply(
     replaced.set(setupPath!, setUp)
   }
 
+  const rows = [...adds.flatMap(add => figuresOf(add, datesOf(add.v))), ...fills.flatMap(fill => figuresOf(fill))]
+  sheet = passOn(sheet, new Set(rows.flatMap(({ figures }) => figures.map(([reference]) => reference))))
   const keptFormulas: string[] = []
   const isNeeded = neededFormulas(sheet)
-  /** Writes figures into a row of the sheet. A formula that others live on stays: its fill is then the sheet's own, a count has no other place. */
-  const write = (row: number, what: string, figures: [column: number, value: number | null][], mayKeep = false) => {
-    sheet = editRow(sheet!, row, `${what} ${row} is not on the sheet`, text => {
-      for (const [column, value] of figures) {
-        if (value === null) continue
-        const reference = `${colLet(column)}${row}`
+  for (const { row, what, figures, mayKeep } of rows) {
+    sheet = editRow(sheet, row, `${what} ${row} is not on the sheet`, text => {
+      for (const [reference, value] of figures) {
         const written = setNumber(text, reference, value)
-        if (!written.kept && !isNeeded(column, row)) text = written.row
+        if (!written.kept && !isNeeded(reference)) text = written.row
         else if (mayKeep) keptFormulas.push(reference)
         else throw new Error(`${reference} holds a formula that other cells need`)
       }
       return text
     })
   }
-  const writeFigures = ({ row, cells }: PlannedRow, dates: [number, number][] = []) => {
-    write(row, 'row', [...dates, ...cells.map(({ col, counted }): [number, number | null] => [col, counted])])
-    write(
-      row + 1,
-      'fill row',
-      cells.map(({ col, ordered }) => [col, ordered]),
-      true,
-    )
-  }
-  for (const planned of adds) {
-    const { visit_date, week_ending } = planned.v
-    const [year, month, day] = visit_date.split('-').map(Number)
-    writeFigures(planned, [
-      [WEEK, isoToSerial(week_ending || visit_date)],
-      [MONTH, month!],
-      [DAY, day!],
-      [YEAR, year! % 100],
-    ])
-  }
-  for (const filled of fills) writeFigures(filled)
   replaced.set(sheetPath, sheet)
   return { bytes: await writeZip(archive, replaced), keptFormulas }
 }

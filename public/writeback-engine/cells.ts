@@ -1,5 +1,5 @@
 // Rows, cells and columns of a sheet, edited in its text: every sign outside of them stays as it was.
-import { colNum } from './places.ts'
+import { placeOf } from './places.ts'
 
 const xmlEsc = (text: string) =>
   text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
@@ -50,13 +50,11 @@ function cellsOf(row: string): Cell[] {
   )
 }
 
-const columnOf = (reference: string) => colNum(reference.replace(/[^A-Z]/g, ''))
-
 /** The cell takes the place of the one that stood there, or its own among the others: they have to keep the order of their columns. */
 function put(row: string, reference: string, make: (old?: Cell) => string): string {
   const cells = cellsOf(row)
   const old = cells.find(cell => cell.reference === reference)
-  const next = cells.find(cell => columnOf(cell.reference) > columnOf(reference))
+  const next = cells.find(cell => placeOf(cell.reference).column > placeOf(reference).column)
   const start = old?.start ?? next?.start ?? row.lastIndexOf('</row>')
   return row.slice(0, start) + make(old) + row.slice(old?.end ?? start)
 }
@@ -71,19 +69,6 @@ export function setNumber(row: string, reference: string, value: number): { row:
     row: put(row, reference, () => `<c r="${reference}"${old?.style ?? ''}><v>${value}</v></c>`),
     kept: false,
   }
-}
-
-/** Tells which cells hold a formula that others live on, or an answer of one that would write over them again. */
-export function neededFormulas(sheet: string): (column: number, row: number) => boolean {
-  const formulas = sheet.matchAll(/<c(\s[^>]*)>\s*(<f\s[^>]*\bref\s*=[^>]*>)/g)
-  const ranges = Array.from(formulas, ([, cell, formula]) => {
-    const isShared = attribute(formula!, 't') === 'shared'
-    const [from = '', to = from] = (attribute(isShared ? cell! : formula!, isShared ? 'r' : 'ref') ?? '').split(':')
-    const [top, bottom] = [from, to].map(reference => Number(reference.replace(/\D/g, '')))
-    return { left: columnOf(from), right: columnOf(to), top: top!, bottom: bottom! }
-  })
-  return (column, row) =>
-    ranges.some(({ left, right, top, bottom }) => column >= left && column <= right && row >= top && row <= bottom)
 }
 
 /** As a spreadsheet itself would take it for a number, without losing a digit. */

@@ -23,7 +23,7 @@ export function decide(
   { Sheets }: WorkBook,
   grid: Grid,
   visits: Visit[],
-  isNeeded: (column: number, row: number) => boolean,
+  isNeeded: (reference: string) => boolean,
   { near, canon }: Rules,
 ): Decision {
   const held = visits.flatMap(v => {

@@ -35,7 +35,8 @@ export interface Grid {
   dated: number
   calls: Call[]
   slots: Slot[]
-  rowOf: Map<string, number>
+  /** Several where a store was called on twice that day. */
+  rowsOf: Map<string, number[]>
 }
 
 const keyOf = (week: string, month: number, day: number, year: number) => `${week}|${month}/${day}/${year}`
@@ -63,7 +64,7 @@ export function readGrid({ Sheets }: WorkBook): Grid | null {
     free: [],
     dated: 0,
     calls: [],
-    rowOf: new Map(),
+    rowsOf: new Map(),
   }
   const last = lastRowOf(sheet)
   const isOver = (row: number) => row > last || !!cellAt(sheet, row, WEEK)?.f
@@ -86,7 +87,7 @@ function readCall(sheet: WorkSheet, row: number, we: string, grid: Grid): void {
   const [m, d, y] = [Number(month), Number(day), Number(year)]
   const key = keyOf(we, m, d, y)
   grid.existing.add(key)
-  if (!grid.rowOf.has(key)) grid.rowOf.set(key, row)
+  grid.rowsOf.set(key, [...(grid.rowsOf.get(key) ?? []), row])
   const two = (part: number) => String(part).padStart(2, '0')
   grid.calls.push({ iso: `${y < 100 ? 2000 + y : y}-${two(m)}-${two(d)}`, we, label: `${m}/${d}/${y} w/e ${we}` })
 }

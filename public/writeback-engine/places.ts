@@ -17,3 +17,13 @@ export const colNum = (letters: string): number =>
 
 export const colLet = (column: number): string =>
   column > 0 ? colLet(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : ''
+
+export interface Place {
+  column: number
+  row: number
+}
+
+export const placeOf = (reference: string): Place => ({
+  column: colNum(reference.replace(/[^A-Z]/g, '')),
+  row: Number(reference.replace(/\D/g, '')),
+})

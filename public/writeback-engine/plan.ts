@@ -2,6 +2,7 @@
 import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
 import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
 import { callKey, type Grid, type Slot } from './grid.ts'
+import { colLet } from './places.ts'
 
 export interface VisitLine {
   part_no: string
@@ -86,13 +87,16 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
 /** What a call that is on the card already still lacks there. What somebody wrote by hand stays theirs. */
 export function fillsOf(
   { skipped, missingParts }: Plan,
-  { rowOf }: Grid,
+  { rowsOf }: Grid,
   cols: Columns,
   sheet: WorkSheet,
-  isNeeded: (column: number, row: number) => boolean,
+  isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
+  /** What the calls before have filled in by now. */
+  const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
-    const row = rowOf.get(callKey(v))
+    const rows = rowsOf.get(callKey(v)) ?? []
+    const [row] = rows
     if (!row) return []
     const cells: PlannedCell[] = []
     for (const { part_no: part, ...line } of v.lines) {
@@ -104,11 +108,13 @@ export function fillsOf(
         continue
       }
       // Nothing would be written, each time anew.
-      if (counted === null && isNeeded(col, row + 1)) continue
-      const isFilled = isTyped(cellAt(sheet, row + 1, col))
-      if (!isBlank(cellAt(sheet, row, col)) || (ordered && isFilled)) continue
+      if (counted === null && isNeeded(`${colLet(col)}${row + 1}`)) continue
+      const isFilled = rows.some(each => isTyped(cellAt(sheet, each + 1, col)))
+      const isCounted = rows.some(each => !isBlank(cellAt(sheet, each, col)))
+      if (isCounted || (ordered && isFilled) || taken.has(`${row} ${col}`)) continue
       add(cells, { col, part, counted, ordered: isFilled ? null : ordered })
     }
+    for (const { col } of cells) taken.add(`${row} ${col}`)
     return cells.length ? [{ v, row, cells }] : []
   })
 }

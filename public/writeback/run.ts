@@ -33,8 +33,10 @@ export async function run(chosen: Card[]): Promise<void> {
   await acting('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {
-      const read = await readTerritory(territory, from)
+      // Without it a part that the card spells otherwise gets a second column. It goes first, because the reads after it stop where no
+      // signal is left.
       await rnLoadCanon(client)
+      const read = await readTerritory(territory, from)
       const outcomes = await writeAll(cards, { ...read, near, canon: RN_CANON && rnKeyOf })
       showResult(outcomes, { visits: read.visits.length, from })
       tell('msg', closing(outcomes), 'ok')

@@ -94,6 +94,8 @@ declare
   common numeric := (select unit_value from rn_spiff_rates
     where distributor_id = store.distributor_id and account_id is null and kind = 'token' and colour = token);
 begin
+  -- Of two values at once the second takes the place of the first in the rates and in the grid.
+  perform pg_advisory_xact_lock(hashtextextended('tokens ' || store.id, 0));
   if worth is null or worth = common then
     delete from rn_spiff_rates where account_id = store.id and kind = 'token' and colour = any (colours);
   else

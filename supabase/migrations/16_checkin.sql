@@ -43,12 +43,15 @@ begin
 end $$;
 create trigger rn_week_checkins_10_territory before update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
+-- Every turned-in sheet closes a pay period for the whole distributor: one of a mistyped year would take all that is still open along.
 create function private.keep_week() returns trigger language plpgsql as $$
 begin
-  perform private.check(new.week_ending = old.week_ending, 'A sheet stays with its week.');
+  perform private.check(new.week_ending = coalesce(old.week_ending, new.week_ending), 'A sheet stays with its week.');
+  perform private.check(new.submitted_at is null or old.submitted_at is not null or new.week_ending <= private.today(new.distributor_id) + 366,
+    to_char(new.week_ending, 'MM/DD/YYYY') || ' is more than a year ahead — check the year.');
   return new;
 end $$;
-create trigger rn_week_checkins_11_week before update on rn_week_checkins
+create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_week();
 create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
   for each row execute function private.own_login('submitted_by');

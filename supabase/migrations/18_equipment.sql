@@ -263,12 +263,15 @@ create function rn_equipment(p_account uuid) returns jsonb language sql stable a
 
 create function private.store_name(store uuid) returns text language sql stable as $$ select name from accounts where id = store $$;
 
--- Whoever does something to a store's machines waits for the others who do. Where the store can't be seen its machines can't either, and would
--- pass for gone.
+-- Whoever does something to a store's machines waits for the others who do.
+create function private.lock_machines(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('machines ' || store, 0)) $$;
+
+-- Machines that this login can't see would pass for gone.
 create function private.hold_machines(store uuid) returns void language plpgsql as $$
 begin
-  perform private.check(private.store_name(store) is not null, 'That store is outside your reach.');
-  perform pg_advisory_xact_lock(hashtextextended('machines ' || store, 0));
+  perform private.lock_machines(store);
+  perform private.check(store in (select * from private.worked_accounts()), 'That store is outside your reach.');
 end $$;
 
 -- Writes a document of the ledger with a movement for each machine, in words that are read there.
@@ -484,6 +487,7 @@ declare
   wording constant rn_equipment_terms := jsonb_populate_record(null::rn_equipment_terms, p_wording);
   standing uuid;
 begin
+  perform pg_advisory_xact_lock(hashtextextended('wording ' || private.my_distributor(), 0));
   if exists (select from rn_equipment_terms where id = wording.id) then return true; end if;
   select id into standing from rn_equipment_terms
   where distributor_id = private.my_distributor() and jurisdiction = upper(btrim(wording.jurisdiction)) and active for update;

@@ -143,17 +143,24 @@ create table private.changed_shelves (
   primary key (by_transaction, account_id, year)
 );
 
-create function private.add_up_shelf() returns trigger
+-- The first one adds up all of them, each transaction in the same order: else two would wait for each other.
+create function private.add_up_shelves() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  shelf record;
 begin
-  delete from private.changed_shelves where (by_transaction, account_id, year) = (new.by_transaction, new.account_id, new.year);
-  -- Whoever comes second sees what the first has written.
-  perform pg_advisory_xact_lock(hashtextextended('shelf ' || new.account_id, 0));
-  perform private.keep_shelf(new.account_id, new.year);
+  for shelf in
+    with changed as (delete from private.changed_shelves where by_transaction = new.by_transaction returning account_id, year)
+    select * from changed order by account_id, year
+  loop
+    -- Whoever comes second sees what the first has written.
+    perform pg_advisory_xact_lock(hashtextextended('shelf ' || shelf.account_id, 0));
+    perform private.keep_shelf(shelf.account_id, shelf.year);
+  end loop;
   return null;
 end $$;
 create constraint trigger changed_shelves_add_up after insert on private.changed_shelves deferrable initially deferred
-  for each row execute function private.add_up_shelf();
+  for each row execute function private.add_up_shelves();
 
 create function private.lines_counted() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$

@@ -11,7 +11,7 @@ begin
     'spiff_paid', (
       select coalesce(sum(l.paid), 0)
       from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id
-      where r.week_ending = p_week and l.method is distinct from 'cash'),
+      where private.counts_in(r.week_ending, p_week) and l.method is distinct from 'cash'),
     'visits', (
       select coalesce(jsonb_agg(v), '[]')
       from (select account_id, count(*) as n, count(*) filter (where status = 'open') as open from rn_visits group by account_id) v),
@@ -110,6 +110,8 @@ declare
   proof jsonb;
 begin
   perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
+  -- Acts on its machines and payouts take these first as well.
+  perform private.lock_machines(p_id), private.lock_payouts(p_id);
   -- Two copies may be deleted for each other's sake at once.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
   if not exists (select from accounts where id = p_id) then return null; end if;

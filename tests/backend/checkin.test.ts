@@ -71,6 +71,8 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
   expect((await sheets(rep).update({ week_ending: '2026-03-13' }).eq('id', sheet.id)).error?.message).toBe(
     'A sheet stays with its week.',
   )
+  const mistyped = { week_ending: '9999-12-31', submitted_at: '2026-03-07T01:00:00Z', submitted_by: rep.id }
+  expect((await save(rep, mistyped)).error?.message).toBe('12/31/9999 is more than a year ahead — check the year.')
   expect((await items(mate).insert({ distributor_id, checkin_id: sheet.id })).error?.message).toBe(refused)
   expect((await items(mate).delete().eq('id', receipt.id).select()).data).toEqual([])
   expect((await sheets(rep).delete().eq('id', sheet.id).select()).data).toEqual([])

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { openWorkbook } from '../../public/session/index.ts'
+import { shifted } from '../../public/writeback-engine/formulas.ts'
 import { RN_WRITEBACK, type Context, type Reader, type Visit } from '../../public/writeback-engine/index.ts'
 import { cardParts, zipped, type Packing, type Parts } from './writeback-card.ts'
 
@@ -107,6 +108,19 @@ describe('a call written into a card', () => {
     expect(await cells(bytes, 'G16', 'H16', 'H17')).toEqual([5, 0, 4])
   })
 
+  test('is not counted again beside another one of that day', async () => {
+    const calls = [visit('2026-10-09', [['5068', 5, 7]]), visit('2026-10-09', [['5070', 2, 1]])]
+    const both = await write(cardParts(), calls)
+    expect(both.adds).toBe(2)
+    expect(await writeCard(reader, both.bytes!, 'x.xlsx', context(calls))).toMatchObject({ ok: true, bytes: null })
+
+    // Of two that lack the same part the first one's stands, as if they had come one after the other.
+    const late = calls.map((call, i) => ({ ...call, lines: [{ part_no: '5099', counted: 3 + i, ordered: null }] }))
+    const filled = await writeCard(reader, both.bytes!, 'x.xlsx', context(late))
+    expect(filled).toMatchObject({ ok: true, filled: 1 })
+    expect(await cells(filled.bytes, 'Z16', 'Z18')).toEqual([3, undefined])
+  })
+
   test('brings a part that had no column, under its heading and in sight', async () => {
     const lines: Line[] = [
       ['5099', 3],
@@ -180,22 +194,38 @@ test('a sheet that several programs have written on takes a call like any other'
 })
 
 describe('formulas that other cells live on', () => {
-  const shared =
-    (reference: string, range: string, type = 'shared') =>
+  const held =
+    (reference: string, range: string, { type = 'shared', formula = `G$6-G16` } = {}) =>
     (sheet: string) =>
       sheet.replace(
         new RegExp(`<c r="${reference}"([^>]*?)(/>|>.*?</c>)`),
-        `<c r="${reference}" s="2"><f t="${type}" ref="${range}" si="0">G$6-G16</f><v>0</v></c>`,
+        `<c r="${reference}" s="2"><f t="${type}" ref="${range}" si="0">${formula}</f><v>0</v></c>`,
       )
+  const share = (sheet: string, ...references: string[]) =>
+    references.reduce(
+      (text, reference) =>
+        text.replace(new RegExp(`(<c r="${reference}"[^>]*>)<f>.*?</f>`), '$1<f t="shared" si="0"/>'),
+      sheet,
+    )
+  const october = visit('2026-10-09', [
+    ['5068', 5, 7],
+    ['5070', 2, 1],
+  ])
 
-  test('stay, and the card is told', async () => {
-    const october = visit('2026-10-09', [
-      ['5068', 5, 7],
-      ['5070', 2, 1],
-    ])
+  test('move to the next cell that keeps its own', async () => {
+    const parts = edited(cardParts(), sheet => share(held('G17', 'G17:Z19')(sheet), 'H17', 'Z17', 'G19', 'H19'))
+    const { lines, bytes } = await write(parts, [october])
+    expect(lines.at(-1)).toBe('1 of 1 rows read back with their dates')
+    expect(await cells(bytes, 'G17', 'H17')).toEqual([7, 1])
+    expect(await entryText(readZip(bytes!), runsheet)).toContain('<f t="shared" ref="G17:Z19" si="0">Z$6-Z16</f>')
+    const rows = (await reader(bytes!)).Sheets['Runsheet']!['!data']!
+    expect([rows[16]![25]!.f, rows[18]![6]!.f, rows[18]![7]!.f]).toEqual(['Z$6-Z16', 'G$6-G18', 'H$6-H18'])
+  })
+
+  test('stay where they can’t move, and the card is told', async () => {
     for (const [change, kept] of [
-      [shared('G17', 'G17:G25'), 'G17'],
-      [shared('G17', 'G17:H17', 'array'), 'G17, H17'],
+      [(sheet: string) => share(held('G17', 'G17:G19', { formula: 'SUM(G:G)' })(sheet), 'G19'), 'G17'],
+      [held('G17', 'G17:H17', { type: 'array' }), 'G17, H17'],
     ] as const) {
       const { lines, bytes } = await write(edited(cardParts(), change), [october])
       expect(lines).toContain(`fill cells left as the card's own formula (shared-formula masters): ${kept}`)
@@ -205,12 +235,22 @@ describe('formulas that other cells live on', () => {
       const first = await write(edited(cardParts(), change), ordered)
       expect(await writeCard(reader, first.bytes!, 'x.xlsx', context(ordered))).toMatchObject({ ok: true, bytes: null })
     }
-  })
-
-  test('are never written over by a count', async () => {
-    await expect(write(edited(cardParts(), shared('G16', 'G16:G18')), [visit('2026-10-09')])).rejects.toThrow(
+    await expect(write(edited(cardParts(), held('G16', 'G16:G18', { type: 'array' })), [october])).rejects.toThrow(
       'G16 holds a formula that other cells need',
     )
+  })
+
+  test.each([
+    ['IF(G16="","",G$6-$G16)', 'IF(J18="","",J$6-$G18)'],
+    ['IF(G16=&quot;G1&quot;&amp;"A1",LOG10(AZ9),TAX.A1)', 'IF(J18=&quot;G1&quot;&amp;"A1",LOG10(BC11),TAX.A1)'],
+    ["'Set Up A1'!B2+Q1!$B$2+1E5", "'Set Up A1'!E4+Q1!$B$2+1E5"],
+    ['SUM(G1:H2)', 'SUM(J3:K4)'],
+    ['SUM(G:$H)', null],
+    ['SUM(2:3)', null],
+    ['Parts[@Par]', null],
+    ['XFD1', null],
+  ])('%s reads, two rows down and three columns on, %s', (formula, moved) => {
+    expect(shifted(formula, 2, 3)).toBe(moved)
   })
 })
 

@@ -1,0 +1,110 @@
+// Formulas that other cells live on: where a figure takes the place of one, it moves on, as a spreadsheet program moves it.
+import { attribute } from './cells.ts'
+import { colLet, placeOf, type Place } from './places.ts'
+
+/** Texts, quoted sheets and escaped signs, which are left as they are; then whole words. */
+const pieces = /"[^"]*"|'[^']*'|&quot;.*?&quot;|&\w+;|[\p{L}\p{N}_.$\\?]+/gsu
+const lastColumn = 16_384
+const lastRow = 1_048_576
+
+/** A formula as it reads so many rows and columns further on; null where that can't be told for sure. */
+export function shifted(formula: string, rows: number, columns: number): string | null {
+  // Tables, other workbooks, and quotes written otherwise.
+  let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
+  const moved = formula.replace(pieces, (piece, at: number) => {
+    const next = formula[at + piece.length]
+    const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
+    const [, toColumn = '', letters = '', toRow = '', digits = ''] =
+      /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
+    // Functions and sheets may be called like a cell.
+    if (!letters || next === '(' || next === '!') {
+      isSure &&= !isWhole
+      return piece
+    }
+    const place = placeOf(letters + digits)
+    const column = place.column + (toColumn ? 0 : columns)
+    const row = place.row + (toRow ? 0 : rows)
+    isSure &&= column >= 1 && column <= lastColumn && row >= 1 && row <= lastRow
+    return toColumn + colLet(column) + toRow + row
+  })
+  return isSure ? moved : null
+}
+
+interface Sharer extends Place {
+  reference: string
+  at: number
+  /** The formula's element, and how that opens. */
+  whole: string
+  tag: string
+  formula: string
+}
+
+/** The cells of each shared formula, and the one that holds it. Where several say that they do, nobody knows whose it is. */
+function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer[] }[] {
+  const groups = new Map<string | undefined, Sharer[]>()
+  for (const { index, 0: all, 1: cell, 2: tag, 3: formula = '' } of sheet.matchAll(
+    /<c(\s[^>]*)>\s*(<f\s[^>]*>)(?:([^<]*)<\/f>)?/g,
+  )) {
+    if (attribute(tag!, 't') !== 'shared') continue
+    const reference = attribute(cell!, 'r') ?? ''
+    const at = index + all.indexOf('<f')
+    const sharer = { reference, ...placeOf(reference), at, whole: all.slice(at - index), tag: tag!, formula }
+    const id = attribute(tag!, 'si')
+    const group = groups.get(id)
+    if (group) group.push(sharer)
+    else groups.set(id, [sharer])
+  }
+  return Array.from(groups.values(), sharers => {
+    const holders = sharers.filter(({ tag }) => attribute(tag, 'ref'))
+    return { holder: holders.length === 1 ? holders[0]! : null, sharers }
+  })
+}
+
+const canMove = (formula: string) => shifted(formula, 0, 0) !== null
+
+function boxOf(places: Place[]): string {
+  const [columns, rows] = [places.map(({ column }) => column), places.map(({ row }) => row)]
+  const [from, to] = [Math.min, Math.max].map(end => colLet(end(...columns)) + end(...rows))
+  return from === to ? from! : `${from}:${to}`
+}
+
+/** The sheet, ready for figures in these cells: formulas that others share have moved to the next cell that keeps its own. */
+export function passOn(sheet: string, written: Set<string>): string {
+  const edits: { at: number; whole: string; next: string }[] = []
+  for (const { holder, sharers } of sharedFormulas(sheet)) {
+    if (!holder || !written.has(holder.reference)) continue
+    const rest = sharers.filter(({ reference }) => !written.has(reference))
+    const [heir] = rest
+    if (heir) {
+      const formula = shifted(holder.formula, heir.row - holder.row, heir.column - holder.column)
+      if (formula === null) continue
+      const tag = holder.tag.replace(/(\sref\s*=\s*)(["']).*?\2/, `$1"${boxOf(rest)}"`)
+      edits.push({ ...heir, next: `${tag}${formula}</f>` })
+    }
+    edits.push({ ...holder, next: '' })
+  }
+  return edits
+    .toSorted((a, b) => b.at - a.at)
+    .reduce((text, { at, whole, next }) => text.slice(0, at) + next + text.slice(at + whole.length), sheet)
+}
+
+/** Tells which cells hold a formula that others live on and that can't move, or an answer of one that would write over them again. */
+export function neededFormulas(sheet: string): (reference: string) => boolean {
+  const arrays = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
+    tag => attribute(tag, 't') !== 'shared',
+  )
+  const ranges = arrays.flatMap(tag => {
+    const [from, to = from] = attribute(tag, 'ref')?.split(':') ?? []
+    return from ? [[placeOf(from), placeOf(to!)] as const] : []
+  })
+  const held = sharedFormulas(sheet).flatMap(({ holder, sharers }) => {
+    if (holder && (sharers.length === 1 || canMove(holder.formula))) return []
+    return sharers.filter(({ tag }) => attribute(tag, 'ref')).map(place => [place, place] as const)
+  })
+  return reference => {
+    const { column, row } = placeOf(reference)
+    return [...ranges, ...held].some(
+      ([from, to]) => column >= from.column && column <= to.column && row >= from.row && row <= to.row,
+    )
+  }
+}
