@@ -1,9 +1,9 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
+import { readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
 import { $, device, listed, rnLoading } from '../theme/index.ts'
-import { readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
+import { readDocs, readOldCalls, readSheets, readVisits } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
@@ -40,25 +40,28 @@ async function readPeriod(): Promise<Found> {
   const per = rnPeriodFor(week, TERR?.id)
   const repWeeks = unique([...per.list, week])
   const weeks = TERR ? unique([...WEEKS, ...repWeeks]) : WEEKS
-  const [docs, visits, sheets, spiff, old] = await Promise.all([
+  const [docs, visits, sheets, spiff, paid, old] = await Promise.all([
     readDocs(client, weeks, ids),
     readVisits(client, weeks, ids),
     readSheets(client, ME!.distributor_id!),
-    ids && readPayouts(client, repWeeks, ids),
+    ids && readPaid(client, { list: [week] }, ids),
+    ids && readPaid(client, per, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
   const OEM_ERR = await price(docs.data)
   const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
     rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
-  const REP: RepWeek | null = spiff && {
-    week,
-    per,
-    inv: within(docs.data, repWeeks),
-    vis: within(visits.data, repWeeks),
-    spiff: spiff.data,
-    // Without the sheets every period looks open.
-    err: (docs.error ?? visits.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
-  }
+  const REP: RepWeek | null = spiff &&
+    paid && {
+      week,
+      per,
+      inv: within(docs.data, repWeeks),
+      vis: within(visits.data, repWeeks),
+      spiff: spiff.data,
+      paid: paid.data,
+      // Without the sheets every period looks open.
+      err: (docs.error ?? visits.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
+    }
   const answers: [Unread, Reading & { data: unknown[] }][] = [
     ['the documents', docs],
     ['the calls', visits],

@@ -24,14 +24,6 @@ export const readDocs = (client: Client, weeks: string[], ids: string[] | null) 
 export const readVisits = (client: Client, weeks: string[], ids: string[] | null) =>
   ofWeeks(weeks, ids, some => client.from('rn_visits').select('id, account_id, week_ending').in('week_ending', some))
 
-export const readPayouts = (client: Client, weeks: string[], ids: string[]) =>
-  ofWeeks(weeks, ids, some =>
-    client
-      .from('rn_spiff_lines')
-      .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
-      .in('rn_spiff_runs.week_ending', some),
-  )
-
 export const readSheets = (client: Client, distributor: string) =>
   rnFetchAll(() =>
     client

@@ -37,7 +37,10 @@ export interface RepWeek {
   per: CheckinPeriod
   inv: Doc[]
   vis: Visit[]
+  /** What was entered for the week. */
   spiff: Payout[]
+  /** What was paid in the period. */
+  paid: Payout[]
   /** Why some of it could not be read. */
   err: string | null
 }

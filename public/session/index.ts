@@ -30,6 +30,7 @@ export {
   RN_DAYS,
   RN_WEEK_END,
   RN_WEEK_END_ERROR,
+  filedWithin,
   rnAddDays,
   rnBookedWeek,
   rnCheckinWeek,
@@ -47,6 +48,7 @@ export {
   rnToday,
   rnWeekEndName,
   rnWeekEndsOn,
+  weekAmong,
 } from './dates/dates.ts'
 export {
   RN_INTERNAL,
@@ -106,6 +108,7 @@ export {
   type Prices,
   type SlipValue,
 } from './documents/oem.ts'
+export { readPaid } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {

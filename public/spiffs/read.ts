@@ -1,17 +1,19 @@
-// What is read of a week. It takes all that ends in its seven days: the day that closes it may once have been another one.
+// What is read of a week.
 import { forIds, rnFetchAll, type Client } from '../data/index.ts'
-import { rnAddDays, rnMidday } from '../session/index.ts'
+import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
 
-const payouts = (client: Client, week: string) =>
-  client
+const payouts = (client: Client, week: string) => {
+  const [from, to] = filedWithin([week])
+  return client
     .from('rn_spiff_lines')
     .select(
       `id, account_id, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, rn_spiff_runs!inner(week_ending),
       rn_account_employees(account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob)`,
     )
-    .gt('rn_spiff_runs.week_ending', rnAddDays(week, -7))
-    .lte('rn_spiff_runs.week_ending', week)
+    .gte('rn_spiff_runs.week_ending', from)
+    .lte('rn_spiff_runs.week_ending', to)
+}
 
 /** All that the login may see. */
 export const readEveryPayout = (client: Client, week: string) =>
@@ -21,19 +23,21 @@ export const readEveryPayout = (client: Client, week: string) =>
 export const readPayouts = (client: Client, week: string, accounts: string[]) =>
   forIds(accounts, some => rnFetchAll(() => payouts(client, week).in('account_id', some), ['payee_name', 'id']))
 
-export const readRuns = (client: Client, week: string, accounts: string[]) =>
-  forIds(accounts, some =>
+export function readRuns(client: Client, week: string, accounts: string[]) {
+  const [from, to] = filedWithin([week])
+  return forIds(accounts, some =>
     rnFetchAll(
       () =>
         client
           .from('rn_spiff_runs')
           .select('id, account_id, run_date, updated_at')
-          .gt('week_ending', rnAddDays(week, -7))
-          .lte('week_ending', week)
+          .gte('week_ending', from)
+          .lte('week_ending', to)
           .in('account_id', some),
       ['run_date', 'id'],
     ),
   )
+}
 
 /** What people who were added lately were paid before this week: nobody else can be new. */
 export const readEarlier = (client: Client, week: string, accounts: string[]) =>
@@ -42,7 +46,7 @@ export const readEarlier = (client: Client, week: string, accounts: string[]) =>
       client
         .from('rn_spiff_lines')
         .select('id, employee_id, rn_spiff_runs!inner(week_ending), rn_account_employees!inner(created_at)')
-        .lte('rn_spiff_runs.week_ending', rnAddDays(week, -7))
+        .lt('rn_spiff_runs.week_ending', filedWithin([week])[0])
         .gte('rn_account_employees.created_at', rnMidday(newSince(week)).toISOString())
         .in('account_id', some),
     ),

@@ -201,9 +201,12 @@ create trigger rn_tk_col_gate before insert or update on rn_account_spiff_column
 create function private.lock_payouts(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
 
--- The runs of one week. After a change of the week-ending day one may stand on another day of it.
+-- Whether a run counts in a week. One that was filed while another day closed the week counts in the week that ends nearest.
+create function private.counts_in(filed date, week date) returns boolean language sql immutable as $$
+  select filed between week - 3 and week + 3 $$;
+
 create function private.week_runs(store uuid, week date) returns setof rn_spiff_runs language sql stable as $$
-  select * from rn_spiff_runs where account_id = store and week_ending between week - 6 and week order by created_at desc, id $$;
+  select * from rn_spiff_runs where account_id = store and private.counts_in(week_ending, week) order by created_at desc, id $$;
 
 -- All that a store pays in a week: its runs, the newest first, and their lines.
 create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$

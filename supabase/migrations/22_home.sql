@@ -11,7 +11,7 @@ begin
     'spiff_paid', (
       select coalesce(sum(l.paid), 0)
       from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id
-      where r.week_ending = p_week and l.method is distinct from 'cash'),
+      where private.counts_in(r.week_ending, p_week) and l.method is distinct from 'cash'),
     'visits', (
       select coalesce(jsonb_agg(v), '[]')
       from (select account_id, count(*) as n, count(*) filter (where status = 'open') as open from rn_visits group by account_id) v),

@@ -1,8 +1,8 @@
 // A week's money, told by everybody who tells it.
 import { expect, test } from 'vitest'
-import { readPayouts as readForCheckin } from '../../public/checkin/period/read.ts'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
-import { rnAddDays } from '../../public/session/dates/dates.ts'
+import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
+import { readPaid } from '../../public/session/documents/payouts.ts'
 import { sum } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
@@ -24,7 +24,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
       for (const { terr, rows, cash } of entriesOf(everybody.data, territories!, accounts!, String)) {
         const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
         const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
-        const checkin = { spiff: (await readForCheckin(client, [week], ids)).data }
+        const checkin = { spiff: (await readPaid(client, { list: [week] }, ids)).data }
         const [plain] = await backend.sql(
           `select coalesce(sum(paid) filter (where method <> 'cash'), 0)::float as bank, coalesce(sum(paid) filter (where method = 'cash'), 0)::float as cash
            from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id join accounts a on a.id = l.account_id
@@ -45,6 +45,49 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
     // What is nowhere proves nothing.
     expect([...new Set(told)].sort()).toEqual(['cash', 'no territory', 'oem', 'rebate', 'spiff'])
   } finally {
+    await backend.stop()
+  }
+})
+
+test('after a change of the day that closes the week, everybody still counts a run in the week it was entered for, and once', async () => {
+  const backend = await testBackend({ seeded: true })
+  try {
+    const { client } = await backend.person('ann')
+    const filed = await backend.sql(
+      `select week_ending::text as friday, sum(paid) filter (where method <> 'cash')::float as bank, sum(paid)::float as paid,
+              (array_agg(r.account_id order by r.account_id))[1] as store
+       from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id group by week_ending order by week_ending desc limit 3`,
+    )
+    for (const day of [4, 6, 0])
+      for (const { friday, bank, paid, store } of filed as {
+        friday: string
+        bank: number
+        paid: number
+        store: string
+      }[]) {
+        rnSetWeekEnd(day)
+        const week = rnSnapWeekEnd(friday)
+        const all = await readEveryPayout(client, week)
+        const { data: home } = await client.rpc('rn_home_rollup', { p_week: week, p_today: week })
+        const { data: card } = await client.rpc('rn_spiff_week', { p_account: store, p_week: week })
+        const told = {
+          page: sum(all.data.map(line => line.paid)),
+          others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
+          home: (home as { spiff_paid: number }).spiff_paid,
+          card: (card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending),
+          // Turned in with its Friday, it is claimed in no later period.
+          later: (await readPaid(client, { list: [week], start: rnAddDays(friday, 1), startKnown: true }, null)).data,
+        }
+        expect(told, `${friday} as ${week}`).toEqual({
+          page: paid,
+          others: paid,
+          home: bank,
+          card: [friday],
+          later: [],
+        })
+      }
+  } finally {
+    rnSetWeekEnd(5)
     await backend.stop()
   }
 })

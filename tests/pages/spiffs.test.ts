@@ -161,7 +161,7 @@ test('two quick steps back end on the older week, whatever answers last', async 
   await enter()
   const held = gate()
   site.line.by(async (call, pass) => {
-    if (call.path.includes('rn_spiff_lines') && call.path.includes('lte.2026-10-02')) await held.opened
+    if (call.path.includes('rn_spiff_lines') && call.path.includes('lte.2026-10-05')) await held.opened
     return pass()
   })
   await page.getByTitle('The week before').click({ clickCount: 2 })

@@ -1,7 +1,7 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { readPaid, rnPayWeek, rnToday } from '../../session/index.ts'
 import { page, type Store, type Territory } from '../state.ts'
 
 const out = new Map<string, Promise<unknown>>()
@@ -94,15 +94,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
             .in('status', ['draft', 'ordered', 'issued']),
         ),
       ),
-      forIds(stores, some =>
-        rnFetchAll(() =>
-          client
-            .from('rn_spiff_lines')
-            .select('id, paid, method, rn_spiff_runs!inner(id)')
-            .eq('rn_spiff_runs.week_ending', week)
-            .in('rn_spiff_runs.account_id', some),
-        ),
-      ),
+      readPaid(client, { list: [week] }, stores),
       sheets().eq('week_ending', week).maybeSingle(),
       sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),

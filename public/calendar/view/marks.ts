@@ -1,32 +1,21 @@
 // Which calls fell in a week for which their store was paid incentives.
-import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { readPaid } from '../../session/index.ts'
 import { placeOf } from '../series/dates.ts'
 import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
-
-const readLines = (stores: string[], weeks: string[]) =>
-  forIds(stores, some =>
-    rnFetchAll(() =>
-      client
-        .from('rn_spiff_lines')
-        .select('account_id, paid, rn_spiff_runs!inner(week_ending)')
-        .in('account_id', some)
-        .in('rn_spiff_runs.week_ending', weeks),
-    ),
-  )
 
 const unchanged = Promise.resolve(false)
 let reading = unchanged
 
 async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
-  const { data, error } = await readLines(stores, weeks)
+  const { data, error } = await readPaid(client, { list: weeks }, stores)
   // The view has moved on meanwhile, and has asked anew.
   if (page.SPIFFWEEKS !== key) return false
   reading = unchanged
   page.SPIFFW = new Map()
   for (const { account_id, paid, rn_spiff_runs: run } of error ? [] : data) {
-    const place = placeOf(account_id, run.week_ending!)
+    const place = placeOf(account_id, run.week_ending)
     page.SPIFFW.set(place, (page.SPIFFW.get(place) ?? 0) + (Number(paid) || 0))
   }
   return true

@@ -1,6 +1,14 @@
 // Reads a period: one territory's by its accounts, or everybody's.
 import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
-import { readAhead, readPrices, rnAddDays, rnCompleted, type Basis, type CheckinPeriod } from '../../session/index.ts'
+import {
+  readAhead,
+  readPaid,
+  readPrices,
+  rnAddDays,
+  rnCompleted,
+  type Basis,
+  type CheckinPeriod,
+} from '../../session/index.ts'
 import type { DocLine, Payment, PeriodReading, Unread } from './reading.ts'
 
 interface Answer<Found> extends Reading {
@@ -20,14 +28,6 @@ const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
   ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask)
 
-export const readPayouts = (client: Client, weeks: string[], ids: string[] | null) =>
-  ofAccounts(ids, () =>
-    client
-      .from('rn_spiff_lines')
-      .select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
-      .in('rn_spiff_runs.week_ending', weeks),
-  )
-
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
  * these did elsewhere before has come along. Without `ids` it is all that the login may see.
@@ -37,10 +37,11 @@ export const readPayouts = (client: Client, weeks: string[], ids: string[] | nul
  */
 export async function readPeriod(
   client: Client,
-  { end, weeks, list }: CheckinPeriod,
+  period: CheckinPeriod,
   ids: string[] | null,
   basis?: Basis,
 ): Promise<PeriodReading> {
+  const { end, weeks, list } = period
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
@@ -81,7 +82,7 @@ export async function readPeriod(
 
   const first = await Promise.all([
     ofAccounts(ids, () => client.from('rn_invoices').select(documents).in('week_ending', list)),
-    readPayouts(client, list, ids),
+    readPaid(client, period, ids),
     ofAccounts(ids, () => client.from('rn_payments').select('*').in('week_ending', list)),
     ofAccounts(ids, () => client.from('rn_visits').select(calls).in('week_ending', list)),
     ofAccounts(ids, () =>

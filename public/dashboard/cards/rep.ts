@@ -14,8 +14,7 @@ const payeesOf = (lines: Payout[]): number =>
 const leadsTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
-function payoutCard({ week, inv, spiff }: RepWeek): Markup {
-  const lines = spiff.filter(({ rn_spiff_runs }) => rn_spiff_runs.week_ending === week)
+function payoutCard({ week, inv, spiff: lines }: RepWeek): Markup {
   const bank = lines.filter(line => !isCash(line))
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
@@ -61,14 +60,14 @@ function sheetState(end: string): Markup {
   return warning(`started${mileage} — not turned in`)
 }
 
-function checkinCard({ per, inv, vis, spiff }: RepWeek): Markup {
+function checkinCard({ per, inv, vis, paid: all }: RepWeek): Markup {
   const { list, open, start, end, startKnown } = per
   const isIn = ({ week_ending }: { week_ending: string | null }) => list.includes(week_ending ?? '')
   const docs = inv.filter(isIn)
   const done = docs.filter(rnCompleted)
   const sales = salesOf(done, page.OEMV)
   const left = docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
-  const paid = spiff.filter(line => !isCash(line) && isIn(line.rn_spiff_runs))
+  const paid = all.filter(line => !isCash(line))
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
     const own = sales.filter(({ week_ending }) => week_ending === week)
