@@ -194,7 +194,7 @@ function pricingHead(): Markup {
 
 /** No column is narrower; of a wide page descriptions get the most. */
 const widths = {
-  stock: [22, 100, 210, 78, 66, 66, 48, 40, 120],
+  stock: [22, 100, 200, 92, 66, 66, 56, 44, 120],
   pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],
 }
 

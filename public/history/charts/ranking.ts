@@ -21,7 +21,7 @@ export function ranking(width: number, bars: Bar[]): Markup {
   const left = Math.min(210, Math.max(104, Math.round(width * 0.34)))
   const room = Math.max(40, width - left - 104)
   const most = Math.max(1, ...bars.map(({ value }) => value))
-  const letters = Math.max(8, Math.floor(left / 6.7))
+  const letters = Math.max(8, Math.floor(left / 7.2))
   const height = row * bars.length + 4
   const bar = ({ label, value, colour, text, to, tip }: Bar, i: number) => {
     const y = 2 + i * row
