@@ -1,6 +1,6 @@
-// The whole history in one answer of several megabytes. The device keeps it for each login, also for work without signal.
-import { deviceStore } from '../data/index.ts'
+// The whole history in one answer of several megabytes, which a device reads once.
 import { client } from '../page/index.ts'
+import { keepCopy, keptCopy } from './kept.ts'
 import type { Bundle } from './rows.ts'
 
 interface Copy {
@@ -9,9 +9,6 @@ interface Copy {
   json: string
   at: number
 }
-
-// Among the copies of other reads it would be the first to be thrown out.
-const kept = deviceStore<'b'>('rn-history', 1, db => void db.createObjectStore('b'))
 
 function parsed(copy: Copy | undefined): Bundle | null {
   try {
@@ -27,7 +24,7 @@ export async function readBundle(
   const key = `bundle|${user}`
   const ask = () => Promise.resolve(client.rpc('rn_history_bundle'))
   const asked = Promise.resolve(client.rpc('rn_history_version'))
-  const copy = await kept.tx<Copy | undefined>('b', 'readonly', store => store.get(key))
+  const copy = await keptCopy<Copy>(key)
   // With nothing kept the download need not wait for the version.
   const early = copy ? null : ask()
   const { data, error: unknown } = await asked
@@ -40,13 +37,7 @@ export async function readBundle(
   const bundle = answer.data as Bundle | null
   if (bundle && !answer.error) {
     // Not now: writing it out takes longer than drawing the page. A history that changed since the version was asked is read again next time.
-    if (version)
-      setTimeout(
-        () =>
-          void kept.tx('b', 'readwrite', store =>
-            store.put({ ver: version, json: JSON.stringify(bundle), at: Date.now() }, key),
-          ),
-      )
+    if (version) setTimeout(() => void keepCopy(key, { ver: version, json: JSON.stringify(bundle), at: Date.now() }))
     return { data: bundle, error: null, known }
   }
   const older = parsed(copy)

@@ -5,9 +5,10 @@ import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import { readBundle } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
+import { keepCopy, keptCopy } from './kept.ts'
 import { mergeLive, type LiveMonth } from './live.ts'
 import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
-import { page, type Dealer } from './state.ts'
+import { page, type Correction, type Dealer } from './state.ts'
 
 const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
@@ -34,17 +35,34 @@ export const loadLive = newest(
   },
 )
 
-/** The corrected prices, and all sales at these. Whoever has written one reads them again. */
-export const loadCorrections = newest(
-  () => rnFetchAll(() => client.from('rn_history_price_adjust').select()),
-  async ({ data, error }) => {
-    page.CORRECTIONS = error ? null : new Map(data.map(row => [correctionKey(row), row]))
-    if (error) return false
-    restate(page.SALES, page.CORRECTIONS)
-    forgetFigures()
-    await changed('report')
-  },
-)
+interface Corrections {
+  /** Null where there are none to be had, on the device neither. */
+  data: Correction[] | null
+  isLive: boolean
+}
+
+/** The corrected prices. Without signal the device's copy, so that sales stand there as they stood with it. */
+async function readCorrections(): Promise<Corrections> {
+  const key = `corrections|${page.ME!.id}`
+  const { data, error } = await rnFetchAll(() => client.from('rn_history_price_adjust').select())
+  if (error) return { data: (await keptCopy<Correction[]>(key)) ?? null, isLive: false }
+  void keepCopy(key, data)
+  return { data, isLive: true }
+}
+
+/** All sales at the corrected prices. */
+function takeCorrections({ data }: Corrections): void {
+  page.CORRECTIONS = data && new Map(data.map(row => [correctionKey(row), row]))
+  restate(page.SALES, page.CORRECTIONS)
+  forgetFigures()
+}
+
+/** Whoever has corrected a price reads them again. */
+export const loadCorrections = newest(readCorrections, async answer => {
+  if (!answer.isLive) return false
+  takeCorrections(answer)
+  await changed('report')
+})
 
 /** The names that several parts are reported under. Without them each stands for itself. */
 async function readReportAs(): Promise<Map<string, string>> {
@@ -77,13 +95,13 @@ const yearsOf = (): number[] =>
 /** Everything behind the report. Answers why there is none, if the history can't be had, and whether there is any beyond this login's reach. */
 export async function loadHistory(user: string): Promise<{ error: string | null; isElsewhere: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
-  const [{ data, error, known }, live, names, { data: TERRS }, reaches] = await Promise.all([
+  const [{ data, error, known }, live, names, { data: TERRS }, reaches, corrections] = await Promise.all([
     readBundle(user),
     readLive(false),
     readReportAs(),
     territories.order('name'),
     readReach(page.ME!.role),
-    loadCorrections(),
+    readCorrections(),
   ])
   if (error) return { error: error.message, isElsewhere: false }
   page.TERRS = TERRS ?? []
@@ -93,12 +111,11 @@ export async function loadHistory(user: string): Promise<{ error: string | null;
   for (const { dealer, year } of page.MONTHS) {
     const one = page.DEALERS.get(dealer)!
     one.sheetsTo = Math.max(year, one.sheetsTo ?? 0)
-    if (reaches && !reaches(one)) one.isFar = true
   }
-  page.REPORT_AS = names
-  restate(page.SALES, page.CORRECTIONS)
+  for (const dealer of page.DEALERS.values()) if (reaches && !reaches(dealer)) dealer.isFar = true
+  takeCorrections(corrections)
+  if (!corrections.isLive) loadCorrections.later()
   if (!takeLive(live, false)) loadLive.later(false)
   page.YEARS = yearsOf()
-  forgetFigures()
   return { error: null, isElsewhere: known }
 }

@@ -73,8 +73,7 @@ export type Correction = Row<'rn_history_price_adjust'>
 export type Group = Row<'rn_report_groups'>
 export type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
-export const page = {
-  ME: null as Partial<Profile> | null,
+export const nothingRead = () => ({
   /**
    * Fixed while the page lives. `report`: everything, rung by rung. `store`: a store's own login on one store. `rep`: the same page of one
    * account for those who look after it. `stores`: all that a store's login oversees.
@@ -98,8 +97,6 @@ export const page = {
   YEARS: [] as number[],
   /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
   CORRECTIONS: null as Map<string, Correction> | null,
-  /** Cleaned part numbers, and the name that they are reported under. */
-  REPORT_AS: new Map<string, string>(),
   /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
   LIVE: { documents: 0, isRead: false, error: null as string | null },
   /** Whether test documents count. */
@@ -108,7 +105,8 @@ export const page = {
   GROUPS: [] as Group[],
   /** The keys of the dealers in the chosen group, or of all that a store's login oversees. */
   MEMBERS: new Set<string>(),
-}
+})
+export const page = { ME: null as Partial<Profile> | null, ...nothingRead() }
 
 /** What the reader has chosen to see. */
 export const nothingChosen = () => ({

@@ -2,17 +2,17 @@
 import { client, isOfStore, startLater } from '../page/index.ts'
 import { rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
-import { chosen, isStorePage, nothingChosen, page } from './state.ts'
+import { chosen, isStorePage, nothingChosen, nothingRead, page } from './state.ts'
 
 /** Whoever was here before has left nothing. */
 export function clearView(): void {
   Object.assign(chosen, nothingChosen())
-  Object.assign(page, { VIEW: 'report', STORE: null, STORES: [], HOME: false, MINE: null, YEARS: [], GROUPS: [] })
+  Object.assign(page, nothingRead())
   $('title').textContent = 'Dashboard'
-  for (const id of ['crumb', 'tiles', 'body']) $(id).replaceChildren()
+  for (const id of ['crumb', 'tiles', 'body', 'cproMsg', 'shopMsg']) $(id).replaceChildren()
   for (const id of ['metricSeg', 'segSeg', 'yearPick', 'storePick', 'openAccount', 'backUp', 'liveNote', 'groupsOpen'])
     $(id).hidden = true
-  for (const id of ['groupPanel', 'cproCard', 'shopCard', 'tools']) $(id).hidden = true
+  for (const id of ['groupPanel', 'cproCard', 'rrReport', 'rrProduct', 'shopCard', 'tools']) $(id).hidden = true
 }
 
 /** Who comes in, and through which address, decides. Answers whether there is anything to see for them. */

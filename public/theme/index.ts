@@ -8,7 +8,7 @@ export { hideDialog, isCovered, layerOf, showDialog } from './dialog.ts'
 export { rnAsk, rnConfirm, rnSay } from './dialogs.ts'
 export { grouped } from './grouped.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
-export { idFrom } from './ids.ts'
+export { idFor } from './ids.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'
 export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading } from './load-bar.ts'
 export {

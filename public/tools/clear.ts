@@ -1,10 +1,10 @@
 // Deletes what was asked about. Documents go before the calls that raised them: a call keeps its committed paper.
-import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
+import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { askRemoval, client, removal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
-import { refresh } from './load.ts'
+import { refresh, reread } from './load.ts'
 import { log } from './log.ts'
-import { KINDS, page, place, scopeOf, type Kind, type Paper } from './state.ts'
+import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from './state.ts'
 
 export const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
@@ -30,6 +30,23 @@ async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): P
     if (why !== null) return why
   }
   return null
+}
+
+/** Calls with the documents that they raised. Where only those have gone, that is said too. */
+async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
+  const held = await purge(papers)
+  if (held !== null) return held
+  const why = await remove('visits', column, ids)
+  return why !== null && papers.length
+    ? `${counted(papers.length, 'document')} deleted, but not what raised them: ${why}`
+    : why
+}
+
+/** Only what somebody was asked about goes: a rep may have counted on since. */
+async function changedSince({ id, updated_at }: Call): Promise<string | null> {
+  const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
+  if (!isLive(answer)) return answer.error?.message ?? NO_SIGNAL
+  return answer.data?.length ? null : 'The call has changed meanwhile.'
 }
 
 /** Asks, deletes, says what came of it and reads everything anew. */
@@ -69,7 +86,7 @@ export function mayClear(kind: Kind): boolean {
 }
 
 export async function askClear(kind: Kind): Promise<void> {
-  await refresh('scope')
+  await reread(`[data-clear="${kind}"]`)
   // What is gone, or can't be read, shows by now.
   if (!mayClear(kind)) return
   const { ACCT, ACCTS } = page
@@ -83,14 +100,14 @@ export async function askClear(kind: Kind): Promise<void> {
     !ACCT || kind === 'documents',
     async () => {
       if (kind === 'documents') return purge(papers)
-      return (kind === 'visits' && (await purge(papers))) || remove(kind, 'account_id', ids)
+      return kind === 'visits' ? removeCalls(papers, 'account_id', ids) : remove(kind, 'account_id', ids)
     },
     `cleared ${label} from ${where}`,
   )
 }
 
 export async function askDelete(id: string): Promise<void> {
-  await refresh('scope')
+  await reread(`[data-delete="${id}"]`)
   const call = page.VISITS?.find(visit => visit.id === id)
   if (!call || !page.INVS) return
   const papers = page.INVS.filter(({ visit_id }) => visit_id === id)
@@ -104,7 +121,7 @@ export async function askDelete(id: string): Promise<void> {
       returns to what it was`
     }. This cannot be undone.</p>`,
     signed > 0,
-    async () => (await purge(papers)) ?? remove('visits', 'id', [id]),
+    async () => (await changedSince(call)) ?? removeCalls(papers, 'id', [id]),
     `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
   )
 }

@@ -18,7 +18,7 @@ const readCalls = (ids: string[]) =>
     rnFetchAll(() =>
       client
         .from('rn_visits')
-        .select('id, account_id, visit_date, status, rn_visit_lines(count)')
+        .select('id, account_id, visit_date, status, updated_at, rn_visit_lines(count)')
         .in('account_id', some)
         .order('visit_date', { ascending: false }),
     ),
@@ -87,4 +87,10 @@ export const load = newest(read, async ({ unread, ...found }) => {
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await acting(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))
+}
+
+/** What a question names is read once more before it. The button that asks for it is drawn anew meanwhile, and gets the focus back. */
+export async function reread(button: string): Promise<void> {
+  await refresh('scope')
+  $('found').querySelector<HTMLElement>(button)?.focus({ preventScroll: true })
 }

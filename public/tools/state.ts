@@ -21,6 +21,8 @@ export interface Call {
   account_id: string
   visit_date: string
   status: string
+  /** Its last save. */
+  updated_at: string
   lines: number
 }
 

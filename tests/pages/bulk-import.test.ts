@@ -89,11 +89,18 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
   await stored(
     `update rn_account_products set labor_time = 9, updated_at = '2026-10-09T23:00Z' where distributor_id = $1 and part_no = '5068'`,
   )
+  // A call's date was put right, and a part came onto the shelf at the store.
+  await stored(`update rn_visits set visit_date = '2026-01-17' where distributor_id = $1 and visit_date = '2026-01-16'`)
+  await add('rn_account_products', { account_id: amy!.account_id, part_no: 'K7-5', source: 'visit', sort: 9 })
 
-  await page.getByRole('button', { name: 'Choose different files' }).click()
+  await page.reload()
+  await page.locator('#newAccount').click()
+  await page.getByRole('button', { name: 'Import runsheets' }).click()
   await drop(card())
-  await line('updates existing').waitFor()
-  expect(await imported()).toContain('4 already on file')
+  await line('updates existing').getByText('takes 1 line off the shelf that the card does not list: K7-5').waitFor()
+  const again = await imported()
+  expect(again).toContain('4 already on file')
+  expect(again).toContain('took 1 line off the shelf that the card does not list (K7-5)')
   expect(
     await stored(`select (select count(*)::int from accounts where distributor_id = $1) as accounts,
       (select count(*)::int from rn_visits where distributor_id = $1) as calls,
@@ -253,7 +260,11 @@ test('lent machines are written once, however often the import breaks', async ()
   )
   await press()
   await page.getByText('Failed after 200: ').waitFor()
+  // The page is closed on it, and the workbook dropped again.
+  await page.context().close()
+  await open()
+  await drop(machines([['(250) 940']]))
   await press()
-  await page.getByText('250 machines imported.').waitFor()
+  await page.getByText('50 machines imported. 200 were on file already.').waitFor()
   expect((await onFile()).at(-1)).toMatchObject({ part_no: '940', count: 250 })
 })

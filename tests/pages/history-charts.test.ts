@@ -133,6 +133,12 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   const [saved] = await site.backend.sql('select * from rn_history_price_adjust where dealer_name = $1', [dealer_name])
   expect(saved).toMatchObject({ cost: '20', markup: '1', labor_hours: '0.5', labor_rate: '40', service_price: '60' })
 
+  // Without signal sales stand at the same prices.
+  await site.line.cut()
+  await page.reload()
+  await settles(() => words(page, '#hProds tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
+  await site.line.mend()
+
   // The store reads the same, and corrects nothing.
   const manager = await site.backend.login({ role: 'manager', distributor_id, dealer_id: store.id })
   const shop = await open('history.html', { who: manager, ...today })

@@ -41,12 +41,21 @@ const calls = () =>
       where v.account_id = $1 group by 1 order by 1`,
     [store.id],
   )
+/** Payouts and the counts of incentives point at these rows. */
+const onFile = () =>
+  site.backend.sql(
+    `select id, name from rn_account_employees where account_id = $1
+      union all select id, part_no from rn_account_products where account_id = $1 order by 2`,
+    [store.id],
+  )
 
 describe('a workbook on the open account', () => {
   test('fills what is blank, holds the rest, and is written by Save alone', async () => {
+    await add('rn_account_products', { account_id: store.id, part_no: '003050', source: 'visit' })
     await open()
     await drop()
     await report().getByText('Nothing is saved until you press Save.').waitFor()
+    await report().getByText('1 line came off the shelf, because the card does not list it: 003050.').waitFor()
     expect(await page.locator('#f_phone').inputValue()).toBe('505 555 0142')
     expect(await page.locator('#f_address').inputValue()).toBe('99 Other Road')
     await report().getByText('Kept 1 value already set on this account').waitFor()
@@ -80,9 +89,14 @@ describe('a workbook on the open account', () => {
       shelf: '5068 10 8, 5070 4 5',
     })
 
-    // Nothing but one more call: that is work to save, too, and stays so until it has landed.
+    // The wrong workbook, and then the right one with nothing but one more call: that is work to save, too, and stays so until it has landed.
+    const rows = await onFile()
+    await drop({ parts: mainStreet.parts.slice(1), advisors: [{ name: 'Bo Tan' }] }, 'Other.xlsx')
+    await report().getByText('1 line came off the shelf, because the card does not list it: 5068.').waitFor()
+    await report().getByText('1 person came off, because the spiff tab does not list them any more: Amy Lee.').waitFor()
     const fifth = { date: '2026-01-30', counted: { 5068: 2 } }
     await drop({ calls: [...mainStreet.calls, fifth] })
+    await report().getByText('came off').waitFor({ state: 'detached' })
     site.line.by(refusing('rn_visit_lines', 'POST'))
     await save().click()
     await said().getByText('Saved, but the visit history failed').waitFor()
@@ -91,6 +105,7 @@ describe('a workbook on the open account', () => {
     await page.locator('#mUnsaved.on').getByRole('button', { name: 'Save', exact: true }).click()
     await page.locator('#v-list.on').waitFor()
     expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1, 1])
+    expect(await onFile()).toEqual(rows)
   })
 
   test('that may be another store’s is asked about first, and no runsheet says what it is', async () => {

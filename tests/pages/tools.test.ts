@@ -91,8 +91,15 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   )
   expect(await left()).toEqual([1, 2, 6])
 
+  // He counts on while it stands here once more.
   await ask()
   expect(await words(page, '#removeBody')).toContain('(2 signed for)')
+  await site.backend.sql('update rn_visits set updated_at = now() where account_id = $1', [alder.id])
+  await confirm(page)
+  await settles(() => last(page).innerText()).toBe('✗ The call has changed meanwhile.')
+  expect(await left()).toEqual([1, 2, 6])
+
+  await ask()
   // Both arrive, and no answer comes back.
   site.line.by(losing('rpc/rn_purge_documents'))
   await confirm(page)

@@ -179,11 +179,18 @@ describe('part numbers that the catalogue cannot answer', () => {
 test('the log tells what was merged, cut, put right and left out', () => {
   const shelf = { ok: true, items: Array(3), repeats: ['5068'], trimmed: ['Oil', 'Fuel'] } as never
   const priced = { matched: 2, noPricingRow: ['5070'], noShelfLine: ['1', '2'] }
-  expect(shelfNotes({ shelf, priced, unpriced: null })).toEqual([
+  const landed = { gone: [], held: [] }
+  expect(shelfNotes({ shelf, priced, unpriced: null }, landed)).toEqual([
     '3 shelf lines (1 repeated part merged: 5068) (2 service names cut to the first line — the card had more text under: Oil, Fuel)',
     '2 priced from the Pricing tab, 1 shelf part with no Pricing row (5070), 2 Pricing rows not on the shelf (1, 2)',
   ])
-  expect(shelfNotes({ shelf, priced, unpriced: 'no Pricing tab' })[1]).toBe('no incentives — no Pricing tab')
+  expect(
+    shelfNotes({ shelf, priced, unpriced: 'no Pricing tab' }, { gone: ['3', '4'], held: ['5068'] }).slice(1),
+  ).toEqual([
+    'no incentives — no Pricing tab',
+    'took 2 lines off the shelf that the card does not list (3, 4)',
+    'kept the incentives of 1 part (5068) — ask for the change on the account itself',
+  ])
   const none = { added: 0, repaired: 0, skipped: 0, lines: 0 }
   expect(visitNote(none, { odd: [], fixed: [] })).toBe('no visit history')
   expect(

@@ -1,12 +1,16 @@
 // What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
 import { counted } from '../../theme/index.ts'
 import { freqWords } from '../list/estimate.ts'
+import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
 import type { CardReading } from './read/file.ts'
 
 const listed = (parts: string[]) => parts.join(', ')
 
-export function shelfNotes({ shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>): string[] {
+export function shelfNotes(
+  { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,
+  { gone, held }: ShelfImport,
+): string[] {
   if (!shelf.ok) return []
   const { items, repeats, trimmed } = shelf
   const lines = [
@@ -26,7 +30,10 @@ export function shelfNotes({ shelf, priced, unpriced }: Pick<CardReading, 'shelf
   return [
     lines.filter(Boolean).join(' '),
     unpriced === null ? prices.filter(Boolean).join(', ') : `no incentives — ${unpriced}`,
-  ]
+    gone.length && `took ${counted(gone.length, 'line')} off the shelf that the card does not list (${listed(gone)})`,
+    held.length &&
+      `kept the incentives of ${counted(held.length, 'part')} (${listed(held)}) — ask for the change on the account itself`,
+  ].filter(note => typeof note === 'string')
 }
 
 export function visitNote({ added, repaired, skipped }: Imported, { odd, fixed }: { odd: string[]; fixed: string[] }) {
@@ -46,3 +53,13 @@ export function visitNote({ added, repaired, skipped }: Imported, { odd, fixed }
 
 export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }): string =>
   `calls ${freqWords(weeks)} (estimated from ${calls} calls)`
+
+export const peopleNotes = (
+  { advisors, technicians }: { advisors: number; technicians: number },
+  { gone }: { gone: string[] },
+): string[] => [
+  `${advisors} advisors, ${technicians} technicians`,
+  ...(gone.length
+    ? [`took off ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`]
+    : []),
+]

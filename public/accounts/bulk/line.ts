@@ -1,10 +1,13 @@
 // A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
 import { counted, html, type Markup } from '../../theme/index.ts'
+import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
+import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
 import { conflictsOf, isReviewed, onFileNo, type Reviewed, type ReviewRow } from './cards.ts'
+import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
 import { CARD_FIELD_LABEL, type CardField, type Conflict } from './settings.ts'
-import { onFile } from './state.ts'
+import { bulk, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
@@ -45,6 +48,17 @@ function twinNote(row: Reviewed): Markup | false {
     <b>${name}</b> ${isOurs && act('twin', `update ${number}'s account instead`)}`)
 }
 
+/** Only what people put on a shelf by hand stays there when a card does not list it. */
+export function goneNote({ exists, shelf, done }: Reviewed): Markup | false {
+  const before = (exists && page.SHELVES.get(exists.id)) ?? []
+  if (!shelf.ok || done) return false
+  const gone = partsGone(before, mergeShelf(before, applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)))
+  return (
+    gone.length > 0 &&
+    gold(`takes ${counted(gone.length, 'line')} off the shelf that the card does not list: ${gone.join(', ')}`)
+  )
+}
+
 const becomes = (row: Reviewed): Markup =>
   row.done
     ? html`<span class="pill good">${row.done}</span>`
@@ -53,7 +67,7 @@ const becomes = (row: Reviewed): Markup =>
   ${twinNote(row)}
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
-  ${keptOrReplaced(row)}`
+  ${keptOrReplaced(row)}<span class="gone"></span>`
 
 /** Follows what is typed above it. */
 export function numberNote(row: Reviewed): Markup {

@@ -52,7 +52,7 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
-  bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), ids: new Map(), written: new Set() }
+  bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), sent: new Set() }
 }
 
 /** A folder is read faster by several; half of the device stays with whoever works on it. */

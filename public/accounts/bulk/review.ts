@@ -4,7 +4,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { cells, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { cells, goneNote, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
@@ -65,9 +65,15 @@ function drawNoLists(): void {
   draw(host, host.hidden ? html`` : giveLists())
 }
 
+/** Follows what is answered about the part numbers. */
+function drawGone(): void {
+  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.gone')) draw(at, html`${goneNote(rowAt(at).row)}`)
+}
+
 /** Whatever depends on several cards at once. */
 function drawAround(): void {
   drawUnknownParts()
+  drawGone()
   drawNoLists()
   count()
 }
@@ -82,6 +88,7 @@ export function renderCards(clear: () => void): void {
   wireEquipment()
   if (!bulk.CARDS.length) return
   wireUnknownParts()
+  $('unknownParts').addEventListener('input', drawGone)
   wireRows()
   drawAround()
   $('noLists').addEventListener('click', ({ target }) => {
@@ -114,12 +121,13 @@ async function press(): Promise<void> {
   }
 }
 
+function rowAt(target: EventTarget | null): { at: HTMLElement; row: Reviewed } {
+  const at = (target as Element).closest<HTMLElement>('[data-row]')!
+  return { at, row: bulk.CARDS[Number(at.dataset.row)] as Reviewed }
+}
+
 function wireRows(): void {
   const host = $('cardRows')
-  const rowAt = (target: EventTarget | null) => {
-    const at = (target as Element).closest<HTMLElement>('[data-row]')!
-    return { at, row: bulk.CARDS[Number(at.dataset.row)] as Reviewed }
-  }
   const note = (at: HTMLElement, cell: string, words: Markup) => draw(at.querySelector(`.${cell} .note`)!, words)
 
   host.addEventListener('input', ({ target }) => {
@@ -137,8 +145,7 @@ function wireRows(): void {
       drawNoLists()
     } else {
       row.use = box.checked
-      drawUnknownParts()
-      count()
+      drawAround()
     }
   })
   host.addEventListener('click', ({ target }) => {

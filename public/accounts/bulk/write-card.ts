@@ -11,7 +11,7 @@ import { importVisits } from '../runsheet/visits.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
 import { conflictsOf, onFileNo, type Reviewed } from './cards.ts'
-import { frequencyNote, shelfNotes, visitNote } from './landed.ts'
+import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
 import { isHeldBack, named, source } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { dropCountsCoveredByRoster, settingsFromCard, type CardField } from './settings.ts'
@@ -91,7 +91,9 @@ export async function writeCard(row: Reviewed, account: string): Promise<Outcome
   const { shelf, visits, spiff, card } = row
   if (shelf.ok) {
     const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
-    if (landed('shelf', await importShelf(account, lines))) notes.push(...shelfNotes(row))
+    const imported = await importShelf(account, lines)
+    if ('why' in imported) problems.push(`shelf: ${imported.why}`)
+    else notes.push(...shelfNotes(row, imported))
   }
   if (visits.ok) {
     const imported = await importVisits(account, visits.visits)
@@ -104,8 +106,9 @@ export async function writeCard(row: Reviewed, account: string): Promise<Outcome
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept.length) notes.push(`kept ${named(kept)} as set on the account`)
   if (spiff.ok) {
-    if (landed('spiff people', await importSpiffEmployees(account, spiff.people)))
-      notes.push(`${spiff.advisors} advisors, ${spiff.technicians} technicians`)
+    const imported = await importSpiffEmployees(account, spiff.people)
+    if ('why' in imported) problems.push(`spiff people: ${imported.why}`)
+    else notes.push(...peopleNotes(spiff, imported))
     if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
   }
   return { is: 'written', problems, notes }

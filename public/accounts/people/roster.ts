@@ -127,3 +127,7 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
     })
   return [...kept, ...current]
 }
+
+/** The names of those whom a merge takes off. */
+export const peopleGone = (before: Person[], after: Person[]): string[] =>
+  before.filter(({ id }) => !after.some(person => person.id === id)).map(({ name }) => name)

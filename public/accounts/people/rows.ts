@@ -4,7 +4,7 @@ import { client, refusal } from '../../page/index.ts'
 import { wrote } from '../load.ts'
 import { saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
-import { liveOf, mergeSpiff, personOf, type CardPerson, type Person, type Written } from './roster.ts'
+import { liveOf, mergeSpiff, peopleGone, personOf, type CardPerson, type Person, type Written } from './roster.ts'
 
 /** The working rows, in the order loaded; new ones stand last. */
 export let EMP: Person[] = []
@@ -58,15 +58,19 @@ export async function saveEmployees(
   return null
 }
 
-/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers why it failed, or null. */
-export async function importSpiffEmployees(account: string, listed: CardPerson[]): Promise<string | null> {
+/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers whom it took off, or why it failed. */
+export async function importSpiffEmployees(
+  account: string,
+  listed: CardPerson[],
+): Promise<{ gone: string[] } | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
-  if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
+  if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const now = mergeSpiff(before, listed)
   // An earlier workbook had left them out.
   const back = now.filter(({ source, retired_at }) => source === 'spiff-tab' && retired_at)
-  return (await setRetired(back, null)) ?? saveEmployees(account, liveOf(now), liveOf(before), now)
+  const why = (await setRetired(back, null)) ?? (await saveEmployees(account, liveOf(now), liveOf(before), now))
+  return why === null ? { gone: peopleGone(before, now) } : { why }
 }
 
 /** The saved row, which only people have who can be retired. */

@@ -2,6 +2,7 @@
 import { guard, linkAway } from '../../page/index.ts'
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
 import { $, rnBackLayerLeft } from '../../theme/index.ts'
+import { clearReport } from '../runsheet/card.ts'
 import { accountWith, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import { detailDirty, seed } from './cards.ts'
@@ -46,6 +47,7 @@ const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffD
 /** Puts the cards back to what is stored: the page may be returned to as it was left. */
 function discardDetail(): void {
   if (page.CURRENT) seed(page.CURRENT)
+  clearReport()
   saveState()
 }
 

@@ -16,9 +16,12 @@ export function holdVisits(visits: CardVisit[]): void {
   Object.assign(held, { drop: visits.length ? ++drops : 0, visits })
 }
 
+/** What was read from a workbook says nothing of an account that holds none of it. */
+export const clearReport = (): void => $('cardRead').replaceChildren()
+
 export const runsheetCard: RecordCard<number> = {
   async read({ id }) {
-    $('cardRead').replaceChildren()
+    clearReport()
     $('cardDrop').hidden = !canWrite() || isInternal(id)
   },
   seed: () => holdVisits([]),
@@ -27,14 +30,14 @@ export const runsheetCard: RecordCard<number> = {
     const { error } = await importVisits(id, held.visits)
     // They are held on: what has landed is not written again.
     if (error) return { failed: `Saved, but the visit history failed: ${error}` }
-    const { set } = await fillFrequency([id])
+    const { set, error: unknown } = await fillFrequency([id])
     const settings = settingsOf(id)
     if (set[0] && settings) settings.call_frequency_weeks = set[0].weeks
     await changed('visits')
-    return set[0]
-      ? {
-          note: `Call frequency set to ${freqWords(set[0].weeks)}, estimated from ${set[0].calls} calls on the card.`,
-        }
-      : {}
+    if (unknown) return { note: `The call frequency could not be estimated: ${unknown}.` }
+    if (!set[0]) return {}
+    return {
+      note: `Call frequency set to ${freqWords(set[0].weeks)}, estimated from ${set[0].calls} calls on the card.`,
+    }
   },
 }

@@ -33,6 +33,8 @@ export interface Taken {
   held: Held[]
   /** How many lines the shelf has by now. */
   lines: number
+  /** What came off the account because the card does not list it, by part number and by name. */
+  gone: { lines: string[]; people: string[] }
 }
 
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
@@ -92,6 +94,14 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
+const goneNotes = ({ gone: { lines, people } }: Taken): (Markup | false)[] => [
+  lines.length > 0 &&
+    html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
+      ${lines.join(', ')}. Add back what this account still carries.`,
+  people.length > 0 &&
+    html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
+]
+
 function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {
   if (!shelf.ok) return []
   if (!pricing.ok)
@@ -136,6 +146,7 @@ function notesOf(taken: Taken): (Markup | false)[] {
   const { card, held, su, info, account } = taken
   const name = nameOnCard(card)
   return [
+    ...goneNotes(taken),
     held.length > 0 &&
       html`<b>Kept ${counted(held.length, 'value')} already set on this account</b>
         (${held.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.

@@ -1,7 +1,7 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
 import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
-import { keyOf, type Line } from '../shelf/lines.ts'
+import { incSame, incTriplet, keyOf, type Line } from '../shelf/lines.ts'
 import { changes, rowOf } from '../shelf/save.ts'
 import { page } from '../state.ts'
 import type { CardLine } from './read/shelf.ts'
@@ -47,33 +47,50 @@ export function mergeShelf(lines: Line[], listed: CardLine[]): Line[] {
     .map((line, sort) => ({ ...line, sort }))
 }
 
-/** For a store that need not be open. Answers why it failed, or null. */
-export async function importShelf(account: string, listed: CardLine[]): Promise<string | null> {
+/** The parts that a merge takes off the shelf. */
+export function partsGone(before: Line[], after: Line[]): string[] {
+  const kept = new Set(after.map(({ part_no }) => keyOf(part_no)))
+  return before.map(({ part_no }) => part_no).filter(part => part.trim() && !kept.has(keyOf(part)))
+}
+
+export interface ShelfImport {
+  /** Parts that came off. */
+  gone: string[]
+  /** Parts whose incentives stay as they were: on this login's word alone they don't change. */
+  held: string[]
+}
+
+/** For a store that need not be open. */
+export async function importShelf(account: string, listed: CardLine[]): Promise<ShelfImport | { why: string }> {
   const table = () => client.from('rn_account_products')
   const reading = await rnFetchAll(() => table().select('*').eq('account_id', account), ['sort', 'id'])
-  if (!isLive(reading)) return reading.error?.message ?? NO_SIGNAL
+  if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   const stored = new Map(reading.data.map(row => [row.id, row]))
-  const rows = mergeShelf(reading.data, listed).map((line, sort) =>
+  const merged = mergeShelf(reading.data, listed)
+  const rows = merged.map((line, sort) =>
     rowOf({ ...line, id: line.id ?? crypto.randomUUID() }, sort, {
       id: account,
       distributor_id: page.ME!.distributor_id!,
     }),
   )
   const changed = rows.filter(row => !stored.has(row.id) || changes(row, stored.get(row.id)!).length)
+  const held: string[] = []
   if (changed.length) {
     // Lines give way to a later state, and another device's clock may run ahead.
     const updated_at = momentAfter(latestOf(reading.data))
     const written = await table()
       .upsert(changed.map(row => ({ ...row, updated_at })))
-      .select('id')
+      .select()
     const why = refusal(written, changed.length)
-    if (why !== null) return why
+    if (why !== null) return { why }
+    const sent = new Map(changed.map(row => [row.id, incTriplet(row)]))
+    for (const row of written.data!) if (!incSame(incTriplet(row), sent.get(row.id)!)) held.push(row.part_no)
   }
   const kept = new Set(rows.map(({ id }) => id))
-  for (const gone of lots([...stored.keys()].filter(id => !kept.has(id)))) {
-    const left = () => table().select('id').in('id', gone)
-    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, left)
-    if (why !== null) return why
+  for (const some of lots([...stored.keys()].filter(id => !kept.has(id)))) {
+    const left = () => table().select('id').in('id', some)
+    const why = await removal(await table().delete().in('id', some).select('id'), some.length, left)
+    if (why !== null) return { why }
   }
-  return null
+  return { gone: partsGone(reading.data, merged), held }
 }

@@ -7,7 +7,7 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff } from '../people/roster.ts'
+import { mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { saveState } from '../record/save.ts'
 import { renderCountHints } from '../settings/counts.ts'
@@ -22,9 +22,10 @@ import type { WorkBook } from './read/cells.ts'
 import { parseSpiff } from './read/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from './read/pricing.ts'
 import { parseShelf } from './read/shelf.ts'
+import { storeBooks, type StoreBook } from './read/stores.ts'
 import { parseVisits } from './read/visits.ts'
 import { nameOnCard, reportOf, type Held, type Taken } from './report.ts'
-import { mergeShelf } from './shelf.ts'
+import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
 
@@ -79,6 +80,24 @@ function fillForm(
   return held
 }
 
+/** Of a chain's workbook nobody can tell which tab is this store's: where whole folders are read, each tab becomes its own account. */
+function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken['visits'] {
+  const [{ wb }, ...others] = storeBooks(book, file, keyOf) as [StoreBook, ...StoreBook[]]
+  return others.length
+    ? {
+        ok: false,
+        why: `a chain's workbook, with a tab for each of ${others.length + 1} stores: New account › Import runsheets brings each its own`,
+      }
+    : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
+}
+
+/**
+ * Rows of the store that the page holds no more: an earlier workbook may have taken them off. Those that this one lists come back as they
+ * are saved, with what people have set on them; whatever was made by hand was taken off by hand.
+ */
+const savedBeside = <R extends { id: string; source: string }>(saved: R[] | undefined, rows: { id?: string }[]): R[] =>
+  (saved ?? []).filter(({ id, source }) => source !== 'manual' && !rows.some(row => row.id === id))
+
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Everything on the card goes onto the page as if somebody had typed it. */
@@ -89,17 +108,18 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
-  if (spiff.ok) setPeople(mergeSpiff(EMP, spiff.people))
+  const people = [...EMP, ...savedBeside(page.EMPLOYEES.get(account.id), EMP).map(personOf)]
+  if (spiff.ok) setPeople(mergeSpiff(people, spiff.people))
   renderEmployees()
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
-  if (onCard.ok) shelf.SHELF = mergeShelf(shelf.SHELF, onCard.items)
+  const lines = [...savedBeside(page.SHELVES.get(account.id), shelf.SHELF), ...shelf.SHELF]
+  if (onCard.ok) shelf.SHELF = mergeShelf(lines, onCard.items)
   renderShelf()
   void refreshCosts(account)
 
-  const visits = parseVisits(book, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
+  const visits = readVisits(book, file, onCard)
   holdVisits(visits.ok ? visits.visits : [])
-  const lines = shelf.SHELF.length
   return {
     file,
     account: account.name,
@@ -113,7 +133,11 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
     spiff,
     visits,
     held,
-    lines,
+    lines: shelf.SHELF.length,
+    gone: {
+      lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
+      people: spiff.ok ? peopleGone(people, EMP) : [],
+    },
   }
 }
 

@@ -1,6 +1,7 @@
 // Writes a store's past calls, never one twice.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
-import { client, creation, refusal } from '../../page/index.ts'
+import { client, refusal } from '../../page/index.ts'
+import { idFor } from '../../theme/index.ts'
 import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
 import { addCounts, type CardVisit } from './read/visits.ts'
@@ -39,6 +40,7 @@ export function foldVisits(visits: CardVisit[]): CardVisit[] {
 }
 
 interface OnFile {
+  ids: Set<string>
   /** The keys of calls that have lines, and the ids of those that have none. */
   whole: Set<string>
   empty: Map<string, string>
@@ -49,15 +51,16 @@ async function readOnFile(account: string): Promise<OnFile | { error: string }> 
     client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account),
   )
   if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
+  const ids = visits.data.map(({ id }) => id)
   const filled = new Set<string>()
-  for (const some of lots(visits.data.map(({ id }) => id))) {
+  for (const some of lots(ids)) {
     const lines = await rnFetchAll(() => client.from('rn_visit_lines').select('id, visit_id').in('visit_id', some))
     if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
     for (const { visit_id } of lines.data) filled.add(visit_id)
   }
   const whole = new Set(visits.data.filter(({ id }) => filled.has(id)).map(visitKey))
   const empty = visits.data.filter(visit => !whole.has(visitKey(visit)))
-  return { whole, empty: new Map(empty.map(visit => [visitKey(visit), visit.id])) }
+  return { ids: new Set(ids), whole, empty: new Map(empty.map(visit => [visitKey(visit), visit.id])) }
 }
 
 type Call = CardVisit & { id: string }
@@ -81,61 +84,57 @@ export function inRequests<Line>(calls: Line[][]): Line[][] {
   return requests
 }
 
-const once = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
-
-const insertCalls = (account_id: string, calls: Call[]) =>
-  client
-    .from('rn_visits')
-    .insert(
-      calls.map(({ id, visit_date, week_ending }) => ({
-        id,
-        account_id,
-        distributor_id: page.ME!.distributor_id!,
-        // Workbooks know of none: where the store is now stands for all of its past.
-        territory_id: accountWith(account_id)?.territory_id ?? page.TERR?.id ?? null,
-        visit_date,
-        week_ending,
-        source: 'import',
-        status: 'complete',
-        notes: 'imported from the runsheet',
-      })),
-    )
-    .select('id')
+const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Insert<'rn_visits'> => ({
+  id,
+  account_id,
+  distributor_id: page.ME!.distributor_id!,
+  // Workbooks know of none: where the store is now stands for all of its past.
+  territory_id: accountWith(account_id)?.territory_id ?? page.TERR?.id ?? null,
+  visit_date,
+  week_ending,
+  source: 'import',
+  status: 'complete',
+  notes: 'imported from the runsheet',
+})
 
 /** Answers why it failed, or null. */
 async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
-  let why = fresh.length ? creation(await insertCalls(account, fresh), fresh.length) : null
-  for (const lines of inRequests([...fresh, ...refilled].map(linesOf))) {
-    // Of one call that is imported twice at once each line lands once.
-    why ??= refusal(await client.from('rn_visit_lines').upsert(lines, once), 0)
+  const rows = fresh.map(call => callRow(account, call))
+  // Whoever imports the same workbook at this moment writes the same calls and lines: each lands once.
+  const calls = { ignoreDuplicates: true }
+  const lines = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
+  let why = rows.length ? refusal(await client.from('rn_visits').upsert(rows, calls), 0) : null
+  for (const some of inRequests([...fresh, ...refilled].map(linesOf))) {
+    why ??= refusal(await client.from('rn_visit_lines').upsert(some, lines), 0)
   }
   return why
 }
 
 /** Never throws. */
 export async function importVisits(account: string, visits: CardVisit[]): Promise<Imported> {
-  const calls = foldVisits(visits)
+  const calls = foldVisits(visits).map(call => ({ ...call, id: idFor(`${account} ${visitKey(call)}`) }))
   const nothing: Imported = { added: 0, repaired: 0, skipped: 0, lines: 0 }
   const onFile = await readOnFile(account)
   if ('error' in onFile) return { ...nothing, error: onFile.error }
 
-  const missing = calls.filter(call => !onFile.whole.has(visitKey(call)))
-  const fresh = missing
-    .filter(call => !onFile.empty.has(visitKey(call)))
-    .map(call => ({ ...call, id: crypto.randomUUID() }))
-  const refilled = missing.flatMap(call => {
+  const refilled = calls.flatMap(call => {
     const id = onFile.empty.get(visitKey(call))
     return id ? { ...call, id } : []
   })
+  // One whose date was put right since has its id still.
+  const isNew = (call: Call) =>
+    !onFile.ids.has(call.id) && !onFile.whole.has(visitKey(call)) && !onFile.empty.has(visitKey(call))
+  const fresh = calls.filter(isNew)
   const error = await write(account, fresh, refilled)
   if (error !== null) {
     for (const some of lots(fresh.map(({ id }) => id))) await client.from('rn_visits').delete().in('id', some)
     return { ...nothing, error }
   }
+  const written = [...fresh, ...refilled]
   return {
     added: fresh.length,
     repaired: refilled.length,
-    skipped: calls.length - missing.length,
-    lines: missing.reduce((sum, { lines }) => sum + lines.length, 0),
+    skipped: calls.length - written.length,
+    lines: written.reduce((sum, { lines }) => sum + lines.length, 0),
   }
 }

@@ -1,22 +1,10 @@
 // Puts people onto accounts that lack them.
 import { lots } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { idFrom } from '../../theme/index.ts'
+import { idFor } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { plain } from '../workbook/cells.ts'
 import type { Entry } from './plan.ts'
-
-/** The same sixteen bytes on every device for the same text. Browsers have a digest for encrypted pages only. */
-function digest(text: string): Uint8Array {
-  const words = Uint32Array.of(1, 2, 3, 4)
-  // The empty bytes at the end spread what came last over all of them, too.
-  for (const byte of [...new TextEncoder().encode(text), ...new Uint8Array(8)]) {
-    for (const i of words.keys()) {
-      words[i] = Math.imul(words[i]! ^ byte ^ (words[(i + 3) % 4]! >>> 15), 0x9e3779b1)
-    }
-  }
-  return new Uint8Array(words.buffer)
-}
 
 /**
  * Somebody new has the same id on every device that adds them to this account: two that apply one sheet at once, or a press whose answer was
@@ -25,7 +13,7 @@ function digest(text: string): Uint8Array {
 function idOf({ account, person }: Entry): string {
   const taken = new Set(page.ROSTER.map(({ id }) => id))
   for (let n = 0; ; n++) {
-    const id = idFrom(digest(`${account} ${plain(person.data.name)} ${n}`), 8)
+    const id = idFor(`${account} ${plain(person.data.name)} ${n}`)
     if (!taken.has(id)) return id
   }
 }

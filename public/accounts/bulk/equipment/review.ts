@@ -1,5 +1,5 @@
 // What a workbook of lent machines would write, tab by tab, and the writing of it.
-import { isLive, lots, NO_SIGNAL } from '../../../data/index.ts'
+import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../../data/index.ts'
 import { client, pressed, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
@@ -127,17 +127,23 @@ export function proposeAgain(): void {
   wireEquipment()
 }
 
-/** Writes what isn't there yet. Answers why it failed, or null. */
+/** Which of these machines are on file; or why that can't be told. */
+async function onFile(rows: MachineRow[]): Promise<Set<string> | string> {
+  const found = await forIds(
+    rows.map(({ id }) => id),
+    some => rnFetchAll(() => client.from('rn_account_equipment').select('id').in('id', some)),
+  )
+  return isLive(found) ? new Set(found.data.map(({ id }) => id)) : (found.error?.message ?? NO_SIGNAL)
+}
+
+/** Answers why it failed, or null. */
 async function insert(rows: MachineRow[]): Promise<string | null> {
   const { error } = await client.from('rn_account_equipment').upsert(rows, { onConflict: 'id', ignoreDuplicates: true })
   if (error) return error.message
+  const there = await onFile(rows)
+  if (typeof there === 'string') return there
   // Rows that a login may not write are no error everywhere.
-  for (const some of lots(rows.map(({ id }) => id))) {
-    const there = await client.from('rn_account_equipment').select('id').in('id', some)
-    if (!isLive(there)) return there.error?.message ?? NO_SIGNAL
-    if (there.data!.length < some.length) return 'this login may not write these machines'
-  }
-  return null
+  return there.size < rows.length ? 'this login may not write these machines' : null
 }
 
 async function importEquipment(): Promise<void> {
@@ -145,22 +151,28 @@ async function importEquipment(): Promise<void> {
   if (!review) return tell('equipMsg', 'These machines are imported already.', 'ok')
   const all = machineRows(review)
   if (!all.length) return tell('equipMsg', 'Nothing selected.')
-  const done = () => all.filter(({ id }) => review.written.has(id)).length
   tell('equipMsg', 'Writing…', 'busy')
   await pressed('equipImport', null, async () => {
+    const there = await onFile(all)
+    if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
+    // An earlier import of this workbook may have broken off, or its page was closed.
+    const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
+    let done = there.size - before
     for (const batch of lots(
-      all.filter(({ id }) => !review.written.has(id)),
+      all.filter(({ id }) => !there.has(id)),
       200,
     )) {
+      for (const { id } of batch) review.sent.add(id)
       const why = await insert(batch)
-      if (why !== null) return tell('equipMsg', `Failed after ${done()}: ${why}`)
-      for (const { id } of batch) review.written.add(id)
-      tell('equipMsg', `Writing… ${done()} of ${all.length}`, 'busy')
+      if (why !== null) return tell('equipMsg', `Failed after ${done}: ${why}`)
+      done += batch.length
+      tell('equipMsg', `Writing… ${done} of ${all.length - before}`, 'busy')
     }
     bulk.EQUIP = null
     for (const box of $('equipReview').querySelectorAll<HTMLInputElement>('tbody :is(input, select, button)'))
       box.disabled = true
     $('equipCount').textContent = ''
-    tell('equipMsg', `${counted(all.length, 'machine')} imported.`, 'ok')
+    const known = before ? ` ${counted(before, 'was', 'were')} on file already.` : ''
+    tell('equipMsg', `${counted(done, 'machine')} imported.${known}`, 'ok')
   })
 }

@@ -1,5 +1,6 @@
-// The machines of a workbook as they are written: one row for each machine and account, under an id that every press sends again.
+// The machines of a workbook as they are written: one row for each machine and account, under an id that every import of it makes again.
 import type { Insert } from '../../../data/index.ts'
+import { idFor } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { accountWith, page } from '../../state.ts'
 import type { Machine, StoreTab } from './book.ts'
@@ -9,10 +10,8 @@ export interface EquipmentReview {
   file: string
   notes: string[]
   rows: MatchedTab[]
-  /** By machine and account. */
-  ids: Map<string, string>
-  /** The ids of those that stand. */
-  written: Set<string>
+  /** The ids that went out from here. */
+  sent: Set<string>
 }
 
 export type MachineRow = Insert<'rn_account_equipment'> & { id: string }
@@ -30,24 +29,22 @@ export const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
 export const machineCount = (review: EquipmentReview): number =>
   chosen(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
-function idOf({ ids }: EquipmentReview, ...what: (string | number)[]): string {
-  const key = what.join(' ')
-  const id = ids.get(key) ?? crypto.randomUUID()
-  ids.set(key, id)
-  return id
-}
-
 export function machineRows(review: EquipmentReview): MachineRow[] {
-  const row = ({ tab }: MatchedTab, account_id: string, machine: Machine, place: number): MachineRow => ({
-    ...machine,
-    id: idOf(review, account_id, place, tab),
-    distributor_id: (accountWith(account_id)?.distributor_id ?? page.ME!.distributor_id)!,
-    account_id,
-    product_id: resolveProduct(machine.part_no)?.id ?? null,
-    source: 'import',
-    note: [machine.note, `imported from ${review.file} · ${tab}`].filter(Boolean).join(' · '),
-  })
-  return chosen(review).flatMap(tab =>
-    tab.to.flatMap(account => tab.items.map((machine, place) => row(tab, account, machine, place))),
-  )
+  const met = new Map<string, number>()
+  const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
+    // Machines without a serial number may be alike.
+    const alike = JSON.stringify([account_id, tab, machine])
+    const count = met.get(alike) ?? 0
+    met.set(alike, count + 1)
+    return {
+      ...machine,
+      id: idFor(`${alike} ${count}`),
+      distributor_id: (accountWith(account_id)?.distributor_id ?? page.ME!.distributor_id)!,
+      account_id,
+      product_id: resolveProduct(machine.part_no)?.id ?? null,
+      source: 'import',
+      note: [machine.note, `imported from ${review.file} · ${tab}`].filter(Boolean).join(' · '),
+    }
+  }
+  return chosen(review).flatMap(tab => tab.to.flatMap(account => tab.items.map(machine => row(tab, account, machine))))
 }

@@ -13,8 +13,9 @@ import { saveCounts } from './save.ts'
 /** Whether the week on screen may go. While that is asked, the box says where a save writes. */
 async function mayLeave(shown: string): Promise<boolean> {
   boxOf('spiffWeek').value = shown
+  if (!spiff.DIRTY) return true
   const what = `the incentive counts for the week ending ${usDay(shown)}`
-  if (spiff.DIRTY && !(await askUnsaved(what, saveCounts, () => {}))) return false
+  if (!(await askUnsaved(what, saveCounts, () => {}))) return false
   spiff.DIRTY = false
   dropDraft()
   return true
@@ -35,7 +36,10 @@ async function showTyped(): Promise<void> {
   if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
   const week = rnSnapWeekEnd(typed)
   box.value = week
+  // Until it shows, a key would land in the counts of the one before.
+  $('spiffBody').inert = true
   await load(account)
+  $('spiffBody').inert = false
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
   if (week !== typed) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
   else if (spiff.RUNS.length) tell('spiffMsg', 'Showing what is saved for this week.', 'busy')

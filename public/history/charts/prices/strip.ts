@@ -16,6 +16,8 @@ interface Strip {
   seen: Correction | undefined
   /** Of a new correction, made once: sent twice it is one. */
   id: string
+  /** When the last correction was sent that nobody has answered yet. */
+  sent?: string
   /** The card that it stands in. */
   card: string
   /** Who opened it: somebody else may sign in on the same page. */
@@ -164,7 +166,19 @@ async function save(): Promise<void> {
   const strip = open!
   const figures = typedFigures()
   if (!(figures.service! > 0)) return tell('priceMsg', 'A service price is needed.')
-  await write('Could not save', () => saveCorrection(correction(strip, figures), strip.seen))
+  await write('Could not save', async () => {
+    const written = correction(strip, figures)
+    if (strip.sent) await findSent(strip)
+    strip.sent = written.adjusted_at
+    return saveCorrection(written, strip.seen)
+  })
+}
+
+/** What was sent without an answer may stand there by now. It is nobody else's, and can be written over. */
+async function findSent(strip: Strip): Promise<void> {
+  await loadCorrections()
+  const now = correctionOf(strip.row)
+  if (now && Date.parse(now.adjusted_at) === Date.parse(strip.sent!)) strip.seen = now
 }
 
 const clear = () => write('Could not clear', () => clearCorrection(open!.seen!))
@@ -175,7 +189,7 @@ async function write(failure: string, work: () => Promise<string | null>): Promi
   tell('priceMsg', '')
   const problem = await acting('priceStrip', work)
   if (!problem) {
-    close()
+    if (open === strip) close()
     await loadCorrections()
     return priceOf(strip)?.focus()
   }

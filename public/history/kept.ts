@@ -1,0 +1,11 @@
+// What the device keeps of the history for each login, for work without signal.
+import { deviceStore } from '../data/index.ts'
+
+// Among the copies of other reads megabytes would be the first to be thrown out.
+const kept = deviceStore<'b'>('rn-history', 1, db => void db.createObjectStore('b'))
+
+export const keptCopy = <Copy>(key: string): Promise<Copy | undefined> =>
+  kept.tx<Copy>('b', 'readonly', store => store.get(key) as IDBRequest<Copy>)
+
+export const keepCopy = (key: string, copy: unknown): Promise<unknown> =>
+  kept.tx('b', 'readwrite', store => store.put(copy, key))
