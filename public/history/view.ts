@@ -9,10 +9,10 @@ export function clearView(): void {
   Object.assign(chosen, nothingChosen())
   Object.assign(page, nothingRead())
   $('title').textContent = 'Dashboard'
-  for (const id of ['crumb', 'tiles', 'body']) $(id).replaceChildren()
+  for (const id of ['crumb', 'tiles', 'body', 'cproMsg', 'shopMsg']) $(id).replaceChildren()
   for (const id of ['metricSeg', 'segSeg', 'yearPick', 'storePick', 'openAccount', 'backUp', 'liveNote', 'groupsOpen'])
     $(id).hidden = true
-  for (const id of ['groupPanel', 'cproCard', 'shopCard', 'tools']) $(id).hidden = true
+  for (const id of ['groupPanel', 'cproCard', 'rrReport', 'rrProduct', 'shopCard', 'tools']) $(id).hidden = true
 }
 
 /** Who comes in, and through which address, decides. Answers whether there is anything to see for them. */
