@@ -336,7 +336,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       ownFirst(texts)
         .map(([box, text]) => (isPar(box) ? null : entries.get(text)!))
         .find(entry => entry?.fate === 'saved')?.visit ?? null
-    const typed = new Map(texts.filter(([, text]) => entries.get(text)!.fate === 'typed'))
+    // A stock level may have landed with its call, but not on the shelf: whoever finds it there has not typed it.
+    const isTyped = ([box, text]: [string, string]) =>
+      entries.get(text)!.fate === 'typed' && (!isPar(box) || sight.sheet.startsWith('Restored'))
+    const typed = new Map(texts.filter(isTyped))
     // A draft brings whole lines back.
     const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
     const laid = Object.entries(sight.boxes).filter(
