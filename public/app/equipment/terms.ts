@@ -165,6 +165,7 @@ function mayReplace(): Promise<boolean> {
   const { title, body } = picked() ?? {}
   return rnConfirm(`${EQ_PICK}'s wording has changed meanwhile. Save yours in place of this?\n\n${title}\n\n${body}`, {
     ok: 'Save mine',
+    costs: true,
     cancel: 'Keep editing',
   })
 }
