@@ -17,7 +17,7 @@ export interface Card {
 const reader: Reader = bytes =>
   openWorkbook(new Blob([bytes]), { cellFormula: true, sheetStubs: true, sheets: cardSheets })
 
-const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
+export const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
   // A folder is asked for before its run begins: meanwhile another may have.
