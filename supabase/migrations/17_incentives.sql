@@ -115,7 +115,6 @@ from (
   group by l.account_id, l.employee_id
 ) person
 group by account_id;
-create index on rn_spiff_lines (account_id);
 
 create table rn_spiff_rates (
   id uuid primary key default gen_random_uuid(),

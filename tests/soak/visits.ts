@@ -323,8 +323,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const all = await standing()
       for (const [box, text] of texts) {
         const [place] = all.get(text) ?? []
-        // What is nowhere else and shows has come from a draft, and goes with the next save. A stock level may be what the list knew last.
-        if (!place && !isPar(box) && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
+        // What is nowhere else and shows has come from a draft, and goes with the next save, or from an old copy without signal. A stock level
+        // may be what the list knew last.
+        const isBack = sight.sheet.startsWith('Restored') && !isPar(box)
+        if (!place && isBack && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
         Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
