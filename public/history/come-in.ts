@@ -32,7 +32,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   const { error, isElsewhere } = await history
   await groups
   if (error) {
-    addEventListener('rn-data-again', () => void comeIn(me, session), { once: true })
+    onceAnswered(me, () => comeIn(me, session))
     return say(`Could not read the history: ${error}`)
   }
   await openReport(me, isElsewhere)
@@ -42,13 +42,17 @@ async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<v
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
     // Some stores are known from this system's documents alone.
-    const again = () => void loadLive(false).then(() => openReport(me, isElsewhere))
-    addEventListener('rn-data-again', again, { once: true })
+    onceAnswered(me, () => loadLive(false).then(() => openReport(me, isElsewhere)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }
   if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
   else if (!isFound) say(unmatched())
   await changed('report')
+}
+
+/** Tries again as soon as something answers, unless somebody else has signed in by then. */
+function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
+  addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
 }
 
 /** Where the page opens. Answers false where the store shown has no history. */

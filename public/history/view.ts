@@ -67,6 +67,8 @@ export function drawNav({ role, territory_id }: Partial<Profile>): void {
 /** What stays as it is while the page lives. */
 export function drawView({ role, dealer_id }: Partial<Profile>): void {
   const isAlone = isStorePage()
+  // Every rung of the report begins at its top. On a store's own page Back leads to where one was.
+  history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
   // What a store made is what its people are measured on. Whoever looks after many goes by what was invoiced.
   chosen.metric = isAlone ? 'revenue' : 'purchases'
   $('titleSub').textContent = subs[page.VIEW]
