@@ -874,6 +874,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       job.visit,
       round.stores.find(({ name }) => name === job.account)!,
     )
+    // It may have been on its way just then.
+    for (const entry of entries.values())
+      if (entry.visit === job.visit && entry.why === 'discarded') entry.fate = 'either'
   }
 
   async function cancelFromList(tab: Tab): Promise<void> {
