@@ -2,7 +2,7 @@
 import type { Insert } from '../../data/index.ts'
 import { client, grid, guard, tell } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
-import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
 import { warning } from '../figures.ts'
 import { page } from '../state.ts'
 import type { Kind } from './figure.ts'
@@ -12,6 +12,9 @@ import { shownIn, storedOf } from './weeks.ts'
 
 /** Saves under way, by week: its two figures are one row, whose answers must come in order. */
 const turns = new Map<string, Promise<void>>()
+
+/** Figures whose save had no answer: whatever shows, they may be stored. */
+const unsure = new Set<string>()
 
 const placeOf = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
@@ -68,13 +71,15 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   const settle = () => {
     if (isLast()) quotas.typed.delete(key)
   }
-  const isNew = !Number.isNaN(value) && value !== storedOf(week, kind)
+  const isNew = !Number.isNaN(value) && (value !== storedOf(week, kind) || unsure.has(key))
   if (!isNew || (value !== null && value < 0 && !(await mayBeNegative(value, week)))) {
     settle()
     if (box.value === text) restore(box)
     return
   }
-  const { data, error } = await write(week, kind, value)
+  const { data, error, status } = await write(week, kind, value)
+  if (status) unsure.delete(key)
+  else unsure.add(key)
   if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
   quotas.saved.push(data)
   hold(data)
@@ -105,7 +110,8 @@ function isTyping(): boolean {
 
 /** Whoever goes on right after typing waits for the save, and is asked only where it failed. */
 async function mayGo(): Promise<boolean> {
-  await Promise.all(turns.values())
+  rnLoading(true)
+  await Promise.all(turns.values()).finally(() => rnLoading(false))
   return (
     !quotas.typed.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved. They are kept nowhere else.', {
