@@ -168,7 +168,7 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   ])
 })
 
-test('what was typed outlasts a card that cannot be read, and never lands in a week that has not come', async () => {
+test('what was typed outlasts a card that cannot be read, and is paid in the week whose date it stood under', async () => {
   const first = await open()
   await cell(first, 'Amy Lee', 'service').fill('5')
   await settles(() => first.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"5"')
@@ -193,21 +193,22 @@ test('what was typed outlasts a card that cannot be read, and never lands in a w
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 1 line.')
 
-  const slow = gate()
+  const [asked, slow] = [gate(), gate()]
   site.line.by(async ({ path }, pass) => {
-    if (path.includes('rn_spiff_week')) await slow.opened
+    if (path.includes('rn_spiff_week')) {
+      asked.open()
+      await slow.opened
+    }
     return pass()
   })
   await page.locator('[data-group=advisor] h3 button').click()
-  await cell(page, 'Amy Lee', 'service').focus()
-  await page.locator('#spiffWeek').evaluate((box: HTMLInputElement) => {
-    box.value = '2026-10-02'
-    box.dispatchEvent(new Event('change', { bubbles: true }))
-  })
-  await page.keyboard.type('7')
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await asked.opened
+  await cell(page, 'Amy Lee', 'service').fill('7')
+  await saveCounts(page)
   slow.open()
-  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
-  expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Amy Lee 7 28 card 2026-10-02'])
 })
 
 test('money of a column that has left the grid stays on the payout list, and is not paid a second time', async () => {

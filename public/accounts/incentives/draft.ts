@@ -41,6 +41,13 @@ export function writeDraft(): void {
   device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent, report }))
 }
 
+/** What is typed and not saved is wanted no more. */
+export function discard(): void {
+  dropDraft()
+  spiff.DIRTY = false
+  spiff.COUNTS = new Map(spiff.BASE)
+}
+
 /** A quarter of a second after the last key. */
 export function keepDraft(): void {
   clearTimeout(writing)

@@ -126,8 +126,11 @@ let fresh: [key: string, text: string][] | null = null
 const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
-  // No box is left to hold it.
-  if ((FAILED || WEEK_FAILED) && typed.length) writeDraft()
+  // No box is left to hold it, and it was typed under the date of this week.
+  if ((FAILED || WEEK_FAILED) && typed.length) {
+    spiff.SHOWN_WEEK = week
+    writeDraft()
+  }
   forgetAccount()
   Object.assign(spiff, { FAILED, WEEK_FAILED })
   takeGrid(grid)

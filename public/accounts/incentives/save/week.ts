@@ -5,7 +5,7 @@ import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
 import { rnPaintSaves } from '../../record/save.ts'
 import { accountWith } from '../../state.ts'
-import { dropDraft } from '../draft.ts'
+import { discard } from '../draft.ts'
 import { load } from '../load.ts'
 import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
@@ -13,12 +13,8 @@ import { saveCounts } from './save.ts'
 /** Whether the week on screen may go. While that is asked, the box says where a save writes. */
 async function mayLeave(shown: string): Promise<boolean> {
   boxOf('spiffWeek').value = shown
-  if (!spiff.DIRTY) return true
   const what = `the incentive counts for the week ending ${usDay(shown)}`
-  if (!(await askUnsaved(what, saveCounts, () => {}))) return false
-  spiff.DIRTY = false
-  dropDraft()
-  return true
+  return !spiff.DIRTY || askUnsaved(what, saveCounts, discard)
 }
 
 async function showTyped(): Promise<void> {
@@ -36,10 +32,7 @@ async function showTyped(): Promise<void> {
   if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
   const week = rnSnapWeekEnd(typed)
   box.value = week
-  // Until it shows, a key would land in the counts of the one before.
-  $('spiffBody').inert = true
   await load(account)
-  $('spiffBody').inert = false
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
   if (week !== typed) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
   else if (spiff.RUNS.length) tell('spiffMsg', 'Showing what is saved for this week.', 'busy')
