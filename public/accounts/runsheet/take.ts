@@ -9,7 +9,8 @@ import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
 import { mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
-import { saveState } from '../record/save.ts'
+import { catchUp } from '../record/open.ts'
+import { saveState, savingDone } from '../record/save.ts'
 import { renderCountHints } from '../settings/counts.ts'
 import { FIELDS, shown } from '../settings/fields.ts'
 import { choose, controlOf } from '../settings/form.ts'
@@ -143,7 +144,10 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
 
 /** What a card is laid over has to be known. Answers what could not be read. */
 async function unread(account: string): Promise<string | false | undefined> {
+  // A save that is under way writes what stood there when it was pressed.
+  await savingDone()
   if (!page.PRODUCTS_READ) await readCatalogue()
+  await catchUp()
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 
