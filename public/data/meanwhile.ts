@@ -101,6 +101,22 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
   }
 }
 
+const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
+
+/**
+ * The same onto a state that somebody else has saved meanwhile: each save for itself, because one that was held may be older than that state,
+ * and the next one newer.
+ */
+export function laidOntoNewer(job: VisitJob, { at, ...stands }: Stand & { at: string }): VisitJob {
+  const known = { at, ...stands }
+  const isLate = ({ waited, head }: VisitJob) => !!waited && Date.parse(head.updated_at!) < Date.parse(at)
+  const { head, rows } = savesOf(job).reduce(
+    (there: Stand, save) => laidOnto(save, there, known, isLate(save)) as unknown as Stand,
+    stands,
+  ) as unknown as VisitJob
+  return { ...job, head, rows, known, saves: undefined }
+}
+
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
@@ -149,5 +165,7 @@ export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
 }
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
-export const withHeld = (job: VisitJob, held: VisitJob): VisitJob =>
-  laidOnto(withShelf(job, held), held, afterSending(held))
+export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => ({
+  ...laidOnto(withShelf(job, held), held, afterSending(held)),
+  saves: [...savesOf(held), ...savesOf(job)],
+})

@@ -1,6 +1,6 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { laidOnto, momentAfter, type KnownCall } from './meanwhile.ts'
+import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
 import type { Raise, Raised, RaiseAnswer } from './raise.ts'
 import { rnSign } from './sign.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
@@ -18,6 +18,8 @@ export interface VisitJob {
   known?: KnownCall
   /** It was held: by now a later save may have changed the same figures. */
   waited?: boolean
+  /** The saves that it is made of, oldest first, where there is more than one. */
+  saves?: VisitJob[]
 }
 
 export interface HeldDocument {
@@ -166,8 +168,7 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   let merged = false
   while (answer.newer && job.known) {
     const { visit, newer } = answer
-    const isLate = !!job.waited && Date.parse(job.head.updated_at!) < Date.parse(visit.updated_at)
-    job = laidOnto(job, { head: visit, rows: newer }, { at: visit.updated_at, head: visit, rows: newer }, isLate)
+    job = laidOntoNewer(job, { at: visit.updated_at, head: visit, rows: newer })
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
     answer = await send()

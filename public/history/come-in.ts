@@ -5,7 +5,7 @@ import type { Profile } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
-import { loadGroups } from './groups/groups.ts'
+import { chooseStores, loadGroups } from './groups/groups.ts'
 import { loadHistory, loadLive } from './load.ts'
 import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
@@ -13,9 +13,6 @@ import { chosen, isStorePage, page } from './state.ts'
 import { loadTools } from './store/tools.ts'
 import { forgetTyped } from './store/typed.ts'
 import { clearView, drawNav, drawView, say, settleView } from './view.ts'
-
-/** Stands for a group while a store's login sees all that it oversees. */
-const allStores = '__stores__'
 
 export async function comeIn(me: Partial<Profile>, session: Session): Promise<void> {
   clearView()
@@ -32,7 +29,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   const { error, isElsewhere } = await history
   await groups
   if (error) {
-    addEventListener('rn-data-again', () => void comeIn(me, session), { once: true })
+    onceAnswered(me, () => comeIn(me, session))
     return say(`Could not read the history: ${error}`)
   }
   await openReport(me, isElsewhere)
@@ -42,8 +39,7 @@ async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<v
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
     // Some stores are known from this system's documents alone.
-    const again = () => void loadLive(false).then(() => openReport(me, isElsewhere))
-    addEventListener('rn-data-again', again, { once: true })
+    onceAnswered(me, () => loadLive(false).then(() => openReport(me, isElsewhere)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }
   if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
@@ -51,15 +47,17 @@ async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<v
   await changed('report')
 }
 
+/** Tries again as soon as something answers, unless somebody else has signed in by then. */
+function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
+  addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
+}
+
 /** Where the page opens. Answers false where the store shown has no history. */
 function choose(): boolean {
-  const dealers = [...page.DEALERS.values()]
   if (page.VIEW === 'stores') {
-    const mine = new Set<string | null>(page.STORES.map(({ id }) => id))
-    page.MEMBERS = new Set(dealers.filter(({ account_id }) => mine.has(account_id)).map(({ key }) => key))
-    chosen.group = allStores
+    chooseStores()
   } else if (isStorePage()) {
-    const own = page.STORE && dealers.find(({ account_id }) => account_id === page.STORE)
+    const own = page.STORE && [...page.DEALERS.values()].find(({ account_id }) => account_id === page.STORE)
     if (!own) return false
     page.MINE = own.key
     chooseProductAndGroup()

@@ -9,18 +9,19 @@ export function clearView(): void {
   Object.assign(chosen, nothingChosen())
   Object.assign(page, nothingRead())
   $('title').textContent = 'Dashboard'
-  for (const id of ['crumb', 'tiles', 'body']) $(id).replaceChildren()
+  for (const id of ['crumb', 'tiles', 'body', 'cproMsg', 'shopMsg']) $(id).replaceChildren()
   for (const id of ['metricSeg', 'segSeg', 'yearPick', 'storePick', 'openAccount', 'backUp', 'liveNote', 'groupsOpen'])
     $(id).hidden = true
-  for (const id of ['groupPanel', 'cproCard', 'shopCard', 'tools']) $(id).hidden = true
+  for (const id of ['groupPanel', 'cproCard', 'rrReport', 'rrProduct', 'shopCard', 'tools']) $(id).hidden = true
 }
 
 /** Who comes in, and through which address, decides. Answers whether there is anything to see for them. */
 export async function settleView(me: Partial<Profile>): Promise<boolean> {
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
-    const { data, error } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
-    if (error) startLater('the account', error.message)
+    const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
+    // An address can name what is no account at all, and will never be answered otherwise.
+    if (error && status !== 400) startLater('the account', error.message)
     else if (!data) say('That account is not one you can see.')
     if (!data) return false
     Object.assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
@@ -67,6 +68,8 @@ export function drawNav({ role, territory_id }: Partial<Profile>): void {
 /** What stays as it is while the page lives. */
 export function drawView({ role, dealer_id }: Partial<Profile>): void {
   const isAlone = isStorePage()
+  // Every rung of the report begins at its top. On a store's own page Back leads to where one was.
+  history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
   // What a store made is what its people are measured on. Whoever looks after many goes by what was invoiced.
   chosen.metric = isAlone ? 'revenue' : 'purchases'
   $('titleSub').textContent = subs[page.VIEW]

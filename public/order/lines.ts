@@ -1,5 +1,5 @@
 // What the warehouse has to buy: what every territory lacks and every approved special order, less what it holds.
-import { exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy } from '../session/index.ts'
+import { asCell, exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
 /** What the calls of a territory need of a part up to some day, and what its van has. */
@@ -152,7 +152,7 @@ export const casesIn = (qty: number, size: number): number => Number((qty / size
 export function orderText(lines: OrderLine[]): string {
   const rows = lines.map(line => {
     const qty = ordered(line)
-    return [line.part_no, line.description.replace(/\s+/g, ' '), tidy(qty), line.cq ? casesIn(qty, line.cq) : '']
+    return [asCell(line.part_no), asCell(line.description), tidy(qty), line.cq ? casesIn(qty, line.cq) : '']
   })
   return [['Part', 'Description', 'Order', 'Cases'], ...rows].map(row => row.join('\t')).join('\n')
 }

@@ -163,6 +163,7 @@ export { rnVisitDateCheck, type VisitDateVerdict } from './dates/visit-date.ts'
 export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './mail/warehouse.ts'
 export { crc32 } from './workbook/archive.ts'
 export { download } from './workbook/download.ts'
+export { asCell } from './workbook/paste.ts'
 export {
   dressed,
   loadXlsx,

@@ -15,7 +15,7 @@ export const askAccounts = early(async (territory: string) => {
     ),
     rnInternalRead(client),
   ])
-  return { accounts, internal: new Set(internal.data.map(({ account_id }) => account_id)) }
+  return { accounts, internal }
 })
 const readEveryAccount = () =>
   rnFetchAll(
@@ -37,10 +37,15 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     readRuns(client, week, ids),
     readEarlier(client, week, ids),
   ])
-  const unread = { 'the accounts': accounts, 'the runs': runs, 'earlier payments': earlier }
+  const unread = {
+    'the accounts': accounts,
+    'the throw-away accounts': internal,
+    'the runs': runs,
+    'earlier payments': earlier,
+  }
   return {
     ACCTS,
-    INTERNAL: internal,
+    INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),

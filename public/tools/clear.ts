@@ -32,6 +32,16 @@ async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): P
   return null
 }
 
+/** Calls with the documents that they raised. Where only those have gone, that is said too. */
+async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
+  const held = await purge(papers)
+  if (held !== null) return held
+  const why = await remove('visits', column, ids)
+  return why !== null && papers.length
+    ? `${counted(papers.length, 'document')} deleted, but not what raised them: ${why}`
+    : why
+}
+
 /** Only what somebody was asked about goes: a rep may have counted on since. */
 async function changedSince({ id, updated_at }: Call): Promise<string | null> {
   const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
@@ -90,7 +100,7 @@ export async function askClear(kind: Kind): Promise<void> {
     !ACCT || kind === 'documents',
     async () => {
       if (kind === 'documents') return purge(papers)
-      return (kind === 'visits' && (await purge(papers))) || remove(kind, 'account_id', ids)
+      return kind === 'visits' ? removeCalls(papers, 'account_id', ids) : remove(kind, 'account_id', ids)
     },
     `cleared ${label} from ${where}`,
   )
@@ -111,7 +121,7 @@ export async function askDelete(id: string): Promise<void> {
       returns to what it was`
     }. This cannot be undone.</p>`,
     signed > 0,
-    async () => (await changedSince(call)) ?? (await purge(papers)) ?? remove('visits', 'id', [id]),
+    async () => (await changedSince(call)) ?? removeCalls(papers, 'id', [id]),
     `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
   )
 }

@@ -1,10 +1,10 @@
 // Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen. They
 // are the sheet's own reads, because a copy is found only by the very request that stored it.
-import { lots, NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads, rnSignersKey } from '../data/index.ts'
+import { isLive, lots, NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads, rnSignersKey } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
-import { readLines, readOpenVisits } from './call/read.ts'
+import { freshenCopy, readLines, readOpenVisits } from './call/read.ts'
 import { readHistory } from './history.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
@@ -67,6 +67,21 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   return device.read(rnSignersKey(id)) !== null
 }
 
+/** Open calls as this page has read them last. */
+const COPIED = new Map<string, string | null>()
+
+/** Whoever goes on with a call without signal needs it as it stands, also where it was counted elsewhere or has only just left the device. */
+async function prepareOpen(goesOn: () => boolean): Promise<boolean> {
+  const open = page.ACCTS.flatMap(({ id }) => page.VISITS_BY.get(id) ?? []).filter(({ status }) => status === 'open')
+  for (const { id, account_id, updated_at } of open) {
+    if (COPIED.get(id) === updated_at) continue
+    const [, lines] = await freshenCopy(account_id, id)
+    if (!isLive(lines) || !goesOn()) return false
+    COPIED.set(id, updated_at)
+  }
+  return true
+}
+
 async function soonCalls(): Promise<Set<string>> {
   const soon = new Set<string>()
   for (const some of lots(page.ACCTS.map(({ id }) => id))) {
@@ -84,7 +99,7 @@ async function soonCalls(): Promise<Set<string>> {
 async function walk(run: number): Promise<void> {
   const goesOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await pause(settle)
-  if (!goesOn()) return
+  if (!goesOn() || !(await prepareOpen(goesOn))) return
   const seen = warmSeen()
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return

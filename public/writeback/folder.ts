@@ -1,7 +1,7 @@
 // The folder that somebody keeps their cards in. The browser remembers it for each login, and is asked at the press whether it may be used.
 import { pressed, tell } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { run, type Card } from './run.ts'
+import { problemOf, run, type Card } from './run.ts'
 import { page } from './state.ts'
 
 const FOLDER_DB = 'rn-cards'
@@ -37,9 +37,7 @@ const folderGet = () =>
 const folderPut = (folder: FileSystemDirectoryHandle) =>
   inStore('readwrite', store => store.put(folder, page.ME?.id ?? ''))
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
-
-const unusable = (error: unknown) => tell('msg', `Could not use that folder: ${messageOf(error)}`)
+const unusable = (error: unknown) => tell('msg', `Could not use that folder: ${problemOf(error)}`)
 
 /** A tablet has nowhere to save a card; elsewhere the folder is offered where the browser can hand one over. */
 export async function showFolder(): Promise<void> {
@@ -83,9 +81,9 @@ async function updateFolder(): Promise<void> {
   const files: FileSystemFileHandle[] = []
   try {
     const mode = { mode: 'readwrite' } as const
-    const isAllowed = [() => folder.queryPermission(mode), () => folder.requestPermission(mode)]
-    if ((await isAllowed[0]!()) !== 'granted' && (await isAllowed[1]!()) !== 'granted')
-      return tell('msg', 'Fieldhand was not allowed into that folder, so nothing was changed.')
+    const isAllowed =
+      (await folder.queryPermission(mode)) === 'granted' || (await folder.requestPermission(mode)) === 'granted'
+    if (!isAllowed) return tell('msg', 'Fieldhand was not allowed into that folder, so nothing was changed.')
     for await (const entry of folder.values()) {
       if (entry.kind === 'file' && isCard(entry.name)) files.push(entry)
     }

@@ -1,4 +1,5 @@
 // One run over many cards, one after another: each is read, written, read back and saved before the next is opened.
+import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnKeyOf, rnLoadCanon } from '../session/index.ts'
 import { $, counted } from '../theme/index.ts'
@@ -17,7 +18,7 @@ export interface Card {
 const reader: Reader = bytes =>
   openWorkbook(new Blob([bytes]), { cellFormula: true, sheetStubs: true, sheets: cardSheets })
 
-const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
+export const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
   // A folder is asked for before its run begins: meanwhile another may have.
@@ -33,10 +34,10 @@ export async function run(chosen: Card[]): Promise<void> {
   await acting('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {
-      // Without it a part that the card spells otherwise gets a second column. It goes first, because the reads after it stop where no
-      // signal is left.
-      await rnLoadCanon(client)
       const read = await readTerritory(territory, from)
+      await rnLoadCanon(client)
+      // A part that the card spells otherwise would get a second column.
+      if (!RN_CANON && RN_DATA.wasOffline) throw new Error(NO_SIGNAL)
       const outcomes = await writeAll(cards, { ...read, near, canon: RN_CANON && rnKeyOf })
       showResult(outcomes, { visits: read.visits.length, from })
       tell('msg', closing(outcomes), 'ok')

@@ -1,5 +1,10 @@
 -- What a distributor and its territories have set, and what it tells its people and its stores.
 
+-- Four shares of a year, which come to the whole of it but for what was rounded.
+create function private.are_quarters(shares numeric[], rounded numeric) returns boolean language sql immutable parallel safe as $$
+  select cardinality(shares) = 4 and array_position(shares, null) is null and 0 <= all (shares)
+     and abs(shares[1] + shares[2] + shares[3] + shares[4] - 1) <= rounded $$;
+
 -- Several screens each save their own columns of this one row: a new column is nullable or has a default.
 create table rn_distributor_settings (
   id uuid primary key default gen_random_uuid(),
@@ -33,9 +38,7 @@ create table rn_distributor_settings (
   quota_annual_rate numeric default 0.005 check (quota_annual_rate between 0 and 0.5),
   quota_additional_rate numeric default 0.015 check (quota_additional_rate between 0 and 0.5),
   quota_oem_q_rate numeric default 0.005 check (quota_oem_q_rate between 0 and 0.5),
-  quota_q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (
-    cardinality(quota_q_weights) = 4 and array_position(quota_q_weights, null) is null and 0 <= all (quota_q_weights)
-    and abs(quota_q_weights[1] + quota_q_weights[2] + quota_q_weights[3] + quota_q_weights[4] - 1) <= 0.0001),
+  quota_q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (private.are_quarters(quota_q_weights, 0.0001)),
   quota_oem_reward text,
   fiscal_year_start text default '11-01' check (fiscal_year_start ~ '^(0[1-9]|1[0-2])-(0[1-9]|[12][0-9]|3[01])$'),
 

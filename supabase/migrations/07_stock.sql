@@ -11,7 +11,6 @@ create table rn_stock_locations (
   active boolean not null default true,
   check ((kind = 'territory') = (territory_id is not null))
 );
-create index on rn_stock_locations (distributor_id);
 create unique index rn_stock_locations_one_warehouse on rn_stock_locations (distributor_id) where kind = 'warehouse' and active;
 
 alter table rn_stock_locations enable row level security;

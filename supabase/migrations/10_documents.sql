@@ -68,14 +68,25 @@ create index on rn_invoices (distributor_id, status) where ordered_at is not nul
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 
--- Ink that was taken off again, and what it was given for.
+-- Ink that was taken off again, from documents and from the paper of machines, and what it was given for.
 create table private.cleared_ink (
-  invoice_id uuid not null references rn_invoices on delete cascade,
+  paper_id uuid not null,
   image text,
   signed_at timestamptz,
   given_for text not null
 );
-create index on private.cleared_ink (invoice_id);
+create index on private.cleared_ink (paper_id);
+
+create function private.clear_ink(paper uuid, image text, signed_at timestamptz, given_for text) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  insert into private.cleared_ink values (paper, md5(image), signed_at, given_for) $$;
+
+-- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
+create function private.is_borrowed_ink(paper uuid, drawn text, signed timestamptz, signs_for text) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  select exists (
+    select from private.cleared_ink
+    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end) $$;
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
@@ -169,14 +180,6 @@ language sql security definer set search_path = public, pg_temp as $$
 create function private.mark(document rn_invoices) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears)) $$;
-
--- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
-create function private.is_borrowed_ink(document rn_invoices) returns boolean
-language sql security definer set search_path = public, pg_temp as $$
-  select exists (
-    select from private.cleared_ink
-    where invoice_id = document.id and given_for <> private.signed_for(document)
-      and case when document.signature is null then image is null and signed_at = document.signed_at else image = md5(document.signature) end) $$;
 
 create function private.lines_stand(document uuid, seen jsonb) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
@@ -283,7 +286,8 @@ begin
      is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by, old.ink_id) then
     perform private.check('void' not in (old.status, new.status), 'A void document is never changed back.');
     perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
-    perform private.check(not inked or not private.is_borrowed_ink(new), 'This signature was given for other lines. It has to be signed again.');
+    perform private.check(not inked or not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.signed_for(new)),
+      'This signature was given for other lines. It has to be signed again.');
     allowed.signature := new.signature; allowed.signed_on_paper := new.signed_on_paper; allowed.signed_at := new.signed_at;
     allowed.received_by := new.received_by; allowed.paid_by := new.paid_by; allowed.ink_id := new.ink_id;
   end if;
@@ -389,8 +393,7 @@ begin
   else
     if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
     if not inked and (old.signature is not null or old.signed_on_paper) then
-      insert into private.cleared_ink (invoice_id, image, signed_at, given_for)
-      values (old.id, md5(old.signature), old.signed_at, private.signed_for(old));
+      perform private.clear_ink(old.id, old.signature, old.signed_at, private.signed_for(old));
       new.signature_cleared_at := now(); new.signature_cleared_by := auth.uid(); new.signature_clears := old.signature_clears + 1;
       if new.status = 'signed' then new.status := case when new.ordered_at is null then 'issued' else 'ordered' end; end if;
     end if;

@@ -88,7 +88,6 @@ create table rn_equipment_returns (
   updated_at timestamptz not null default now()
 );
 create index on rn_equipment_returns (account_id, return_date);
-create index on rn_equipment_returns (distributor_id);
 
 alter table rn_equipment_returns enable row level security;
 call private.store_workers_write('rn_equipment_returns', outlives => true);
@@ -122,6 +121,12 @@ begin
     new.signed_name := old.signed_name;
     new.signed_title := old.signed_title;
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
+    perform private.clear_ink(old.id, old.signature, old.signed_at, private.machines_on(old.id));
+  elsif inked then
+    perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id)),
+      'This signature was given for other machines. It has to be signed again.');
+  else
+    perform private.check(new.status <> 'signed' and new.signed_at is null, 'Nobody has signed this document yet.');
   end if;
   if tg_table_name = 'rn_equipment_agreements' and (old.status <> 'draft' or was_inked) then
     perform private.check((new.status <> 'draft' or old.status = 'draft') and not changed && (wording || party),
@@ -172,7 +177,6 @@ create index on rn_account_equipment (account_id);
 create index on rn_account_equipment (agreement_id);
 create index on rn_account_equipment (return_id);
 create index on rn_account_equipment (invoice_id);
-create index on rn_account_equipment (distributor_id);
 alter table rn_stock_moves add foreign key (equipment_id) references rn_account_equipment on delete set null;
 
 alter table rn_account_equipment enable row level security;
@@ -183,6 +187,12 @@ create function private.is_signed_for(paper uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_equipment_agreements where id = paper and (signature is not null or signed_on_paper))
       or exists (select from rn_equipment_returns where id = paper and (signature is not null or signed_on_paper)) $$;
+
+-- What somebody signs for: which machines there are, and how they went out or came back.
+create function private.machines_on(paper uuid) returns text
+language sql stable security definer set search_path = public, pg_temp as $$
+  select md5(concat(jsonb_agg(to_jsonb(e) - '{serial_no,description,note,updated_at}'::text[] order by id)))
+  from rn_account_equipment e where paper in (agreement_id, return_id) $$;
 
 -- A machine joins paper of its own store while nobody has signed it. The paper is held until then: somebody may be signing it.
 create function private.join_paper(papers regclass, paper uuid, store uuid) returns void language plpgsql as $$

@@ -1,6 +1,14 @@
 -- The purchases and sales of the years before this system, and what reports lay over them.
 -- A tool with the service key loads the three history tables; pages only read them.
 
+create procedure private.reports_read(rows_of regclass) language plpgsql as $$
+begin
+  execute format($rule$
+    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and (
+      (select private.is_admin() or rn_can('report_all_territories'))
+      or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts()))) $rule$, rows_of);
+end $$;
+
 create table rn_history_months (
   id bigint generated always as identity primary key,
   distributor_id uuid not null references distributors,
@@ -23,10 +31,7 @@ create index on rn_history_months (account_id);
 create index on rn_history_months (territory_id);
 
 alter table rn_history_months enable row level security;
-create policy reads on rn_history_months for select
-  using (distributor_id = (select private.my_distributor())
-         and ((select private.is_admin() or rn_can('report_all_territories'))
-              or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
+call private.reports_read('rn_history_months');
 
 create view rn_history_visit_months with (security_invoker = true) as
 select territory_code, dealer_name, account_id, year, month, visits, units, cost from rn_history_months;
@@ -52,10 +57,7 @@ create index on rn_history_products (account_id);
 create index on rn_history_products (territory_id);
 
 alter table rn_history_products enable row level security;
-create policy reads on rn_history_products for select
-  using (distributor_id = (select private.my_distributor())
-         and ((select private.is_admin() or rn_can('report_all_territories'))
-              or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
+call private.reports_read('rn_history_products');
 
 create table rn_history_visits (
   id bigint generated always as identity primary key,
@@ -75,10 +77,7 @@ create index on rn_history_visits (territory_id, visit_date);
 create index on rn_history_visits (distributor_id, visit_date);
 
 alter table rn_history_visits enable row level security;
-create policy reads on rn_history_visits for select
-  using (distributor_id = (select private.my_distributor())
-         and ((select private.is_admin() or rn_can('report_all_territories'))
-              or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
+call private.reports_read('rn_history_visits');
 
 -- The version of each distributor's history: any change to what the bundle holds raises it. No login reads it.
 create table rn_history_loads (

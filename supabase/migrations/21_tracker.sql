@@ -10,7 +10,7 @@ create table rn_sales_plans (
   quota numeric(14, 2),
   bonus_quota numeric(14, 2),
   oem_quota numeric(14, 2),
-  q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (cardinality(q_weights) = 4),
+  q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (private.are_quarters(q_weights, 0.001)),
   q_bonus_rate numeric default 0.02 check (q_bonus_rate between 0 and 0.5),
   annual_bonus_rate numeric default 0.005 check (annual_bonus_rate between 0 and 0.5),
   additional_bonus_rate numeric default 0.015 check (additional_bonus_rate between 0 and 0.5),

@@ -333,7 +333,12 @@ const lines: Line[] = [
     change: () => ({ amount: 1 }),
   },
 
-  { on: 'rn_spiff_runs', may: workers, row: p => ({ ...store(p), run_date: day }), change: () => ({ basis: 'dms' }) },
+  {
+    on: 'rn_spiff_runs',
+    may: workers,
+    row: p => ({ ...store(p), run_date: day, week_ending: day, updated_at: day }),
+    change: () => ({ basis: 'dms' }),
+  },
   {
     on: 'rn_spiff_lines',
     may: workers,
@@ -855,4 +860,145 @@ test('functions and embedded rows tell nothing of another distributor, and write
   expect((await me.client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', load)).data).toEqual([
     { rn_stock_doc_lines: [{ count: 1 }] },
   ])
+})
+
+const acts: {
+  name: string
+  /** As for views. */
+  may: string
+  ask: (place: Place) => Row
+  /** By which an answer is known to tell of the place; without it the act writes there. */
+  tells?: (place: Place) => string
+}[] = [
+  {
+    name: 'rn_spiff_week',
+    may: '* o o - - -',
+    ask: p => ({ p_account: p.account_id, p_week: day }),
+    tells: ({ rows }) => rows.rn_spiff_lines!.id,
+  },
+  {
+    name: 'rn_spiff_save',
+    may: '* o o - - -',
+    ask: p => ({
+      p_run: { ...store(p), run_date: later, week_ending: later },
+      p_lines: [{ id: randomUUID(), payee_name: 'X' }],
+    }),
+  },
+  {
+    name: 'rn_spiff_move',
+    may: '* o o - - -',
+    ask: ({ rows }) => ({
+      p_run: rows.rn_spiff_runs!.id,
+      p_seen: day,
+      p_lines: [rows.rn_spiff_lines!.id],
+      p_stay: [],
+      p_week: later,
+    }),
+  },
+  {
+    name: 'rn_token_set',
+    may: '* - - - - -',
+    ask: p => ({ p_account: p.account_id, p_colour: 'black', p_value: 3 }),
+  },
+  {
+    name: 'rn_equipment',
+    may: '* o o - - -',
+    ask: p => ({ p_account: p.account_id }),
+    tells: ({ rows }) => rows.rn_account_equipment!.id,
+  },
+  {
+    name: 'rn_equipment_place',
+    may: '* o o - - -',
+    ask: p => ({ p_account: p.account_id, p_machines: [{ id: randomUUID(), part_no: 'K7' }] }),
+  },
+  {
+    name: 'rn_equipment_collect',
+    may: '* o o - - -',
+    ask: p => ({ p_account: p.account_id, p_machines: [{ id: p.rows.rn_account_equipment!.id }], p_on: day }),
+  },
+  {
+    name: 'rn_equipment_delete',
+    may: '* o o - - -',
+    ask: p => ({ p_account: p.account_id, p_machine: p.rows.rn_account_equipment!.id }),
+  },
+  {
+    name: 'rn_equipment_sign',
+    may: '* o o - - -',
+    ask: ({ rows }) => ({
+      p_paper: rows.rn_equipment_returns!.id,
+      p_seen: [],
+      p_ink: { signed_on_paper: true, signed_at: day },
+    }),
+  },
+  {
+    name: 'rn_account_copy',
+    may: '* o o - - -',
+    ask: p => ({ p_id: p.account_id, p_kept: p.account_id }),
+    tells: () => day,
+  },
+  { name: 'rn_account_delete', may: '* - - - - -', ask: p => ({ p_id: p.rows.accounts!.id }) },
+  {
+    name: 'rn_paper',
+    may: '* o o * * o',
+    ask: p => ({ p_id: document('delivered')(p) }),
+    tells: ({ rows }) => rows['rn_invoices delivered']!.document_no,
+  },
+  {
+    name: 'rn_sign',
+    may: '* o o - - -',
+    ask: p => ({ p_docs: [{ id: document('draft')(p) }], p_ink: { signature: 'X', signed_at: day } }),
+  },
+  {
+    name: 'rn_visit_save',
+    may: '* o o - - -',
+    ask: p => ({
+      p_visit: {
+        id: randomUUID(),
+        distributor_id: p.distributor_id,
+        ...store(p),
+        visit_date: day,
+        source: 'app',
+        status: 'open',
+        updated_at: day,
+      },
+      p_lines: [],
+    }),
+  },
+  {
+    name: 'rn_count_post',
+    may: '* o o - - -',
+    ask: p => ({ p_id: randomUUID(), p_location: van(p).location_id, p_lines: [] }),
+  },
+  {
+    name: 'rn_my_account_lines',
+    may: '* o o - - o',
+    ask: p => ({ p_account: p.account_id }),
+    tells: p => p.account_id,
+  },
+  {
+    name: 'rn_my_account_spans',
+    may: '* o o - - o',
+    ask: p => ({ p_account: p.account_id }),
+    tells: ({ nth }) => `K${nth}`,
+  },
+]
+
+test('an act of the database does for its caller what his own requests could, and nothing for who has left', async () => {
+  const left = await backend.login({ role: 'admin', distributor_id: places.home.distributor_id, retired_at: day })
+  const wrong: string[] = []
+  for (const { name, may, ask, tells = () => 'touched' } of acts) {
+    await Promise.all(
+      [...logins, { role: 'retired', column: 6, me: left }].map(async ({ role, column, me }) => {
+        const found: Name[] = []
+        for (const where of ['home', 'near', 'far'] as const) {
+          const { data, error } = await me.client.rpc(name, ask(places[where]))
+          if ((error?.message ?? JSON.stringify(data)).includes(tells(places[where]))) found.push(where)
+        }
+        const is = sign(found, column)
+        const should = may.split(' ')[column] ?? '-'
+        if (is !== should) wrong.push(`${role} by ${name}: ${is} and not ${should}`)
+      }),
+    )
+  }
+  expect(wrong).toEqual([])
 })

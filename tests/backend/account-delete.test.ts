@@ -122,10 +122,16 @@ test('of two copies deleted for each other one stays, and nothing is written ont
   expect([await stands(store), await stands(kept)]).toEqual([false, true])
 
   const bare = await aStore(backend, counter.territory)
+  const machine = await aRow(backend, 'rn_account_equipment', { distributor_id, account_id: bare.id, part_no: '937' })
+  const out = { location_id: counter.van.id, part_no: '937', qty: -1, reason: 'placement', equipment_id: machine.id }
+  await aRow(backend, 'rn_stock_moves', { distributor_id, ...out })
   const row = { distributor_id, account_id: bare.id, visit_date: '2026-10-20', source: 'app' }
-  const saved = await whileUncommitted(backend, admin, press, [bare.id, null], () =>
-    rep.client.from('rn_visits').insert(row),
+  const late = await whileUncommitted(backend, admin, press, [bare.id, null], () =>
+    Promise.all([
+      rep.client.from('rn_visits').insert(row),
+      rep.client.rpc('rn_equipment_delete', { p_account: bare.id, p_machine: machine.id }),
+    ]),
   )
-  expect(saved.error?.message).toBe('That store is outside your reach.')
+  expect(late.map(({ error }) => error?.message)).toEqual(Array(2).fill('That store is outside your reach.'))
   expect(await left('rn_visits', bare)).toBe(0)
 })

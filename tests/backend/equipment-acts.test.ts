@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, whileUncommitted, type Row } from './make.ts'
 
 let backend: TestBackend
 let distributor: Row
@@ -272,6 +272,10 @@ test('a wording gives way to the next in one act, and to no other than the one t
     { body: 'Clause one.', active: false },
     { body: wording.body, active: true },
   ])
+
+  const utah = () => ({ ...wording, id: randomUUID(), jurisdiction: 'UT' })
+  const press = 'select rn_equipment_word($1, null)'
+  expect(await whileUncommitted(backend, admin, press, [utah()], () => put(utah(), null))).toBe(false)
 })
 
 test('nobody takes a machine off paper that was signed for it, an admin neither', async () => {

@@ -256,6 +256,13 @@ test('what was signed for stays as it is, whatever is tried', async () => {
   expect((await sign({ signature: null, terms_body: 'Clause two.' })).error?.message).toBe(issued)
   expect((await sign({ signature: null })).data).toMatchObject({ status: 'issued', signature_clears: 1 })
   expect((await sign({ terms_body: 'Clause two.' })).error?.message).toBe(issued)
+  expect((await sign({ status: 'signed' })).error?.message).toBe('Nobody has signed this document yet.')
+  expect((await update({ cost: 1 })).data).toMatchObject({ cost: 1 })
+  expect((await sign(ink)).error?.message).toBe(
+    'This signature was given for other machines. It has to be signed again.',
+  )
+  expect((await update(price)).data).toMatchObject(price)
+  expect((await sign(ink)).data).toMatchObject(ink)
 })
 
 test("a machine hangs on its own store's paper, and paper stays with its machines", async () => {

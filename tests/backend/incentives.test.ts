@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -389,5 +389,8 @@ describe('the grid and its tokens', () => {
       ['declined', 'Set to $0.80 directly by the distributor'],
     ])
     expect([await set(0.5), await worth()]).toEqual(['followed', [0.5]])
+    const press = "select rn_token_set($1, 'platinum', 3)"
+    expect(await whileUncommitted(backend, admin, press, [store.id], () => set(0.5))).toBe('followed')
+    expect(await worth()).toEqual([0.5])
   })
 })

@@ -129,6 +129,12 @@ test("only a distributor admin moves what a year pays; everybody else's new year
   expect(await change(manager, others)).toMatchObject([{ ...started, quota: 5 }])
   expect(await change(await login('super_admin'), others)).toMatchObject([{ ...started, quota: 5 }])
   expect(await change(admin, others)).toMatchObject([others])
+  for (const q_weights of [
+    [1, 1, 1, 1],
+    [null, 0.5, 0.3, 0.2],
+    ['NaN', 0, 0, 0],
+  ])
+    expect(await change(admin, { q_weights }), String(q_weights)).toBeNull()
 })
 
 test("typing one of a week's figures leaves the other", async () => {

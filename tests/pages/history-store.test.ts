@@ -97,9 +97,8 @@ test('what sold and what it made, by call and by month, against the repair order
   await site.line.mend()
   // Meanwhile the rep has counted again, and the report has a column more. Who goes on typing isn't interrupted.
   await counted('2025-09-20', 8)
-  await period.focus()
-  await period.press('Enter')
-  await page.keyboard.press('End')
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await period.press('End')
   await page.keyboard.type('1')
   await says(page).toBe(
     'Saved 48 customer-pay ROs for 8/25/2025 – 9/7/2025 — the 8/1/2025 – 8/31/2025 entry (100) kept only outside this period; the 9/1/2025 – 9/30/2025 entry (300) kept only outside this period.',

@@ -5,6 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
+import { losing } from './line.ts'
 import { workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -198,4 +199,41 @@ test('a report whose counts were left on the device and saved later is known whe
   await settles(said).toBe('Saved 1 line.')
   await drop(lines)
   expect(await review()).toContain('This period has already been imported here.')
+})
+
+test('money without a count is paid once, though the answer was lost and the week was moved or changed since', async () => {
+  await person('Cy Dunn', 'technician')
+  const paid = () =>
+    site.backend.sql(
+      `select payee_name as who, sum(paid)::float as paid from rn_spiff_lines where account_id = $1 group by 1 order by 1`,
+      [store.id],
+    )
+  const moveWeek = () =>
+    site.backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', ['2026-10-02', store.id])
+  const addLine = () =>
+    site.backend.sql(
+      `insert into rn_spiff_lines (distributor_id, run_id, account_id, employee_id, payee_name, staff_group, column_id, qty, paid)
+       select distributor_id, id, account_id, $2, 'Cy Dunn', 'technician', $3, 1, 5 from rn_spiff_runs where account_id = $1 and week_ending = $4`,
+      [store.id, people['Cy Dunn']!.id, columns.five!.id, '2026-10-09'],
+    )
+  const cy = { who: 'Cy Dunn', paid: 5 }
+  for (const [meanwhile, stands] of [
+    [moveWeek, [{ who: 'Bo Ray', paid: 7 }]],
+    [addLine, [{ who: 'Bo Ray', paid: 14 }, cy]],
+  ] as const) {
+    await open()
+    await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
+    await fill()
+    await page.getByLabel('What to do with Service of Bo Ray').selectOption('pay')
+    site.line.by(losing('rpc/rn_spiff_save'))
+    await page.locator('#spiffSave').click()
+    await settles(said).toMatch(/^No answer/)
+    site.line.by()
+    await meanwhile()
+    await page.locator('#spiffSave').click()
+    await settles(said).toMatch(/^This week was changed elsewhere meanwhile\./)
+    // Nothing is left to pay.
+    await page.getByText('From the DMS report').waitFor({ state: 'detached' })
+    expect([await page.locator('#spiffSave').isVisible(), await paid()]).toEqual([false, stands])
+  }
 })

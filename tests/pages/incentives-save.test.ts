@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, holding, losing } from './line.ts'
+import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -156,6 +156,8 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   await saveCounts(page)
   await settles(() => page.locator('#spiffSave').textContent()).toBe('Saving…')
   await cell(page, 'Bo Ray', 'five').fill('1')
+  // It lands, and what the card reads afterwards fails.
+  site.line.by(refusing('rn_spiff_pot'))
   sent.open()
   await settles(() => said(page)).toBe(
     'Saved 1 line. 1 count typed while it saved is on screen and not saved yet — press Save counts again.',
@@ -164,6 +166,49 @@ test('what was typed and never saved waits on the device, and is saved in its ow
     '1',
     ['Amy Lee 6 24 card 2026-10-09'],
   ])
+})
+
+test('what was typed outlasts a card that cannot be read, and is paid in the week whose date it stood under', async () => {
+  const first = await open()
+  await cell(first, 'Amy Lee', 'service').fill('5')
+  await settles(() => first.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"5"')
+  const device = first.context()
+  await first.close()
+
+  const openCard = async () => {
+    const page = await openPage(`accounts.html?a=${store.id}`, device)
+    await page.locator('#cardSpiff h2').click()
+    return page
+  }
+  site.line.by(refusing('rn_spiff_rates'))
+  const blind = await openCard()
+  await settles(() => words(blind, '#spiffBody')).toBe('Could not read the incentives: out of order')
+  site.line.by(refusing('rpc/rn_spiff_week'))
+  await blind.locator('#spiffWeek').fill('2026-10-02')
+  await settles(() => words(blind, '#spiffWeekNote')).toBe("Could not read this week's counts: out of order")
+  await blind.close()
+  site.line.by()
+  const page = await openCard()
+  await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 1 count/)
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+
+  const [asked, slow] = [gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_spiff_week')) {
+      asked.open()
+      await slow.opened
+    }
+    return pass()
+  })
+  await page.locator('[data-group=advisor] h3 button').click()
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await asked.opened
+  await cell(page, 'Amy Lee', 'service').fill('7')
+  await saveCounts(page)
+  slow.open()
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Amy Lee 7 28 card 2026-10-02'])
 })
 
 test('money of a column that has left the grid stays on the payout list, and is not paid a second time', async () => {

@@ -78,6 +78,19 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await settles(message).toBe('Saved $40.00 OEM for the week ending 11/21/2025.')
   expect(await words(page, '[data-id="2025-11-21"]')).toBe('11/21/2025 — $1,000.00 typed — $40.00 typed $3,500')
 
+  // Back in a box whose figure is on its way, somebody types another one.
+  const late = gate()
+  site.line.by(holding(late))
+  await box('2025-12-05').fill('1000')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowUp')
+  late.open()
+  await settles(message).toBe('Saved $1,000.00 for the week ending 12/05/2025.')
+  await page.keyboard.type('25')
+  await page.keyboard.press('Enter')
+  await settles(message).toBe('Saved $25.00 for the week ending 12/05/2025.')
+
+  await box('2025-11-28').focus()
   await page.keyboard.type('-50')
   await page.keyboard.press('Enter')
   await settles(() => words(page, '#rnConfirm h2')).toBe(
@@ -104,6 +117,7 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   expect(await stored()).toEqual([
     { week: '11-14', sales: 2500, oem_sales: 300, source: 'typed' },
     { week: '11-21', sales: null, oem_sales: 40, source: 'typed' },
+    { week: '12-05', sales: 25, oem_sales: null, source: 'typed' },
   ])
 })
 
@@ -205,8 +219,20 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   await page.getByRole('button', { name: 'Save' }).click()
   await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2026.')
   await settles(() => words(page, '#standing')).toContain('Bonus quota $450,000')
-  const plans = await site.backend.sql('select quota::float, weeks from rn_sales_plans where territory_id = $1', [
-    north.id,
+  // The button says 2027, and somebody makes it 2028 first.
+  for (const year of ['2028', '2027']) {
+    await page.getByRole('button', { name: 'Set up fiscal 2027' }).click()
+    await field('fiscal_year').fill(year)
+    await page.getByRole('button', { name: 'Save' }).click()
+    await settles(() => words(page, '#topMsg')).toContain(`Saved the quotas for fiscal ${year}.`)
+  }
+  const plans = await site.backend.sql(
+    'select fiscal_year, quota::float from rn_sales_plans where territory_id = $1 order by 1',
+    [north.id],
+  )
+  expect(plans).toEqual([
+    { fiscal_year: 2026, quota: 410_000 },
+    { fiscal_year: 2027, quota: null },
+    { fiscal_year: 2028, quota: null },
   ])
-  expect(plans).toEqual([{ quota: 410_000, weeks: 52 }])
 })

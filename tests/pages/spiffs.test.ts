@@ -84,6 +84,9 @@ test('whoever has no account number is held back from the copy until there is on
   )
 
   await site.backend.sql(`update rn_account_employees set account_number = '3333222211110000' where id = $1`, [cy.id])
+  // Back from the tab where it was typed.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => words('#payTable')).toContain('3333222211110000')
   await page.getByTitle('The week before').click()
   await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/02/2026')
   await page.getByTitle('The week after').click()
@@ -131,6 +134,8 @@ test('somebody who was counted in the wrong week goes to the one before, once, a
   await settles(() => words('#moveMsg')).toContain('Press Move again: nothing moves twice.')
   site.line.by()
   await settles(submitted).toBe('Total submitted $8.00')
+  // The button means whoever is left by now.
+  expect(await words('#sub')).toContain('Moved Bo Ray ($15.00) from 10/09/2026 to 10/02/2026.')
   await page.getByTitle('The week before').click()
   await settles(() => rows('#payTable > tbody')).toEqual([
     'Alder Ford Bo Ray 4444333322221111 $25.00 10/02/2026 Card Spiff',

@@ -21,6 +21,7 @@ import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/tot
 import { textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
 import { potCollected } from '../../public/session/index.ts'
+import type { Markup } from '../../public/theme/index.ts'
 
 vi.hoisted(() => {
   vi.stubGlobal('location', new URL('http://localhost/'))
@@ -227,6 +228,22 @@ describe('a saved week', () => {
     ])
     store({ spiff_mode: 'rebate' })
     expect(boxKeys()).toEqual(['rebate'])
+  })
+
+  test('says so where a rate, or how the group is paid, has changed since: the payout list has the old money', () => {
+    // A past week was paid as it stands.
+    spiff.SHOWN_WEEK = '2099-10-09'
+    spiff.LINES = [line('Bo', 'flush', { method: 'card' }), line('Bo', 'black', { qty: 2, paid: 1, method: 'cash' })]
+    const told = () => weekNotes().map(note => (note as Markup).markup.split('.\n')[0])
+    spiff.COLUMNS = [black, flush]
+    expect(told()).toEqual([])
+    spiff.COLUMNS = [black, { ...flush, rate: 6 }]
+    expect(told()).toEqual([
+      '1 count is on the payout list as it was paid when it was saved ($5.00, where this grid comes to $6.00). Saving the week again pays what the grid shows',
+    ])
+    spiff.COLUMNS = [black, flush]
+    page.SETTINGS.set('store', { spiff_pay_technician: 'card' } as Settings)
+    expect(told()).toEqual([expect.stringContaining('saved. Saving the week again')])
   })
 
   test('somebody who is retired stays on the grid while the week holds something for them', () => {

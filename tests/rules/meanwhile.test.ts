@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { afterSending, laidOnto, withHeld, withoutGone, type Stand } from '../../public/data/meanwhile.ts'
+import {
+  afterSending,
+  laidOnto,
+  laidOntoNewer,
+  withHeld,
+  withoutGone,
+  type Stand,
+} from '../../public/data/meanwhile.ts'
 import type { VisitJob } from '../../public/data/replay.ts'
 
 type Counts = Record<string, number | null>
@@ -60,6 +67,21 @@ test.each<[what: string, stands: Counts, now: Counts]>([
     true,
   )
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual(now)
+})
+
+test('of a save that goes with an older one that was held, only its own figures are newer than those of another device', () => {
+  const job = (hour: number, own: Counts, known: Counts, waited: boolean) => {
+    const { head, rows } = stand('', own)
+    const updated_at = `2026-10-13T0${hour}:00Z`
+    return { head: { ...head, updated_at }, rows, parRows: [], known: { at: null, ...stand('', known) }, waited }
+  }
+  const held = job(1, { A: 2, B: 1 }, { A: 1, B: 1 }, true) as unknown as VisitJob
+  const both = withHeld(job(3, { A: 2, B: 4 }, { A: 2, B: 1 }, false) as unknown as VisitJob, held)
+  const { rows } = laidOntoNewer(both, { at: '2026-10-13T02:00Z', ...stand('', { A: 3, B: 3 }) })
+  expect(rows.map(({ part_no, counted }) => [part_no, counted])).toEqual([
+    ['A', 3],
+    ['B', 4],
+  ])
 })
 
 test('an order that was held and taken back leaves what somebody else has counted of the part', () => {

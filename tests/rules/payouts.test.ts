@@ -99,6 +99,10 @@ test('the clipboard gets bare rows, and a table in which account numbers are tex
   expect(tableOf(rows).markup).toMatch(
     /^<table><tr><td>Bo &amp; &quot;Ray&quot; &lt;2&gt;<\/td><td [^>]*style="mso-number-format:'\\@'">4444333322221111<\/td><\/tr><tr>.*<\/table>$/,
   )
+
+  const formula = [['=IMPORTDATA("//a.b")', '-12.50', '+@SUM(1)'].map(text => ({ text, isText: false }))]
+  expect(plainOf(formula)).toBe('IMPORTDATA("//a.b")\t-12.50\tSUM(1)')
+  expect(tableOf(formula).markup).toContain('<td>IMPORTDATA(')
 })
 
 test('new to the bank is who was typed in within three weeks and never paid before, or has no account', () => {

@@ -1,7 +1,6 @@
 // What happens to machines, each as one act of the database: it answers how the store's register stands afterwards.
 import type { Client } from '../../data/index.ts'
 import { client, inWords, newest, tell, working, type Tone } from '../../page/index.ts'
-import type { Account } from '../state.ts'
 import { equipment, machineWith, take, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
@@ -26,21 +25,33 @@ export const readRegister = async (account: string) => {
   return { ...answer, data: answer.data as unknown as Register | null }
 }
 
-/** For whoever doesn't know what became of a press: the card shows it as soon as something answers. */
-const lookAfter = newest(
-  ({ id }: Pick<Account, 'id'>) => readRegister(id),
-  async ({ data }, { id }) => {
-    if (data) await take(id, data)
-    return !!data
-  },
-)
+/** Told how the register stands after an act that had no answer. */
+let sayOutcome: ((register: Register) => unknown) | null = null
+
+/** For whoever doesn't know what became of a press: the card shows it as soon as something answers, and says it. */
+const lookAfter = newest(readRegister, async ({ data }, account) => {
+  if (!data) return false
+  await take(account, data)
+  if (isOpen(account)) sayOutcome?.(data)
+  sayOutcome = null
+  return true
+})
 
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
-export async function act(name: Act, account: string, given: Record<string, unknown>): Promise<Done | Failed> {
+export async function act(
+  name: Act,
+  account: string,
+  given: Record<string, unknown>,
+  outcome: typeof sayOutcome = null,
+): Promise<Done | Failed> {
+  sayOutcome = null
   const answer = await working('cardEquip', () => client.rpc(name, { p_account: account, ...given } as never))
   if (answer.error) {
-    if (!answer.status) lookAfter.later({ id: account })
+    if (!answer.status) {
+      sayOutcome = outcome
+      lookAfter.later(account)
+    }
     return { why: inWords(answer), isUnsure: !answer.status, step: answer.error.details }
   }
   const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }

@@ -1,10 +1,10 @@
 // The row that new machines are typed into. It stays open: they arrive in batches.
 import { numberIn } from '../../page/index.ts'
-import { rnToday } from '../../session/index.ts'
+import { askDiscard, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { act, eqSay, isOpen } from './acts.ts'
-import { isSettled, noteSent } from './earlier.ts'
+import { isSettled, noteSent, sayLanded } from './earlier.ts'
 import { originIn } from './places.ts'
 import { areFilled, equipFillCost, isAsked } from './prices.ts'
 import { changed, equipment, machineWith } from './state.ts'
@@ -43,6 +43,15 @@ export async function openAdding(isOpening: boolean): Promise<void> {
   await changed('register')
   if (isNew) clear()
   if (isOpening) boxes().part.focus()
+}
+
+/** Whether the row holds a machine that nobody has added yet. */
+export const isMachineTyped = (): boolean =>
+  equipment.EQUIP_ADDING && names.some(name => name !== 'placed' && boxes()[name].value !== '')
+
+/** Escape is pressed too easily to lose what was read off a machine. */
+export async function escapeAdding(): Promise<void> {
+  if (!isMachineTyped() || (await askDiscard())) await openAdding(false)
 }
 
 export const lookUpPrice = (): void => equipFillCost(boxes(), words => eqSay(words, 'ok'))
@@ -84,7 +93,11 @@ export async function addMachine(): Promise<void> {
   const { machine, from, isOwned } = typed()
   freeze(true)
   noteSent('machines', next)
-  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from })
+  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from }, register => {
+    if (!sayLanded('machines', register)) return
+    noteSent('machines', null)
+    if (equipment.EQUIP_ADDING) clear()
+  })
   if (!('why' in done) || !done.isUnsure) noteSent('machines', null)
   if (!isOpen(account)) return
   if ('why' in done) {

@@ -1,14 +1,15 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
-import { newest, pressed, working } from '../../page/index.ts'
+import { guard, newest, pressed, working } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
 import { eqSay, readRegister } from './acts.ts'
-import { addMachine, lookUpPrice, openAdding } from './add.ts'
+import { addMachine, escapeAdding, isMachineTyped, lookUpPrice, openAdding } from './add.ts'
 import { renderEquipmentCard, sayUnread } from './draw.ts'
 import {
   askDelete,
   askReturn,
+  isLeft,
   markReturned,
   saveLeftFields,
   saveMachineField,
@@ -74,6 +75,7 @@ function key(event: KeyboardEvent): void {
   if (!isAdding && !isAsking) return
   event.preventDefault()
   event.stopPropagation()
+  if (event.key === 'Escape' && isAdding) return void escapeAdding()
   const answer = `.acts button:${event.key === 'Enter' ? 'last' : 'first'}-of-type`
   row.querySelector<HTMLElement>(answer)!.click()
 }
@@ -104,6 +106,7 @@ export function wireEquipment(): void {
   list.addEventListener('keydown', key)
   list.addEventListener('focusout', leave)
   addEventListener('rn-data-online', saveLeftFields)
+  guard({ isDirty: () => isLeft() || isMachineTyped() })
   list.addEventListener('change', event => {
     const box = event.target as HTMLElement
     if (box.matches('[data-id=new] [name=part]')) lookUpPrice()

@@ -27,9 +27,15 @@ export async function isSettled(what: keyof Register): Promise<boolean> {
     )
     return false
   }
-  sent.delete(what)
   await take(last.account, data!)
-  const hasLanded = data![what].some(({ id }) => id === last.id)
-  if (hasLanded) eqSay(words[what], 'ok')
+  const hasLanded = sayLanded(what, data!)
+  sent.delete(what)
   return !hasLanded
+}
+
+/** Says so where the last one stands in the register by now. */
+export function sayLanded(what: keyof Register, register: Register): boolean {
+  const hasLanded = register[what].some(({ id }) => id === sent.get(what)?.id)
+  if (hasLanded) eqSay(words[what], 'ok')
+  return hasLanded
 }

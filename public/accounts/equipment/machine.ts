@@ -5,8 +5,8 @@ import { $, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { act, eqSay, isOpen } from './acts.ts'
 import { unsaved } from './rows.ts'
-import { changed, equipment, machineWith, type Machine } from './state.ts'
-import { isOwned, placeNames } from './words.ts'
+import { changed, equipment, machineWith, type Machine, type Register } from './state.ts'
+import { isHere, isOwned, placeNames } from './words.ts'
 
 const words = { description: 'Description', serial_no: 'Serial' } as const
 export type Field = keyof typeof words
@@ -26,6 +26,10 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 }
 
 let writing: Promise<unknown> = Promise.resolve()
+let isWriting = false
+
+/** Whether something typed of a machine has found no way out: what is being written has left already. */
+export const isLeft = (): boolean => unsaved.size > 0 && !isWriting
 
 /** A box is written when it is left. Nothing is drawn for it: the cursor stands in the next one by now. */
 export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
@@ -35,7 +39,9 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
     if (value === (machine[field] || null)) return void unsaved.delete(key)
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')
+    isWriting = true
     const why = await write(machine, { [field]: value })
+    isWriting = false
     if (why === null && unsaved.get(key) === text) unsaved.delete(key)
     if (!isOpen(machine.account_id)) return
     if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
@@ -53,6 +59,17 @@ export function saveLeftFields(): void {
   }
 }
 
+/** What the card says once it knows whether a press without an answer has changed the machine. */
+const outcomeFor =
+  (machine: Machine, isDone: (now: Machine | undefined) => boolean) =>
+  ({ machines }: Register): void => {
+    const went = isDone(machines.find(({ id }) => id === machine.id))
+    eqSay(
+      `What was pressed for ${machine.part_no} ${went ? 'went through after all.' : 'did not go through. Press again.'}`,
+      went ? 'ok' : 'bad',
+    )
+  }
+
 export async function askReturn(id: string | null): Promise<void> {
   equipment.EQUIP_RETURNING = id
   await changed('register')
@@ -69,7 +86,12 @@ export async function markReturned(machine: Machine): Promise<void> {
     return eqSay(`It went out on ${machine.placed_on}, so it can't have come back before.`)
   eqSay('Saving…', 'busy')
   const given = { p_machines: [{ id: machine.id }], p_on: box.value }
-  const done = await act('rn_equipment_collect', machine.account_id, given)
+  const done = await act(
+    'rn_equipment_collect',
+    machine.account_id,
+    given,
+    outcomeFor(machine, now => !now || !isHere(now)),
+  )
   if (!isOpen(machine.account_id)) return
   if ('why' in done) return eqSay(`Failed: ${done.why}`)
   await askReturn(null)
@@ -82,7 +104,12 @@ export const backOn = (stock: Parameters<typeof placeNames>[0]): string =>
 export async function undoReturn(machine: Machine): Promise<void> {
   eqSay('Saving…', 'busy')
   const given = { p_machine: machine.id, p_seen: machine.removed_on }
-  const done = await act('rn_equipment_undo', machine.account_id, given)
+  const done = await act(
+    'rn_equipment_undo',
+    machine.account_id,
+    given,
+    outcomeFor(machine, now => !!now && isHere(now)),
+  )
   if (!isOpen(machine.account_id)) return
   if ('why' in done) return eqSay(`Failed: ${done.why}`)
   eqSay(`Back on site.${done.stock.length > 0 ? ` Off the ${placeNames(done.stock)} again.` : ''}`, 'ok')
@@ -113,9 +140,15 @@ export function askDelete(machine: Machine): void {
   )
 }
 
-async function deleteMachine({ id, account_id }: Machine): Promise<void> {
+async function deleteMachine(machine: Machine): Promise<void> {
+  const { id, account_id } = machine
   eqSay('Deleting…', 'busy')
-  const done = await act('rn_equipment_delete', account_id, { p_machine: id })
+  const done = await act(
+    'rn_equipment_delete',
+    account_id,
+    { p_machine: id },
+    outcomeFor(machine, now => !now),
+  )
   if (!isOpen(account_id)) return
   if ('why' in done)
     return eqSay(

@@ -40,10 +40,13 @@ export async function take(account: string, { machines, agreements, receipts }: 
   if (equipment.EQUIP_FOR !== account) return
   const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
   const placeOf = ({ id }: Machine) => places.get(id) ?? -1
+  const asking = machines.find(({ id }) => id === equipment.EQUIP_RETURNING)
   Object.assign(equipment, {
     EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,
+    // One that has come back is not asked again when that is undone.
+    EQUIP_RETURNING: asking && !asking.removed_on ? asking.id : null,
   })
   await changed('register')
 }

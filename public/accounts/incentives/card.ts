@@ -3,7 +3,7 @@ import { tell } from '../../page/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, whenChanged } from '../state.ts'
 import { wireColumns } from './columns/editor.ts'
-import { dropDraft } from './draft.ts'
+import { discard } from './draft.ts'
 import { setSections, wireFace } from './face.ts'
 import { compose, load } from './load.ts'
 import { reportSections, wireReport } from './report/card.ts'
@@ -17,12 +17,6 @@ export const spiffCard: RecordCard = {
   // Nobody is paid on the territory's own accounts.
   read: async account => isInternal(account.id) || load(account),
   seed: ({ id }) => compose(id),
-}
-
-function discard(): void {
-  dropDraft()
-  spiff.DIRTY = false
-  spiff.COUNTS = new Map(spiff.BASE)
 }
 
 export function wireSpiff(): void {

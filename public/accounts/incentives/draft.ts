@@ -1,6 +1,6 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
 import { device, parsed } from '../../theme/index.ts'
-import { hasBox, redraw, rosterPeople, spiff, textAt } from './state.ts'
+import { faceOf, hasBox, redraw, rosterPeople, spiff, textAt } from './state.ts'
 
 interface Draft {
   /** When it was written. */
@@ -34,11 +34,18 @@ export const unsaved = (): string[] =>
 
 export function writeDraft(): void {
   const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
-  if (!FOR || !week || spiff.WEEK_FAILED) return
+  if (!FOR || !week || faceOf() === 'failed') return
   const typed = unsaved()
   if (!DIRTY || !typed.length) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
   device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent, report }))
+}
+
+/** What is typed and not saved is wanted no more. */
+export function discard(): void {
+  dropDraft()
+  spiff.DIRTY = false
+  spiff.COUNTS = new Map(spiff.BASE)
 }
 
 /** A quarter of a second after the last key. */
@@ -50,7 +57,7 @@ export function keepDraft(): void {
 /** Puts what this device still holds for the week on screen back into its boxes, but for those that are being typed in. */
 export function restoreDraft(typed: [key: string, text: string][]): void {
   const draft = readDraft(spiff.FOR ?? '')
-  if (!draft || draft.week !== spiff.SHOWN_WEEK || spiff.WEEK_FAILED) return
+  if (draft?.week !== spiff.SHOWN_WEEK) return
   const now = new Set(typed.map(([key]) => key))
   for (const [key, text] of Object.entries(draft.counts)) if (!now.has(key)) spiff.COUNTS.set(key, text)
   // Somebody retired since may be held by nothing else.

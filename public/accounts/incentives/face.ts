@@ -75,7 +75,7 @@ function section(group: Group): Markup {
     ${
       isOpen &&
       html`<p class="sub">${standfirst(group)}</p>
-      <div class="row"><input type="search" data-find="${group}" placeholder="Find a person" aria-label="Find a person among ${TITLE[group].toLowerCase()}"
+      <div class="row"><input type="search" id="spFind_${group}" data-find="${group}" placeholder="Find a person" aria-label="Find a person among ${TITLE[group].toLowerCase()}"
         value="${FIND.get(group)}">${group === 'parts' ? partsControls() : controls(group)}</div>
       <p id="spNote_${group}" class="msg gold" role="status"></p>
       <div id="spGrid_${group}" class="grid" tabindex="-1">${grid}</div>
@@ -170,7 +170,8 @@ function drawGrids(): void {
 }
 
 function drawCard(): void {
-  FIND.clear()
+  // A save may end while somebody is looking for the next person.
+  if (!document.activeElement?.matches('[data-find]')) FIND.clear()
   drawPot()
   drawGrids()
 }

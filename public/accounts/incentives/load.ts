@@ -7,12 +7,14 @@ import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
 import { busyWith } from './busy.ts'
-import { dropDraft, readDraft, restoreDraft, touched, unsaved, writeDraft } from './draft.ts'
+import { readDraft, restoreDraft, touched, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
   COUNTED,
+  faceOf,
   forgetAccount,
+  forgetReport,
   redraw,
   rosterPeople,
   snap,
@@ -48,7 +50,14 @@ export const readRates = ({ id, distributor_id }: Store) =>
     .eq('distributor_id', distributor_id)
     .or(`account_id.is.null,account_id.eq.${id}`)
 
-/** What the grid is made of. */
+export const readAsks = ({ id }: Store) =>
+  client
+    .from('rn_token_changes')
+    .select('id, colour, old_value, new_value, note, requested_by, requested_at')
+    .eq('account_id', id)
+    .eq('status', 'requested')
+
+/** What stands around a week's counts. */
 const readGrid = (store: Store) =>
   Promise.all([
     rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', store.id)),
@@ -63,42 +72,33 @@ const readGrid = (store: Store) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', store.id).not('spiff_paid_outside_at', 'is', null),
     ),
+    // Without them the card shows what is in force.
+    readAsks(store),
   ])
-
-export const readAsks = ({ id }: Store) =>
-  client
-    .from('rn_token_changes')
-    .select('id, colour, old_value, new_value, note, requested_by, requested_at')
-    .eq('account_id', id)
-    .eq('status', 'requested')
+type Grid = Awaited<ReturnType<typeof readGrid>>
 
 /** All at once: its lines belong to the runs that are read with them. */
 const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
-/** `atSave`: the boxes as they stood when a save began that has landed. What is typed from then on stays, as it does during any reading. */
-async function read(store: Store, atSave?: ReadonlyMap<string, string>) {
+async function read(store: Store) {
   // Which day closes a week decides which week it is.
   await tenant
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   const week = begin(store.id)
-  const before = atSave ?? snap()
-  const [grid, asks, saves] = await Promise.all([readGrid(store), readAsks(store), readWeek(store, week)])
-  return { week, grid, asks, saves, typed: [...snap()].filter(([key, text]) => text !== before.get(key)) }
+  const before = snap()
+  const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
+  return { week, grid, saves, typed: typedSince(before) }
 }
 
-/** A reading whose boxes do not stand yet, with what was typed while it was under way. */
-let fresh: { typed: [string, string][]; isSaved: boolean } | null = null
+/** Boxes that hold something else by now. */
+const typedSince = (before: ReadonlyMap<string, string>): [key: string, text: string][] =>
+  [...snap()].filter(([key, text]) => text !== before.get(key))
 
-const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave) => {
-  const [columns, rates, pot, documents, outside] = grid
-  const FAILED = grid.find(answer => answer.error)?.error?.message ?? RN_WEEK_END_ERROR ?? ''
-  const WEEK_FAILED = saves.error?.message ?? ''
-  // No box is left to hold it.
-  if ((FAILED || WEEK_FAILED) && typed.length) writeDraft()
-  forgetAccount()
-  Object.assign(spiff, { FAILED, WEEK_FAILED })
+const errorIn = ([columns, rates, pot, documents, outside]: Grid) =>
+  [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
 
+function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
   spiff.TOKEN_REQ = new Map(asks.data?.map(ask => [ask.colour, ask]))
@@ -118,16 +118,31 @@ const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave
       outside: left.has(rest.id),
     }))
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
+}
 
+/** What was typed while a reading was under way, until its boxes stand. */
+let fresh: [key: string, text: string][] | null = null
+
+const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
+  const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
+  const WEEK_FAILED = saves.error?.message ?? ''
+  // No box is left to hold it, and it was typed under the date of this week.
+  if ((FAILED || WEEK_FAILED) && typed.length) {
+    spiff.SHOWN_WEEK = week
+    writeDraft()
+  }
+  forgetAccount()
+  Object.assign(spiff, { FAILED, WEEK_FAILED })
+  takeGrid(grid)
   spiff.SHOWN_WEEK = week
-  if (!spiff.WEEK_FAILED) takeWeek(saves.data as unknown as Week)
-  fresh = { typed, isSaved: !!atSave }
+  if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)
+  fresh = typed
   compose(id)
-  return !spiff.FAILED && !spiff.WEEK_FAILED
+  return !FAILED && !WEEK_FAILED
 })
 
 /** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
-export const load = (store: Store): Promise<void> => busyWith(reading(store, undefined))
+export const load = (store: Store): Promise<void> => busyWith(reading(store))
 
 /** The page's own copies, which the columns and people come from, may be later than the card's reading. */
 const isKnown = (account: string) =>
@@ -153,12 +168,11 @@ export function compose(account: string): void {
   spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
 
   rosterPeople()
-  if (fresh) {
-    const { typed, isSaved } = fresh
+  if (fresh && faceOf() !== 'failed') {
+    const typed = fresh
     fresh = null
     spiff.DMS_POT = sharedPot()
-    // After a save the payout list has what this device held.
-    if (!isSaved) restoreDraft(typed)
+    restoreDraft(typed)
     if (typed.length) keepTyped(typed)
   }
   $('cardSpiff').hidden = false
@@ -171,9 +185,23 @@ function keepTyped(typed: [string, string][]): void {
   touched()
 }
 
-/** Ends a save: shows what stands, and says so once nothing writes over it. Answers how many counts were typed meanwhile. */
-export async function reloadAfterSave(store: Store, atSave: ReadonlyMap<string, string>): Promise<number> {
-  dropDraft(store.id)
-  await busyWith(reading(store, atSave))
-  return store.id === spiff.FOR ? unsaved().length : 0
+/** The pots, and what others have made of the columns. The counts stay as they are, and so does all of it where it can't be read. */
+const refreshing = newest(readGrid, (grid, { id }) => {
+  if (id !== spiff.FOR) return true
+  const isRead = !errorIn(grid)
+  if (isRead) takeGrid(grid)
+  compose(id)
+  return isRead
+})
+
+/** Ends a save: `saved` is on the payout list, and only what differs from `atSave` was typed since. */
+export async function showSaved(store: Store, saved: Week, atSave: ReadonlyMap<string, string>): Promise<void> {
+  const typed = typedSince(atSave)
+  forgetReport()
+  takeWeek(saved)
+  spiff.DMS_POT = sharedPot()
+  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
+  spiff.DIRTY = typed.length > 0
+  writeDraft()
+  await refreshing(store)
 }

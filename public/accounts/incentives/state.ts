@@ -74,6 +74,23 @@ export interface UnplacedLine extends ReportLine {
   product_id: string | null
 }
 
+/** What a commission report has put on the card, and nothing has saved yet. */
+const noReport = () => ({
+  /** The one that values on screen come from. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** Its money without a count. */
+  DMS_ENTRY: new Map<string, ReportPay>(),
+  /** The pot of the parts people, which also holds what is typed into its two boxes. */
+  DMS_POT: emptyPot(),
+  DMS_LOOSE: [] as LoosePayee[],
+  DMS_UNPLACED: [] as UnplacedLine[],
+  /** What the report says that each person earned. */
+  DMS_SAID: new Map<string, number>(),
+  SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
+  /** The report that was dropped last and is to be looked at, or what has become of it. */
+  REVIEW: null as Review | Markup | null,
+})
+
 /** What belongs to one account's reading; the next one begins with all of it empty. */
 const unread = () => ({
   /** Values on screen that the payout list does not have. */
@@ -100,19 +117,6 @@ const unread = () => ({
   LAST_PAID: new Map<string, string>(),
   POT_DOCS: [] as PotDocument[],
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
-
-  /** The commission report that values on screen come from. */
-  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
-  /** What it put on the card; the pot also holds what is typed into its two boxes. */
-  DMS_ENTRY: new Map<string, ReportPay>(),
-  DMS_POT: emptyPot(),
-  DMS_LOOSE: [] as LoosePayee[],
-  DMS_UNPLACED: [] as UnplacedLine[],
-  /** What the report says that each person earned. */
-  DMS_SAID: new Map<string, number>(),
-  SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
-  /** The report that was dropped last and is to be looked at, or what has become of it. */
-  REVIEW: null as Review | Markup | null,
 })
 
 /** One week of it. */
@@ -137,11 +141,12 @@ export const spiff = {
   /** What is unfolded, for as long as the same account shows. */
   SECT_OPEN: new Set<Group>(),
   ...unread(),
+  ...noReport(),
   ...noWeek(),
 }
 
-export const forgetWeek = (): void => void Object.assign(spiff, noWeek())
-export const forgetAccount = (): void => void Object.assign(spiff, unread(), noWeek())
+export const forgetReport = (): void => void Object.assign(spiff, noReport())
+export const forgetAccount = (): void => void Object.assign(spiff, unread(), noReport(), noWeek())
 
 /**
  * `card`: all of it, when its sections change; `grids`: columns, people or the week; `totals`: values alone. Whoever has changed the record

@@ -4,11 +4,12 @@ import { $, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
-import { dropDraft, touched } from './draft.ts'
+import { discard, touched } from './draft.ts'
 import { find, foldSection } from './face.ts'
 import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
+import { saveCounts } from './save/save.ts'
 import { figure, heldCounts, redraw, spiff, type Counted, type Group } from './state.ts'
 
 function typed({ target }: Event): void {
@@ -56,8 +57,7 @@ async function setPay(group: Counted, value: string): Promise<void> {
 
 async function throwAway(): Promise<void> {
   const account = accountWith(spiff.FOR)
-  dropDraft()
-  spiff.COUNTS = new Map(spiff.BASE)
+  discard()
   if (account) await load(account)
 }
 
@@ -73,6 +73,8 @@ function press(event: MouseEvent): unknown {
       return buildGrid()
     case 'dropDraft':
       return throwAway()
+    case 'saveAgain':
+      return saveCounts()
     case 'back':
       return retirePerson(id!, false)
     case 'retire': {

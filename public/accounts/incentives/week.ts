@@ -1,7 +1,17 @@
 // A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
-import { money, sum, tidy, toCents } from '../../session/index.ts'
+import { money, rnPayWeek, sum, tidy, toCents } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
-import { keyOfLine, savedLines, spiff, type Line, type Pot, type Week } from './state.ts'
+import {
+  colMethod,
+  keyOfLine,
+  savedLines,
+  spiff,
+  type Column,
+  type Counted,
+  type Line,
+  type Pot,
+  type Week,
+} from './state.ts'
 
 const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
@@ -48,6 +58,29 @@ function kept(): string {
   return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
+/** What it paid is in people's hands already, tokens above all. */
+export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
+
+/** A saved line keeps its money when a rate changes, or how the group is paid: the grid then shows something else than the payout list has. */
+function outdated(): Markup | '' {
+  const now = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
+  const isPaidSo = (line: Line, column: Column) =>
+    now(line, column) === Number(line.paid) &&
+    (isPast() || !line.method || line.method === colMethod(column, column.staff_group as Counted))
+  const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
+  const old = savedLines().shown.flatMap(line => {
+    const column = columns.get(line.column_id ?? '')
+    return column && !isPaidSo(line, column) ? { line, now: now(line, column) } : []
+  })
+  if (!old.length) return ''
+  const [paid, shown] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
+  const [is, they, were] = old.length === 1 ? ['is', 'it', 'was'] : ['are', 'they', 'were']
+  return html`${counted(old.length, 'count')} ${is} on the payout list as ${they} ${were} paid when ${they} ${were} saved${
+    paid !== shown && ` (${money(paid)}, where this grid comes to ${money(shown)})`
+  }. Saving the week again pays what the grid shows.
+    ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="saveAgain">Save it again</button>`}`
+}
+
 function restored(): Markup | '' {
   const { RESTORED } = spiff
   if (!RESTORED) return ''
@@ -69,5 +102,5 @@ export function weekNotes(): (Markup | string)[] {
     `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
       others && ` Paid on the others: ${others}.`
     }`
-  return [several || '', kept(), restored()].filter(note => note !== '')
+  return [several || '', kept(), outdated(), restored()].filter(note => note !== '')
 }

@@ -11,7 +11,8 @@ type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
 
 export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
   const [[found, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
-  if (found.error && !found.status) return startLater('this account', found.error.message)
+  // A refusal says that there is no such account; a fault says nothing of it.
+  if (found.error && (!found.status || found.status >= 500)) return startLater('this account', found.error.message)
   const account = found.data
   page.TERRS = territories.data ?? []
   page.TERR = page.TERRS.find(territory => territory.id === account?.territory_id) ?? null

@@ -1,6 +1,6 @@
 // What the quota tracker reads.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
-import { client, inWords, refusal } from '../../page/index.ts'
+import { client } from '../../page/index.ts'
 import { docColumns } from '../read.ts'
 import { price } from '../slips.ts'
 import { page } from '../state.ts'
@@ -10,10 +10,6 @@ import { termColumns, termsOf } from './terms.ts'
 
 /** Why an answer can't be relied on; null when it can. */
 export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
-
-/** Why a write did not happen, or may have: each can be sent again. */
-export const failure = (answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null =>
-  answer.error ? inWords(answer) : refusal(answer, rows)
 
 /** The usual terms stand until the distributor's own are known. Answers whether they are. */
 export async function readTerms(): Promise<boolean> {

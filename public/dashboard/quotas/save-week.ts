@@ -2,15 +2,19 @@
 import type { Insert } from '../../data/index.ts'
 import { client, grid, guard, tell } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
-import { $, rnConfirm } from '../../theme/index.ts'
+import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
+import { warning } from '../figures.ts'
 import { page } from '../state.ts'
-import type { Kind, StoredWeek } from './figure.ts'
-import { boxKey, quotas } from './state.ts'
+import type { Kind } from './figure.ts'
+import { boxKey, hold, quotas } from './state.ts'
 import { drawFigures } from './territory.ts'
-import { shownIn } from './weeks.ts'
+import { shownIn, storedOf } from './weeks.ts'
 
 /** Saves under way, by week: its two figures are one row, whose answers must come in order. */
 const turns = new Map<string, Promise<void>>()
+
+/** Figures whose save had no answer: whatever shows, they may be stored. */
+const unsure = new Set<string>()
 
 const placeOf = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
@@ -33,17 +37,15 @@ function write(week: string, kind: Kind, value: number | null) {
   return client.from('rn_sales_weeks').upsert(row, { onConflict: 'territory_id,week_ending' }).select().single()
 }
 
-/** A week that has neither figure is none, to the database as well. */
-function hold(row: StoredWeek): void {
-  if (row.sales === null && row.oem_sales === null) quotas.stored.delete(row.week_ending)
-  else quotas.stored.set(row.week_ending, row)
-}
-
-function savedWords(kind: Kind, week: string, value: number | null): string {
+function savedWords(kind: Kind, week: string, value: number | null): Markup {
   const oem = kind === 'oem_sales' ? ' OEM' : ''
-  return value === null
-    ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
-    : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
+  const words =
+    value === null
+      ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
+      : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
+  // What failed before would be out of sight, and out of mind.
+  const failed = [...new Set([...quotas.typed.keys()].map(key => key.slice(0, 10)))].filter(one => !turns.has(one))
+  return html`${words}${failed.length > 0 && html` ${warning(`Not saved yet: ${failed.sort().map(usDate).join(', ')}.`)}`}`
 }
 
 const mayBeNegative = (value: number, week: string) =>
@@ -52,20 +54,34 @@ const mayBeNegative = (value: number, week: string) =>
     { costs: true },
   )
 
-async function save(box: HTMLInputElement, text: string): Promise<void> {
+/** The box has its stored figure back, selected for whoever is in it. */
+function restore(box: HTMLInputElement): void {
+  const { week, kind } = placeOf(box)
+  box.value = shownIn(week, kind)
+  if (box === document.activeElement) box.select()
+}
+
+/** `text` stood in the box when it was left, and meant `value`. */
+async function save(box: HTMLInputElement, text: string, value: number | null): Promise<void> {
   const { week, kind } = placeOf(box)
   const key = boxKey(week, kind)
+  const isLast = () => quotas.typed.get(key) === text
   // Typed anew meanwhile: that comes next.
-  if (quotas.typed.get(key) !== text) return
+  if (!isLast()) return
   const settle = () => {
-    if (quotas.typed.get(key) === text) quotas.typed.delete(key)
-    if (box.value === text) box.value = shownIn(week, kind)
+    if (isLast()) quotas.typed.delete(key)
   }
-  const value = figureIn(box)
-  const isNew = !Number.isNaN(value) && value !== (quotas.stored.get(week)?.[kind] ?? null)
-  if (!isNew || (value !== null && value < 0 && !(await mayBeNegative(value, week)))) return settle()
-  const { data, error } = await write(week, kind, value)
+  const isNew = !Number.isNaN(value) && (value !== storedOf(week, kind) || unsure.has(key))
+  if (!isNew || (value !== null && value < 0 && !(await mayBeNegative(value, week)))) {
+    settle()
+    if (box.value === text) restore(box)
+    return
+  }
+  const { data, error, status } = await write(week, kind, value)
+  if (status) unsure.delete(key)
+  else unsure.add(key)
   if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
+  quotas.saved.push(data)
   hold(data)
   settle()
   drawFigures()
@@ -74,19 +90,28 @@ async function save(box: HTMLInputElement, text: string): Promise<void> {
 
 function leave(box: HTMLInputElement): void {
   const { week, kind } = placeOf(box)
-  const text = box.value
+  const [text, value] = [box.value, figureIn(box)]
   quotas.typed.set(boxKey(week, kind), text)
   const turn = (turns.get(week) ?? Promise.resolve())
-    .then(() => save(box, text))
+    .then(() => save(box, text, value))
     .finally(() => {
       if (turns.get(week) === turn) turns.delete(week)
     })
   turns.set(week, turn)
 }
 
+/** What stands in the box in use is somebody's work, too. */
+function isTyping(): boolean {
+  const box = document.activeElement
+  if (!(box instanceof HTMLInputElement) || !$('weekRows').contains(box)) return false
+  const { week, kind } = placeOf(box)
+  return figureIn(box) !== storedOf(week, kind)
+}
+
 /** Whoever goes on right after typing waits for the save, and is asked only where it failed. */
 async function mayGo(): Promise<boolean> {
-  await Promise.all(turns.values())
+  rnLoading(true)
+  await Promise.all(turns.values()).finally(() => rnLoading(false))
   return (
     !quotas.typed.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved. They are kept nowhere else.', {
@@ -105,5 +130,5 @@ export function wireSaving(): void {
     const { week, kind } = placeOf(target as HTMLInputElement)
     if (week && quotas.typed.has(boxKey(week, kind)) && !turns.has(week)) leave(target as HTMLInputElement)
   })
-  guard({ isDirty: () => quotas.typed.size > 0, ask: mayGo })
+  guard({ isDirty: () => quotas.typed.size > 0 || isTyping(), ask: mayGo })
 }

@@ -16,8 +16,16 @@ export const quotas = {
   PLAN: null as Plan | null,
   stored: new Map<string, StoredWeek>(),
   app: new Map<string, Figures>(),
+  /** What was saved since the last reading began: that may have been too early to see it. */
+  saved: [] as StoredWeek[],
   /** What stands in boxes and is not saved, or not yet. */
   typed: new Map<string, string>(),
+}
+
+/** A week that has neither figure is none, to the database as well. */
+export function hold(week: StoredWeek): void {
+  if (week.sales === null && week.oem_sales === null) quotas.stored.delete(week.week_ending)
+  else quotas.stored.set(week.week_ending, week)
 }
 
 export const boxKey = (week: string, kind: Kind): string => `${week} ${kind}`

@@ -8,7 +8,7 @@ import { note } from './note.ts'
 import { numbersHtml, tilesHtml } from './numbers.ts'
 import { readApp, readPlans, readStored, settled, unread } from './read.ts'
 import { reckon } from './reckon.ts'
-import { quotas } from './state.ts'
+import { hold, quotas } from './state.ts'
 import { drawWeeks } from './weeks.ts'
 import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './years.ts'
 
@@ -23,6 +23,7 @@ interface Found {
 
 async function read(wanted: string | number | null): Promise<Found | { why: string }> {
   const territory = page.TERR!.id
+  quotas.saved = []
   const [plans] = await Promise.all([readPlans(territory), settled()])
   if (plans.error) return { why: plans.error.message }
   const PLAN = pickPlan(plans.data, rnToday(), wanted)
@@ -113,6 +114,7 @@ export const loadTerritory = newest(read, found => {
   }
   const { short, ...known } = found
   Object.assign(quotas, known)
+  quotas.saved.forEach(hold)
   drawHead()
   tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')
   if (!quotas.PLAN) return note(quotas.CAN_SET ? setUpHtml() : managed)

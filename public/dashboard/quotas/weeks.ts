@@ -18,12 +18,14 @@ function countedHtml(week: string, kind: Kind): Markup {
   return html`<td class="n">${value === null ? '—' : money(value)}${!!from && html`<small>${from}</small>`}</td>`
 }
 
-const storedOf = (week: string, kind: Kind): number | null => quotas.stored.get(week)?.[kind] ?? null
+export function storedOf(week: string, kind: Kind): number | null {
+  const stored = quotas.stored.get(week)?.[kind] ?? null
+  return stored === null ? null : Number(stored)
+}
 
 /** What was typed and could not be saved is still somebody's work. */
 export function shownIn(week: string, kind: Kind): string {
-  const stored = storedOf(week, kind)
-  return quotas.typed.get(boxKey(week, kind)) ?? (stored === null ? '' : Number(stored).toFixed(2))
+  return quotas.typed.get(boxKey(week, kind)) ?? storedOf(week, kind)?.toFixed(2) ?? ''
 }
 
 function kindCells(week: string, kind: Kind): Markup {

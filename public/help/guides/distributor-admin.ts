@@ -26,7 +26,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgreq',
       tab: 'Home › Requests',
       steps: [
-        html`Read down <b>Waiting</b>: special orders, new accounts, time off, and changes to terms and incentives, each with who asked and when.`,
+        html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, time off, and changes to terms and incentives, each with who asked and when.`,
         html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. The rep reads the reason that you give. For a new account you also enter its customer number.`,
         html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>.`,
@@ -45,7 +45,7 @@ export const distributorAdmin: Guide = {
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [
-        'Territories have a tile of their own on Home: there you create one, rename it, give it price lists and say who runs it.',
+        'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. Who covers it besides is ticked in that person’s login.',
         'You see and manage the logins below your own role.',
       ],
     },
@@ -68,7 +68,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orginv',
       tab: 'Home › Inventory',
       steps: [
-        html`Press <kbd>Open catalog</kbd> for products, kits and price lists. For new prices press <kbd>Import master price sheet</kbd>: you see every change before it is kept, and choose the day from which it counts.`,
+        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>: you see every change before it is kept, and choose the day from which it counts.`,
         html`Press <kbd>Open the warehouse ›</kbd> to count the building, and <kbd>Build a stock order</kbd> to buy what the coming weeks take.`,
       ],
     },

@@ -53,12 +53,12 @@ export const rep: Guide = {
       t: true,
       tab: 'Inventory',
       steps: [
-        html`<b>On hand</b> shows what the van holds. Type beside a part what a full van carries of it.`,
+        html`<b>On hand</b> shows what the van holds; a figure in red has gone below zero. Type beside a part what a full van carries of it.`,
         html`Press <kbd>Load</kbd>, then <kbd>Suggest</kbd> for what the coming calls normally take, or <kbd>Restock</kbd> to fill up to your stock levels.`,
         html`Change any line, or find more with <kbd>Add parts</kbd>. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
         html`When it has been pulled, press <kbd>Receive</kbd> under <b>Loads waiting</b>, count what you are handed, and receive it. Only then is it on your van.`,
-        html`Once a month press <kbd>Count inventory</kbd>, type what is there, and post the count.`,
+        html`Once a month, and whenever “Count called” stands there, press <kbd>Count inventory</kbd>, type what is there, and post the count.`,
         html`<kbd>Catalog</kbd> at the top shows every product with its prices.`,
       ],
       know: [
@@ -76,15 +76,15 @@ export const rep: Guide = {
       tab: 'Visits',
       steps: [
         html`Find the account and press <kbd>Start a visit</kbd>. One that you have begun stands under <b>In progress</b>: press <kbd>Resume</kbd>.`,
-        html`Type what is on the shelf under “Count”. “Fill” is what is missing to the stock level, and “Order” takes it over.`,
+        html`Type what is on the shelf under “Count”; a tablet brings up a keypad for it. “Fill” is what is missing to the stock level, and “Order” takes it over.`,
         html`Change “Order” where you agree on something else. Earlier calls stand at the right: what was counted, and what was ordered.`,
         html`A part that is not on the sheet? Type it under “Add a product” and press <kbd>Add</kbd>.`,
-        html`<kbd>Save</kbd> keeps the count for later. <kbd>Summary</kbd> saves it, too, and goes on to the order.`,
+        html`<kbd>Save</kbd> keeps the count for later. <kbd>Summary</kbd> saves it, too, and goes on to the order. Nothing sold? Press <kbd>No sale</kbd> and say why.`,
       ],
       know: [
-        'An empty Count means “not counted”; a 0 means that the shelf is empty.',
+        'An empty Count means “not counted”; a 0 means that the shelf is empty. Part of a container is fine: 0.5 is half a bottle.',
         'If the tablet goes off in the middle, the sheet offers your figures again when you come back.',
-        'Nothing sold? Press No sale and say why.',
+        'OEM parts are ordered in whole cases: what you type under “Order” is rounded to them.',
       ],
     },
     {

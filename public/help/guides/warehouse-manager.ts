@@ -21,7 +21,7 @@ export const warehouseManager: Guide = {
       ],
       know: [
         'Nobody verifies their own pull.',
-        'A load leaves the building’s stock when the rep receives it. Until then a pull can be taken back.',
+        'A load leaves the building’s stock when the rep receives it, and then folds away under its date. Until then a pull can be taken back.',
       ],
     },
     {

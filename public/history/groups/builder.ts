@@ -20,7 +20,8 @@ function begin(group: Group | null): Draft {
   }
 }
 
-const isOpen = () => !$('groupPanel').hidden
+/** Who may not see the page has no panel either. */
+const isOpen = () => document.getElementById('groupPanel')?.hidden === false
 
 function isChanged(): boolean {
   const { saved, name, members } = draft

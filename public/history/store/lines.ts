@@ -1,5 +1,5 @@
 // The five figures of a service that are the store's own to set, in whatever card they stand.
-import { client, tell } from '../../page/index.ts'
+import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
@@ -57,31 +57,34 @@ interface Outcome {
   effective_from: string | null
 }
 
-function savedWords(part: string, field: Field, { changed, edits, effective_from }: Outcome): string {
+function savedWords(part: string, field: Field, isMoved: boolean, { edits, effective_from }: Outcome): string {
   const saved = `Saved ${fields[field].words} on ${part}`
-  if (!changed.length) return `${part}: nothing changed.`
+  if (!isMoved) return `${part}: nothing changed.`
   return edits?.[field]
     ? `${saved}, applying from ${usD(effective_from)}. Your rep sees it marked on the account.`
     : `${saved} — back to what your rep had, so the mark is off.`
 }
 
-/** `from`: the first day that the change applies to; null for today. */
-export function keepLine(box: HTMLInputElement, from: string | null, message: string): void {
+/** `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
+export function keepLine(box: HTMLInputElement, from: string | null, place: () => string): void {
   const [, field, ...rest] = box.name.split(' ') as [string, Field, ...string[]]
   const part = rest.join(' ')
+  /** Sent before without an answer: it may have moved the figure then. */
+  let isUnheard = false
+  const say = (words: string, tone?: Tone) => tell(place(), words, tone)
   keep(box, async (text, landed) => {
     const figure = text === '' ? null : Number(text)
-    if (figure !== null && !(figure >= 0)) return tell(message, 'A figure here is 0 or more.')
+    if (figure !== null && !(figure >= 0)) return say('A figure here is 0 or more.')
     // All five go with every change. Somebody else of the store may have set one since they were read here.
     const problem = await loadLines()
-    if (problem) return tell(message, `Not saved: ${problem}`)
+    if (problem) return say(`Not saved: ${problem}`)
     const line = lineOf(part)
     if (!line) {
       landed()
-      return tell(message, 'That part is not on your shelf.')
+      return say('That part is not on your shelf.')
     }
     const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
-    const { data, error } = await client.rpc('rn_my_account_line_set', {
+    const { data, error, status } = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,
       p_retail_price: own('retail_price'),
       p_additional_parts: own('additional_parts'),
@@ -90,9 +93,11 @@ export function keepLine(box: HTMLInputElement, from: string | null, message: st
       p_labor_price: own('labor_price'),
       p_effective_from: from as string,
     })
-    if (error) return tell(message, `Not saved: ${error.message}`)
+    isUnheard ||= !status
+    if (error) return say(`Not saved: ${error.message}`)
     landed()
     await Promise.all([loadLines(), loadSpans()])
-    tell(message, savedWords(part, field, data as unknown as Outcome), 'ok')
+    const outcome = data as unknown as Outcome
+    say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')
   })
 }

@@ -35,5 +35,5 @@ export function drawPricing(): string {
 }
 
 export function wirePricing(): void {
-  grid($('shopRows'), { across: true, left: box => keepLine(box, null, 'shopMsg') })
+  grid($('shopRows'), { across: true, left: box => keepLine(box, null, () => 'shopMsg') })
 }

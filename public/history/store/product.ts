@@ -160,6 +160,9 @@ export function closeProduct(show: () => void): void {
 
 export function wireProduct(): void {
   $('rrPrices').addEventListener('change', ({ target }) =>
-    keepLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, 'rrMsg'),
+    // By then the product may have been left.
+    keepLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, () =>
+      store.part ? 'rrMsg' : 'cproMsg',
+    ),
   )
 }

@@ -29,7 +29,10 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 /** Saves what stands in a box, after everything that was typed before it. */
 export function keep({ name, value, validity }: HTMLInputElement, save: Save): void {
   // A lone sign reads as nothing, and nothing would clear the figure.
-  const text = validity.badInput ? '?' : value
+  queue(name, validity.badInput ? '?' : value, save)
+}
+
+function queue(name: string, text: string, save: Save): void {
   const typed = { text, save, isUnderWay: true }
   unsaved.set(name, typed)
   // Typed anew meanwhile: that comes next.
@@ -61,7 +64,10 @@ async function mayGo(): Promise<boolean> {
 }
 
 export function wireTyping(): void {
-  // What could not be saved is tried again when its box is left again.
+  // What could not be saved is tried again when something answers, and when its box is left again.
+  addEventListener('rn-data-again', () => {
+    for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queue(name, text, save)
+  })
   document.addEventListener('focusout', ({ target }) => {
     if (!(target instanceof HTMLInputElement)) return
     const typed = unsaved.get(target.name)

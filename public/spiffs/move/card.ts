@@ -4,7 +4,7 @@ import { money, rnAddDays } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
-import { move } from './move.ts'
+import { move, sayHowItWent } from './move.ts'
 import { moveLabel, runRows, whoSummary, type OnRun, type RunRow } from './runs.ts'
 
 /** What was opened, ticked and typed, by run: it stays whatever is read again. */
@@ -80,6 +80,7 @@ function tick({ value, checked }: HTMLInputElement, run: string): void {
 
 export function wireMove(): void {
   whenChanged(['week'], drawRuns)
+  whenChanged(['week'], sayHowItWent)
   $('moveRows').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
     if (button?.matches('.opener')) turn(button)

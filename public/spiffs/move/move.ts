@@ -46,6 +46,26 @@ ${account}: ${counted(lines.length, 'line')}, ${money(paidIn(lines))}.\n
 Everybody else on this run stays in the week ending ${from}.`
 }
 
+/** Says it on the line that every reading writes anew. */
+function sayMoved(words: string): void {
+  addRemark($('sub'), words, 'good')
+  // Where the card covers the page, that line can't be seen.
+  if ($('cMove').matches('.rnScreen')) tell('moveMsg', words, 'ok')
+}
+
+/** A move that had no answer. Whether anything of it is left in the week that it was to leave tells how it went. */
+let unanswered: { run: string; lines: string[]; from: string; moved: string } | null = null
+
+/** Once that week has been read again, the button there may mean somebody else: so it is said. */
+export function sayHowItWent(): void {
+  if (!unanswered || unanswered.from !== page.WEEK || page.FAILED !== null || page.UNREAD.length) return
+  const { run, lines, moved } = unanswered
+  unanswered = null
+  const isLeft = lines.length ? page.LINES.some(({ id }) => lines.includes(id)) : page.RUNS.some(({ id }) => id === run)
+  if (isLeft) tell('moveMsg', 'Nothing was moved. Press Move again.')
+  else sayMoved(moved)
+}
+
 /** `box` holds the week to move to. Nobody ticked, or everybody: the run goes whole. */
 export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
   const some = goAlone(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
@@ -57,6 +77,11 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   const from = page.WEEK
   const going = some ? some.flatMap(({ lines }) => lines) : row.lines
   const idsOf = (lines: typeof going) => lines.map(({ id }) => id)
+  const [only, ...others] = some ?? []
+  const who = others.length ? `${some!.length} people` : only?.name
+  const moved = who
+    ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
+    : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
   tell('moveMsg', 'Moving…', 'busy')
   const { error, status } = await acting('payouts', async () =>
     client.rpc('rn_spiff_move', {
@@ -68,6 +93,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
     }),
   )
   if (!error) ticked.clear()
+  unanswered = status ? null : { run: row.run.id, lines: idsOf(going), from, moved }
   // Also what was refused: the page may show what is no longer so. Without an answer it is read once there is one.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
@@ -76,12 +102,5 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
     const may = status ? '' : ' — it may have moved all the same. Press Move again: nothing moves twice.'
     return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
   }
-  const [only, ...others] = some ?? []
-  const who = others.length ? `${some!.length} people` : only?.name
-  const said = who
-    ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
-    : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
-  addRemark($('sub'), said, 'good')
-  // Where the card covers the page, that line can't be seen.
-  if ($('cMove').matches('.rnScreen')) tell('moveMsg', said, 'ok')
+  sayMoved(moved)
 }

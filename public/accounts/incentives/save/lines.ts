@@ -1,5 +1,5 @@
 // What the card holds, as the lines that are paid.
-import { rnPayWeek, toCents } from '../../../session/index.ts'
+import { toCents } from '../../../session/index.ts'
 import { accountWith, type Employee } from '../../state.ts'
 import {
   countKey,
@@ -18,6 +18,7 @@ import {
   type Counted,
   type Line,
 } from '../state.ts'
+import { isPast } from '../week.ts'
 
 /** A line before it is on a run. */
 export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id'>
@@ -48,8 +49,6 @@ function countOf(person: Employee, column: Column, group: Counted, before: Line 
   const qty = valueAt(countKey(person.id, column.id))
   const { id, kind, colour, product_id, payout_type, rate } = column
   const worth = isCounted(column) ? rateRow(kind, colour) : undefined
-  // Tokens of a past week are in somebody's hand already, however the account pays by now.
-  const isPast = spiff.SHOWN_WEEK! < rnPayWeek()
   return (
     qty !== 0 &&
     total(toCents(qty * rate), {
@@ -57,7 +56,7 @@ function countOf(person: Employee, column: Column, group: Counted, before: Line 
       staff_group: group,
       paid_for: isCounted(column) ? kind : 'service',
       payout_type,
-      method: (isPast && before?.method) || (payOf(group) ?? worth?.method ?? 'card'),
+      method: (isPast() && before?.method) || (payOf(group) ?? worth?.method ?? 'card'),
       funded_by: worth?.funded_by ?? 'account',
       colour,
       product_id,

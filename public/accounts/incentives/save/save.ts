@@ -1,19 +1,22 @@
 // Save counts: the week on screen becomes what the store pays its people.
 import { askChoice, client, pressed, tell, type Tone } from '../../../page/index.ts'
-import { money, rnToday, sum } from '../../../session/index.ts'
+import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
-import { busyWith } from '../busy.ts'
+import { busyWith, settled } from '../busy.ts'
 import { dropDraft, touched, unsaved, writeDraft } from '../draft.ts'
-import { reloadAfterSave } from '../load.ts'
+import { showSaved } from '../load.ts'
 import {
   faceOf,
+  figure,
+  keyOfLine,
   redraw,
   rosterPeople,
   savedLines,
   snap,
   spiff,
   textAt,
+  valueAt,
   type Line,
   type Run,
   type Week,
@@ -88,14 +91,41 @@ function source(): Partial<Run> {
     : {}
 }
 
-/** The week as others have left it, with what was typed here on top, but for counts that are paid in another week by now. */
+/** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
+function isHolding(): boolean {
+  const { DMS_ENTRY, DMS_LOOSE, DMS_UNPLACED } = spiff
+  return unsaved().length + DMS_ENTRY.size + DMS_LOOSE.length + DMS_UNPLACED.length > 0
+}
+
+function forget(): void {
+  spiff.DIRTY = false
+  dropDraft()
+  window.rnPaintSaves?.()
+}
+
+/** A save that got no answer may have paid what a report names without a count: that is no longer to be paid. */
+function takePaidOff(lines: Line[]): void {
+  const sent = new Set(spiff.SENT.flat())
+  for (const line of lines.filter(({ id }) => sent.has(id))) {
+    const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
+    if (!pay) continue
+    const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
+    pay[pot] = toCents(pay[pot] - Number(line.paid))
+    if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
+  }
+}
+
+/** The week as others have left it, with what was typed here on top, but for what is paid by now. */
 async function takeOver(week: Week, elsewhere: Line[]): Promise<void> {
+  takePaidOff([...week.lines, ...elsewhere])
   const paid = textsOf(elsewhere)
-  const typed = unsaved().flatMap(key => (paid.get(key) === textAt(key) ? [] : [[key, textAt(key)] as const]))
+  const typed = unsaved().filter(key => !paid.has(key) || figure(paid.get(key)!) !== valueAt(key))
+  const texts = typed.map(key => [key, textAt(key)] as const)
   takeWeek(week)
-  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
+  for (const [key, text] of texts) spiff.COUNTS.set(key, text)
   rosterPeople()
-  touched()
+  if (isHolding()) touched()
+  else forget()
   await redraw('card')
 }
 
@@ -112,15 +142,6 @@ function clearedWords(gone: number | null, left: number): string {
   const cleared = `Cleared this week${gone ? `: ${counted(gone, 'line')} removed` : ''}`
   const were = left === 1 ? 'was' : 'were'
   return left ? `${cleared} — ${left} from an earlier save that the grid cannot show ${were} kept.` : `${cleared}.`
-}
-
-/** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
-const isHolding = () => unsaved().length > 0 || spiff.DMS_LOOSE.length > 0 || spiff.DMS_UNPLACED.length > 0
-
-function forget(): void {
-  spiff.DIRTY = false
-  dropDraft()
-  window.rnPaintSaves?.()
 }
 
 /** Answers whether it has landed. */
@@ -159,6 +180,7 @@ async function saveWeek(): Promise<boolean> {
     }),
   )
   if (error) {
+    if (status) spiff.SENT = earlier
     say(status ? error.message : 'No answer, so it may be saved or not. Press Save counts again: nobody is paid twice.')
     return false
   }
@@ -172,19 +194,22 @@ async function saveWeek(): Promise<boolean> {
   }
   // Somebody may have gone on to another account in spite of the question.
   if (!isOpen()) return true
-  const meanwhile = await reloadAfterSave(account, atSave)
   const done = lines.length
     ? `Saved ${counted(lines.length, 'line')}.`
     : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
-  say(html`${done}${notSaved(meanwhile, 'while it saved')}`, 'ok')
+  await showSaved(account, saved, atSave)
+  say(html`${done}${notSaved(unsaved().length, 'while it saved')}`, 'ok')
   return true
 }
 
 let saving: Promise<boolean> | null = null
 const begin = () =>
-  (saving ??= busyWith(saveWeek()).finally(() => {
-    saving = null
-  }))
+  (saving ??= settled()
+    // What stands in the boxes until then may belong to another week.
+    .then(() => busyWith(saveWeek()))
+    .finally(() => {
+      saving = null
+    }))
 
 /** One at a time. Whoever comes second hears what became of the first, and saves what was typed since. Answers whether all is saved. */
 export async function saveCounts(): Promise<boolean> {

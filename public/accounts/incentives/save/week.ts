@@ -5,7 +5,7 @@ import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
 import { rnPaintSaves } from '../../record/save.ts'
 import { accountWith } from '../../state.ts'
-import { dropDraft } from '../draft.ts'
+import { discard } from '../draft.ts'
 import { load } from '../load.ts'
 import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
@@ -14,10 +14,7 @@ import { saveCounts } from './save.ts'
 async function mayLeave(shown: string): Promise<boolean> {
   boxOf('spiffWeek').value = shown
   const what = `the incentive counts for the week ending ${usDay(shown)}`
-  if (spiff.DIRTY && !(await askUnsaved(what, saveCounts, () => {}))) return false
-  spiff.DIRTY = false
-  dropDraft()
-  return true
+  return !spiff.DIRTY || askUnsaved(what, saveCounts, discard)
 }
 
 async function showTyped(): Promise<void> {

@@ -3,18 +3,18 @@ import { client, onSubmit, readForm, still, tell } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { failure, readTerms } from '../read.ts'
+import { readTerms } from '../read.ts'
 import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
+import { failure } from '../written.ts'
 import { fiscalYearOf, type Plan } from '../years.ts'
 import { changesIn, fields, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
 
 /** The year that is being changed; none while a new one is set up. */
 let edited: Plan | null = null
 let opened: PlanRow
-/** A new year keeps its id however often it is sent. */
-const newIds = new Map<number, string>()
-let newId = ''
+/** The ids of new years that were sent: sent again, each lands on the same row. */
+const sent = new Map<number, string>()
 
 function fillIn(plan: Partial<Plan>): void {
   const shown = shownOf(plan, quotas.TERMS.q_weights)
@@ -24,12 +24,18 @@ function fillIn(plan: Partial<Plan>): void {
 }
 
 function newYear(year: number): Partial<Plan> {
-  newId = newIds.get(year) ?? crypto.randomUUID()
-  newIds.set(year, newId)
+  // One that is on file by now is no new year any more, and another one must not take its place.
+  for (const [sentYear, id] of sent) if (quotas.PLANS.some(plan => plan.id === id)) sent.delete(sentYear)
   return proposed(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
 }
 
-export async function openPlan(year?: number): Promise<void> {
+function idOf(year: number): string {
+  const id = sent.get(year) ?? crypto.randomUUID()
+  sent.set(year, id)
+  return id
+}
+
+async function openPlan(year?: number): Promise<void> {
   // What a year pays is not proposed on the strength of a reading that failed.
   if (year && quotas.TERMS_ERR !== null) await readTerms()
   if (year && quotas.TERMS_ERR !== null)
@@ -46,13 +52,17 @@ export async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-/** Sent again, a new year lands on the same row. */
 const write = (row: PlanRow) =>
   edited
     ? client.from('rn_sales_plans').update(changesIn(row, opened)).eq('id', edited.id).select('id')
     : client
         .from('rn_sales_plans')
-        .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id, ...row })
+        .upsert({
+          id: idOf(row.fiscal_year),
+          distributor_id: page.ME!.distributor_id!,
+          territory_id: page.TERR!.id,
+          ...row,
+        })
         .select('id')
 
 async function save(): Promise<void> {

@@ -3,9 +3,9 @@ import { boxOf, client, takesFiles, tell, working } from '../../../page/index.ts
 import { closeModal, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
 import { $, counted, draw, rnLoading } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { failure, readStored, unread } from '../read.ts'
-import { quotas } from '../state.ts'
+import { readPlans, readStored, unread } from '../read.ts'
 import { loadTerritory } from '../territory.ts'
+import { failure } from '../written.ts'
 import { readBook } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
@@ -26,10 +26,14 @@ async function readFile(file: File): Promise<void> {
       'topMsg',
       `${file.name}: no sheet with Date in column A beside Weekly Sales in column H, so nothing was read.`,
     )
-  const stored = await readStored(book.weeks[0]!.date, book.weeks.at(-1)!.date, page.TERR!.id)
-  const why = unread(stored)
+  const territory = page.TERR!.id
+  const [plans, stored] = await Promise.all([
+    readPlans(territory),
+    readStored(book.weeks[0]!.date, book.weeks.at(-1)!.date, territory),
+  ])
+  const why = unread(plans) ?? unread(stored)
   if (why !== null) throw new Error(why)
-  pending = { ...review(book, quotas.PLANS, stored.data), id: crypto.randomUUID(), isSetUp: false }
+  pending = { ...review(book, plans.data, stored.data), id: crypto.randomUUID(), isSetUp: false }
   tell('topMsg', '')
   tell('bookMsg', '')
   draw($('bookSays'), reviewHtml(file.name, pending))

@@ -6,11 +6,11 @@ import type { Report } from '../../report.ts'
 import { card } from '../../rungs/frame.ts'
 import { chosen, page, type Dealer } from '../../state.ts'
 import { callBars } from './bars.ts'
-import { readCalls, type Calls } from './read.ts'
+import { readCalls, type Call } from './read.ts'
 import { callTable } from './table.ts'
 
 /** Read whole; whatever failed is asked for again by the next drawing. */
-const kept = new Map<string, Calls>()
+const kept = new Map<string, Call[]>()
 
 export const callsCard = ({ year }: Report): Markup =>
   card(
@@ -39,11 +39,18 @@ function drawCalls(content: Markup): void {
   draw(host, content)
 }
 
-function callsOf({ calls, isHidden }: Calls, { isFar, sheetsTo = 0 }: Dealer, year: number): Markup {
+/** Whether the months count more documents than this login may open. */
+function isShort(calls: Call[], { key }: Dealer, year: number): boolean {
+  const months = page.MONTHS.filter(row => row.isLive && row.dealer === key && row.year === year)
+  return months.reduce((sum, { visits }) => sum + visits, 0) > calls.filter(({ document }) => document).length
+}
+
+function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {
+  const { isFar, sheetsTo = 0 } = dealer
   const hidden =
     isFar && year >= sheetsTo
       ? "This account's documents in the app are outside your reach, and none of them is listed."
-      : isHidden &&
+      : isShort(calls, dealer, year) &&
         "Some of this account's documents in the app are counted in the months above but are not yours to open one by one."
   const note = hidden && html`<p class="sub">${hidden}</p>`
   return calls.length ? html`${callBars(calls)}${callTable(calls)}${note}` : html`<p>No calls in ${year}.</p>${note}`

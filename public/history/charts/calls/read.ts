@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
 import { rnCompleted } from '../../../session/index.ts'
-import { page, type Dealer } from '../../state.ts'
+import type { Dealer } from '../../state.ts'
 
 export interface Call {
   date: string
@@ -12,12 +12,6 @@ export interface Call {
   units: number | null
   /** Of this system's own documents. */
   document?: { no: string | null; isTest: boolean }
-}
-
-export interface Calls {
-  calls: Call[]
-  /** The months count more documents than this login may open. */
-  isHidden: boolean
 }
 
 const call = (date: string, cost: unknown, total: unknown, units: number | null): Call => {
@@ -69,24 +63,20 @@ export async function readCalls(
   dealer: Dealer,
   year: number,
   withTest: boolean,
-): Promise<{ data: Calls; error: string | null }> {
+): Promise<{ data: Call[]; error: string | null }> {
   const sheets = dealer.isLiveOnly ? { visits: [], last: undefined, error: null } : await readSheets(dealer, year)
   // Without the day of the last sheet nobody knows which documents come after it.
   const documents =
     dealer.account_id && !sheets.error
       ? await readDocuments(dealer.account_id, year, sheets.last, withTest)
       : { data: [], error: null }
-  const calls = [
+  const data = [
     ...sheets.visits.map(one => call(one.visit_date, one.cost, one.cost_incentive, one.units)),
     ...documents.data.map(one => ({
       ...call(one.doc_date, one.cost_total, one.billed_total, one.units),
       document: { no: one.document_no, isTest: !!one.is_test },
     })),
   ].sort((a, b) => (a.date === b.date ? 0 : a.date < b.date ? -1 : 1))
-  const counted = page.MONTHS.reduce(
-    (sum, row) => (row.isLive && row.dealer === dealer.key && row.year === year ? sum + row.visits : sum),
-    0,
-  )
   const error = sheets.error ?? documents.error
-  return { data: { calls, isHidden: counted > documents.data.length }, error: error?.message ?? null }
+  return { data, error: error?.message ?? null }
 }

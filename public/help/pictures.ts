@@ -1,5 +1,13 @@
-// A tap shows a picture as large as the window lets it, the next one anywhere puts it away.
+// A tap shows a picture as large as the window lets it, the next one anywhere puts it away. On paper all of them are there.
 import { $, draw, hideDialog, html, showDialog } from '../theme/index.ts'
+
+/** On the screen a picture is fetched as it nears the view. */
+async function printAll(): Promise<void> {
+  const pictures = [...$('sections').querySelectorAll('img')]
+  for (const picture of pictures) picture.loading = 'eager'
+  await Promise.allSettled(pictures.map(picture => picture.decode()))
+  print()
+}
 
 export function wirePictures(): void {
   const layer = $<HTMLDialogElement>('enlarged')
@@ -15,4 +23,5 @@ export function wirePictures(): void {
     layer.scrollTop = 0
   })
   layer.addEventListener('click', close)
+  $('print').addEventListener('click', () => void printAll())
 }
