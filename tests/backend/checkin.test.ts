@@ -100,6 +100,9 @@ test('a period has its week endings and nothing beside them, and knows the older
       invoice_id: week_ending === '2026-10-02' ? old.id : '00000000-0000-4000-8000-00000000dead',
     })
   }
+  // A call's week was typed a day off, or ended on a Thursday then.
+  for (const week_ending of ['2026-09-25', '2026-10-08'])
+    await aDocument(backend, store, { week_ending, doc_date: '2026-10-01' })
   for (const agreement_date of ['2026-09-25', '2026-09-26', '2026-10-09', '2026-10-10']) {
     await aRow(backend, 'rn_equipment_agreements', {
       distributor_id,
@@ -121,7 +124,7 @@ test('a period has its week endings and nothing beside them, and knows the older
   // More accounts than go into one request.
   const ids = [...Array.from({ length: 150 }, () => randomUUID()), store.id as string]
   const d = await readPeriod(by.client, period, ids)
-  expect(d.allInv.map(({ week_ending }) => week_ending!).sort()).toEqual(period.list)
+  expect(d.allInv.map(({ week_ending }) => week_ending!).sort()).toEqual([...period.list, '2026-10-09'])
   expect(d.agree.map(({ agreement_date }) => agreement_date).sort()).toEqual(['2026-09-26', '2026-10-09'])
   expect(d.pays.map(({ week_ending, docNo, docGone }) => `${week_ending} ${docGone ? 'gone' : docNo}`).sort()).toEqual([
     '2026-10-02 N-7',

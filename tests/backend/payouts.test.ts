@@ -1,6 +1,7 @@
 // A week's money, told by everybody who tells it.
 import { expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
+import { readDocs } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
 import { readPaid } from '../../public/session/documents/payouts.ts'
 import { sum } from '../../public/session/figures.ts'
@@ -49,21 +50,23 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
   }
 })
 
-test('after a change of the day that closes the week, everybody still counts a run in the week it was entered for, and once', async () => {
+test('after a change of the day that closes the week, everybody still counts payouts and sales in the week they were entered for, and once', async () => {
   const backend = await testBackend({ seeded: true })
   try {
     const { client } = await backend.person('ann')
     const filed = await backend.sql(
       `select week_ending::text as friday, sum(paid) filter (where method <> 'cash')::float as bank, sum(paid)::float as paid,
-              (array_agg(r.account_id order by r.account_id))[1] as store
-       from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id group by week_ending order by week_ending desc limit 3`,
+              (array_agg(r.account_id order by r.account_id))[1] as store,
+              (select count(*)::int from rn_invoices i where i.week_ending = r.week_ending and i.distributor_id = r.distributor_id) as documents
+       from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id group by week_ending, r.distributor_id order by week_ending desc limit 3`,
     )
     for (const day of [4, 6, 0])
-      for (const { friday, bank, paid, store } of filed as {
+      for (const { friday, bank, paid, store, documents } of filed as {
         friday: string
         bank: number
         paid: number
         store: string
+        documents: number
       }[]) {
         rnSetWeekEnd(day)
         const week = rnSnapWeekEnd(friday)
@@ -73,6 +76,7 @@ test('after a change of the day that closes the week, everybody still counts a r
         const told = {
           page: sum(all.data.map(line => line.paid)),
           others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
+          sold: (await readDocs(client, [week], null)).data.length,
           home: (home as { spiff_paid: number }).spiff_paid,
           card: (card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending),
           // Turned in with its Friday, it is claimed in no later period.
@@ -81,6 +85,7 @@ test('after a change of the day that closes the week, everybody still counts a r
         expect(told, `${friday} as ${week}`).toEqual({
           page: paid,
           others: paid,
+          sold: documents,
           home: bank,
           card: [friday],
           later: [],

@@ -12,6 +12,7 @@ import { weatherOn, type Weather } from './weather.ts'
 /** What one tab shows, and what was typed there and not saved yet, by its box. */
 interface Sheet {
   store: Store
+  device: Device
   visit: string | null
   typed: Map<string, string>
   /** Another tab has or had this store open, too: a store has one draft, and whichever of them wrote last has it. */
@@ -116,6 +117,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** What was told of a part's place on a shelf: by its store and its number. */
   const shelves = new Map<string, boolean | 'either'>()
   const papers = new Map<string, Paper>()
+  /** Boxes that a device has saved, by its name, the store and the box. */
+  const savedOn = new Set<string>()
   let tabs: Tab[] = []
   let [opened, told] = [0, 0]
 
@@ -213,6 +216,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         )
       }
       settle(text, 'saved', words)
+      // Held while another device has written the same box: whose figure is the later one is told by the whole call, not by the box.
+      const others = devices.filter(device => device !== tab.device)
+      if (isHeld(words) && others.some(({ name }) => savedOn.has(`${name} ${store.id} ${box}`)))
+        settle(text, 'either', 'another device has written there, too')
       if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
     }
     // Without signal a call begun anew takes the place of the one that is held for its store and day, and the rep is told.
@@ -226,7 +233,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
-    writtenOver(tab.sheet!, sent.keys())
+    writtenOver(tab.sheet!, [...sent.keys()])
     Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), marks: new Map() })
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
@@ -234,7 +241,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard(sheet: Sheet, sent: Map<string, string>): void {
     const { store, visit, marks, isMerged } = sheet
-    writtenOver(sheet, sent.keys())
+    writtenOver(sheet, [...sent.keys()])
     if (isMerged)
       for (const { text, box } of savedOf(store))
         if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
@@ -254,7 +261,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** Others have the same boxes in hand. */
-  function writtenOver(own: Sheet, boxes: Iterable<string>): void {
+  function writtenOver(own: Sheet, boxes: string[]): void {
+    for (const box of boxes) savedOn.add(`${own.device.name} ${own.store.id} ${box}`)
     for (const { sheet } of tabs)
       if (sheet && sheet !== own && sheet.store === own.store) for (const box of boxes) sheet.over.add(box)
   }
@@ -336,7 +344,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       ownFirst(texts)
         .map(([box, text]) => (isPar(box) ? null : entries.get(text)!))
         .find(entry => entry?.fate === 'saved')?.visit ?? null
-    const typed = new Map(texts.filter(([, text]) => entries.get(text)!.fate === 'typed'))
+    // A stock level may have landed with its call, but not on the shelf: whoever finds it there has not typed it.
+    const isTyped = ([box, text]: [string, string]) =>
+      entries.get(text)!.fate === 'typed' && (!isPar(box) || sight.sheet.startsWith('Restored'))
+    const typed = new Map(texts.filter(isTyped))
     // A draft brings whole lines back.
     const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
     const laid = Object.entries(sight.boxes).filter(
@@ -349,6 +360,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const other of beside) other.shares = true
     tab.sheet = {
       store,
+      device: tab.device,
       visit,
       typed: new Map(laid),
       shares: beside.length > 0,

@@ -157,7 +157,17 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   if (answer.error) return inWords(answer)
   if (answer.data) return null
   await loadEquipTerms()
-  return `${EQ_PICK}'s wording has changed meanwhile. Look at it before you save yours over it.`
+  return (await mayReplace()) ? putInForce(typed) : `${EQ_PICK}'s wording has changed meanwhile.`
+}
+
+/** Somebody else's wording is not on the form: what is typed there stays. */
+function mayReplace(): Promise<boolean> {
+  const { title, body } = picked() ?? {}
+  return rnConfirm(`${EQ_PICK}'s wording has changed meanwhile. Save yours in place of this?\n\n${title}\n\n${body}`, {
+    ok: 'Save mine',
+    costs: true,
+    cancel: 'Keep editing',
+  })
 }
 
 async function save(): Promise<void> {

@@ -23,6 +23,13 @@ const documents = `id, account_id, visit_id, kind, status, doc_date, week_ending
   voided_at`
 const calls = 'id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason'
 
+/**
+ * A call's week ending is typed freely, and another day may have closed the week once. Whatever is filed since the last close is turned in with
+ * the week that ends next.
+ */
+const inWeeks = <Found extends { week_ending: string | null }>(rows: Found[], list: string[]): Found[] =>
+  rows.map(row => ({ ...row, week_ending: list.find(week => week >= row.week_ending!) ?? null }))
+
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
 const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
@@ -54,6 +61,8 @@ export async function readPeriod(
   }
 
   const since = rnAddDays(end, -7 * weeks)
+  const last = list.at(-1)!
+  const first = period.startKnown ? period.start : rnAddDays(last, -6)
   const ahead = basis && { basis, prices: readAhead(client, basis) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
     ids && forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
@@ -63,7 +72,8 @@ export async function readPeriod(
       .select(
         'id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount, rn_invoices!inner(id)',
       )
-      .in('rn_invoices.week_ending', list),
+      .gte('rn_invoices.week_ending', first)
+      .lte('rn_invoices.week_ending', last),
   )
   const machinesBeside = ofStores('rn_equipment_agreements', () =>
     client
@@ -76,15 +86,18 @@ export async function readPeriod(
     client
       .from('rn_visit_lines')
       .select('id, visit_id, part_no, lost_qty, lost_unit_value, rn_visits!inner(id)')
-      .in('rn_visits.week_ending', list)
+      .gte('rn_visits.week_ending', first)
+      .lte('rn_visits.week_ending', last)
       .not('lost_qty', 'is', null),
   )
 
-  const first = await Promise.all([
-    ofAccounts(ids, () => client.from('rn_invoices').select(documents).in('week_ending', list)),
+  const read = await Promise.all([
+    ofAccounts(ids, () =>
+      client.from('rn_invoices').select(documents).gte('week_ending', first).lte('week_ending', last),
+    ),
     readPaid(client, period, ids),
-    ofAccounts(ids, () => client.from('rn_payments').select('*').in('week_ending', list)),
-    ofAccounts(ids, () => client.from('rn_visits').select(calls).in('week_ending', list)),
+    ofAccounts(ids, () => client.from('rn_payments').select('*').gte('week_ending', first).lte('week_ending', last)),
+    ofAccounts(ids, () => client.from('rn_visits').select(calls).gte('week_ending', first).lte('week_ending', last)),
     ofAccounts(ids, () =>
       client
         .from('rn_equipment_agreements')
@@ -93,11 +106,11 @@ export async function readPeriod(
         .lte('agreement_date', end),
     ),
   ])
-  const allInv = take('allInv', first[0])
-  const spiff = take('spiff', first[1])
-  const pays = take('pays', first[2])
-  const visits = take('visits', first[3])
-  const agree = take('agree', first[4])
+  const allInv = inWeeks(take('allInv', read[0]), list)
+  const spiff = take('spiff', read[1])
+  const pays = inWeeks(take('pays', read[2]), list)
+  const visits = inWeeks(take('visits', read[3]), list)
+  const agree = take('agree', read[4])
   const done = allInv.filter(rnCompleted)
 
   const linesRead: Promise<Reading & { data: DocLine[] }> =

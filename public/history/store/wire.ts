@@ -4,6 +4,7 @@ import { money } from '../../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'
+import { press } from '../rungs/frame.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
 import { wireOrders } from './orders.ts'
@@ -29,10 +30,6 @@ function lockAway(card: string, message: string): void {
   for (const box of boxes) Object.assign(box, { disabled: true, title: why })
   // A finger reads nothing off a box that can't be touched.
   tell(message, why, 'busy')
-}
-
-function press(group: string, value: string): void {
-  for (const button of $(group).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
 }
 
 function drawProgram(): void {
