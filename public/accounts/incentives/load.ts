@@ -185,8 +185,8 @@ function keepTyped(typed: [string, string][]): void {
   touched()
 }
 
-/** The pots, and what others have made of the columns. The counts stay as they are, and so does all of it where it can't be read. */
-const refreshing = newest(readGrid, (grid, { id }) => {
+/** Brings along the pots, and what others have made of the columns. The counts stay as they are, and so does all where it can't be read. */
+export const refresh = newest(readGrid, (grid, { id }) => {
   if (id !== spiff.FOR) return true
   const isRead = !errorIn(grid)
   if (isRead) takeGrid(grid)
@@ -195,7 +195,7 @@ const refreshing = newest(readGrid, (grid, { id }) => {
 })
 
 /** Ends a save: `saved` is on the payout list, and only what differs from `atSave` was typed since. */
-export async function showSaved(store: Store, saved: Week, atSave: ReadonlyMap<string, string>): Promise<void> {
+export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): void {
   const typed = typedSince(atSave)
   forgetReport()
   takeWeek(saved)
@@ -203,5 +203,5 @@ export async function showSaved(store: Store, saved: Week, atSave: ReadonlyMap<s
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   spiff.DIRTY = typed.length > 0
   writeDraft()
-  await refreshing(store)
+  window.rnPaintSaves?.()
 }
