@@ -200,7 +200,8 @@ begin
   return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null and week_ending <= latest);
 end $$;
 
--- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more.
+-- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more. A week that
+-- was typed some days late goes with the one that ends nearest.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -209,7 +210,9 @@ declare
 begin
   select distributor_id, territory_id into place from accounts where id = store;
   closed := private.closed_until(place.territory_id);
-  return case when week <= closed then private.pay_week(closed + 7, place.distributor_id) else week end;
+  -- A day earlier, the two days of grace make it the nearest.
+  return case when least(week, private.pay_week(week - 1, place.distributor_id)) <= closed
+    then private.pay_week(closed + 7, place.distributor_id) else week end;
 end $$;
 
 -- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
