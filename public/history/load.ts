@@ -11,7 +11,7 @@ import { mergeLive, type LiveMonth } from './live.ts'
 import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
 import { page, type Correction, type Dealer } from './state.ts'
 
-const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
+const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
 
 /** When these can't be had, the months on screen stay as they are. */

@@ -93,7 +93,7 @@ test('the system’s own documents carry the bars on after the last old call, te
     monthly: [40],
     total: 40,
   })
-  site.line.by(refusing('rpc/rn_report_live_months', 'POST'))
+  site.line.by(refusing('rpc/rn_report_live_months'))
   await page.reload()
   const unread = '— not read: out of order'
   await settles(() => words(page, '#tiles')).toMatch(

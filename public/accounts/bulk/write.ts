@@ -69,7 +69,6 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
     )
   const outcome = await writeCard(row, account.id)
   if (outcome.is === 'failed') return failed(outcome.why)
-  if (outcome.is !== 'written') return
   const { problems, notes } = outcome
   const said = notes.join('; ')
   if (problems.length) {

@@ -105,7 +105,8 @@ export async function readFigures(id: string, weeks: string[]) {
           .filter(isInPot)
           .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
       ),
-      paid: { spiff: Number(paid.data?.paid_spiff), oem: Number(paid.data?.paid_oem) },
+      // Who was never paid has no row.
+      paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
     next: next.data?.planned_on ?? null,
