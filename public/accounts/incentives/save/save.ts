@@ -192,7 +192,7 @@ async function saveWeek(): Promise<boolean> {
     }),
   )
   if (error) {
-    if (status) spiff.SENT = earlier
+    if (status && isOpen()) spiff.SENT = earlier
     say(status ? error.message : 'No answer, so it may be saved or not. Press Save counts again: nobody is paid twice.')
     return false
   }
