@@ -173,7 +173,7 @@ export let tenant: Promise<void> = Promise.resolve()
 /** The distributor's own rules. They depend on nobody but the person who is in, so they go out before anything else. */
 export function readTenant(): void {
   tenant = (async () => {
-    const can = async (cap: string) => (await client.rpc('rn_can', { cap })).data === true
+    const can = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true
     const [settings, terms, spiffs] = await Promise.all([
       client
         .from('rn_distributor_settings')

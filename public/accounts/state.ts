@@ -101,6 +101,10 @@ export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
+/** None are known of the open account, and nothing has answered that there are none. */
+export const isUnread = (detail: Detail, known: unknown[]): boolean =>
+  !known.length && !page.READ[detail].has(page.CURRENT?.id ?? '')
+
 /** The territory's own account, on which nothing is revenue. */
 export const isInternal = (account: string | undefined): boolean => !!settingsOf(account)?.internal_kind
 export const accountWith = (id: string | null | undefined): Account | undefined =>

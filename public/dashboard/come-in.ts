@@ -1,6 +1,6 @@
 // From the person who has signed in to a territory's figures, to every territory's, or to those of one account.
 import { rnFetchAll } from '../data/index.ts'
-import { client, early, isLedToStore, noAccess, settleScope, startLater } from '../page/index.ts'
+import { client, early, isForReps, noAccess, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_WEEK_END_ERROR,
   rnInternalRead,
@@ -27,7 +27,8 @@ const askAccounts = early(async (distributor: string, territory: string | null) 
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (isLedToStore(role)) return
+  // Warehouse people read some of its documents and none of its calls and quotas: all of it would look like little, or none.
+  if (!isForReps(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
   const account = rnParam('a')
   if (account) return openAccount(account, me, weekEnd)

@@ -1,7 +1,7 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
+import { inWeeks, readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
 import { $, device, listed, rnLoading } from '../theme/index.ts'
 import { readDocs, readOldCalls, readSheets, readVisits } from './read.ts'
 import { cardsOf } from './runsheets.ts'
@@ -38,8 +38,7 @@ async function readPeriod(): Promise<Found> {
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = rnPeriodFor(week, TERR?.id)
-  const repWeeks = unique([...per.list, week])
-  const weeks = TERR ? unique([...WEEKS, ...repWeeks]) : WEEKS
+  const weeks = TERR ? unique([...WEEKS, ...per.list, week]) : WEEKS
   const [docs, visits, sheets, spiff, paid, old] = await Promise.all([
     readDocs(client, weeks, ids),
     readVisits(client, weeks, ids),
@@ -49,15 +48,14 @@ async function readPeriod(): Promise<Found> {
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
   const OEM_ERR = await price(docs.data)
-  const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
-    rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
   const REP: RepWeek | null = spiff &&
     paid && {
       week,
       per,
-      inv: within(docs.data, repWeeks),
-      vis: within(visits.data, repWeeks),
+      sold: inWeeks({ list: [week] }, docs.data),
       spiff: spiff.data,
+      inv: inWeeks(per, docs.data),
+      vis: inWeeks(per, visits.data),
       paid: paid.data,
       // Without the sheets every period looks open.
       err: (docs.error ?? visits.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
@@ -69,7 +67,7 @@ async function readPeriod(): Promise<Found> {
   ]
   return {
     WEEKS,
-    DATA: { inv: within(docs.data, WEEKS), vis: within(visits.data, WEEKS) },
+    DATA: { inv: inWeeks({ list: WEEKS }, docs.data), vis: inWeeks({ list: WEEKS }, visits.data) },
     SHEETS: sheets.data,
     UNREAD: answers.flatMap(([what, { error, data }]) => (error && !data.length ? what : [])),
     REP,

@@ -1,14 +1,6 @@
 // What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
 import { forIds, rnFetchAll, type Client, type ReadError } from '../data/index.ts'
-import {
-  filedWithin,
-  readPrices,
-  rnAddDays,
-  rnCompleted,
-  slipValue,
-  weekAmong,
-  type SlipValue,
-} from '../session/index.ts'
+import { filedWithin, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import type { Doc } from './state.ts'
 
@@ -23,33 +15,23 @@ const ofWeeks = <Asked extends Query>(
   ask: (from: string, to: string) => Asked,
 ) =>
   ids
-    ? forIds(ids, some => rnFetchAll(() => ask(...filedWithin(weeks)).in('account_id', some) as Asked))
-    : forIds(weeks, week => rnFetchAll(() => ask(...filedWithin(week))), 1)
-
-/** Each row with the week that it counts in. */
-const counted = <Found extends { week_ending: string | null }>(rows: Found[], weeks: string[]): Found[] =>
-  rows.flatMap(row => {
-    const week_ending = weekAmong(weeks, row.week_ending!)
-    return week_ending ? { ...row, week_ending } : []
-  })
+    ? forIds(ids, some => rnFetchAll(() => ask(...filedWithin({ list: weeks })).in('account_id', some) as Asked))
+    : forIds(weeks, week => rnFetchAll(() => ask(...filedWithin({ list: week }))), 1)
 
 export const docColumns =
   `id, account_id, kind, status, week_ending, billed_total, cost_total, incentive_total, signed_at, signed_on_paper,
   delivered_at, voided_at` as const
 
-export async function readDocs(client: Client, weeks: string[], ids: string[] | null) {
-  const answer = await ofWeeks(weeks, ids, (from, to) =>
+/** Under the week endings that they were filed under, as are the calls. */
+export const readDocs = (client: Client, weeks: string[], ids: string[] | null) =>
+  ofWeeks(weeks, ids, (from, to) =>
     client.from('rn_invoice_summary').select(docColumns).gte('week_ending', from).lte('week_ending', to),
   )
-  return { ...answer, data: counted(answer.data, weeks) }
-}
 
-export async function readVisits(client: Client, weeks: string[], ids: string[] | null) {
-  const answer = await ofWeeks(weeks, ids, (from, to) =>
+export const readVisits = (client: Client, weeks: string[], ids: string[] | null) =>
+  ofWeeks(weeks, ids, (from, to) =>
     client.from('rn_visits').select('id, account_id, week_ending').gte('week_ending', from).lte('week_ending', to),
   )
-  return { ...answer, data: counted(answer.data, weeks) }
-}
 
 export const readSheets = (client: Client, distributor: string) =>
   rnFetchAll(() =>

@@ -2,7 +2,7 @@
 import type { Row } from '../data/index.ts'
 import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
 
-export type OldCall = Pick<
+type OldCall = Pick<
   Row<'rn_history_visits'>,
   'id' | 'territory_id' | 'account_id' | 'visit_date' | 'cost' | 'cost_incentive'
 >

@@ -35,11 +35,12 @@ export type Unread = 'the documents' | 'the calls' | 'the check-in sheets'
 export interface RepWeek {
   week: string
   per: CheckinPeriod
+  /** The week's documents and payouts. */
+  sold: Doc[]
+  spiff: Payout[]
+  /** The period's documents, calls and payouts. */
   inv: Doc[]
   vis: Visit[]
-  /** What was entered for the week. */
-  spiff: Payout[]
-  /** What was paid in the period. */
   paid: Payout[]
   /** Why some of it could not be read. */
   err: string | null

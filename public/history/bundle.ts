@@ -22,8 +22,8 @@ export async function readBundle(
   user: string,
 ): Promise<{ data: Bundle | null; error: { message: string } | null; known: boolean }> {
   const key = `bundle|${user}`
-  const ask = () => Promise.resolve(client.rpc('rn_history_bundle'))
-  const asked = Promise.resolve(client.rpc('rn_history_version'))
+  const ask = () => Promise.resolve(client.rpc('rn_history_bundle', {}, { get: true }))
+  const asked = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await keptCopy<Copy>(key)
   // With nothing kept the download need not wait for the version.
   const early = copy ? null : ask()

@@ -5,7 +5,7 @@ import type { Profile } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
-import { loadGroups } from './groups/groups.ts'
+import { chooseStores, loadGroups } from './groups/groups.ts'
 import { loadHistory, loadLive } from './load.ts'
 import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
@@ -13,9 +13,6 @@ import { chosen, isStorePage, page } from './state.ts'
 import { loadTools } from './store/tools.ts'
 import { forgetTyped } from './store/typed.ts'
 import { clearView, drawNav, drawView, say, settleView } from './view.ts'
-
-/** Stands for a group while a store's login sees all that it oversees. */
-const allStores = '__stores__'
 
 export async function comeIn(me: Partial<Profile>, session: Session): Promise<void> {
   clearView()
@@ -57,13 +54,10 @@ function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
 
 /** Where the page opens. Answers false where the store shown has no history. */
 function choose(): boolean {
-  const dealers = [...page.DEALERS.values()]
   if (page.VIEW === 'stores') {
-    const mine = new Set<string | null>(page.STORES.map(({ id }) => id))
-    page.MEMBERS = new Set(dealers.filter(({ account_id }) => mine.has(account_id)).map(({ key }) => key))
-    chosen.group = allStores
+    chooseStores()
   } else if (isStorePage()) {
-    const own = page.STORE && dealers.find(({ account_id }) => account_id === page.STORE)
+    const own = page.STORE && [...page.DEALERS.values()].find(({ account_id }) => account_id === page.STORE)
     if (!own) return false
     page.MINE = own.key
     chooseProductAndGroup()

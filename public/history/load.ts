@@ -5,12 +5,13 @@ import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import { readBundle } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
+import { chooseStores } from './groups/groups.ts'
 import { keepCopy, keptCopy } from './kept.ts'
 import { mergeLive, type LiveMonth } from './live.ts'
 import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
 import { page, type Correction, type Dealer } from './state.ts'
 
-const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
+const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
 
 /** When these can't be had, the months on screen stay as they are. */
@@ -30,6 +31,8 @@ export const loadLive = newest(
   async (withTest: boolean) => readLive(withTest),
   async (answer, withTest) => {
     takeLive(answer, withTest)
+    // Some stores are known from these documents alone.
+    if (page.VIEW === 'stores') chooseStores()
     await changed('report')
     return page.LIVE.isRead
   },

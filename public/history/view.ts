@@ -19,8 +19,9 @@ export function clearView(): void {
 export async function settleView(me: Partial<Profile>): Promise<boolean> {
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
-    const { data, error } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
-    if (error) startLater('the account', error.message)
+    const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
+    // An address can name what is no account at all, and will never be answered otherwise.
+    if (error && status !== 400) startLater('the account', error.message)
     else if (!data) say('That account is not one you can see.')
     if (!data) return false
     Object.assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })

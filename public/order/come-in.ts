@@ -23,7 +23,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const home = role === 'warehouse_manager' || role === 'driver' ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
   const [may, territories, warehouse] = await Promise.all([
-    client.rpc('rn_can', { cap: 'build_stock_order' }),
+    client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
     readTerritories(),
     client
       .from('rn_stock_locations')

@@ -53,7 +53,7 @@ export const readTerritories = () => client.from('territories').select('id, name
 export async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false
   const [every, covered] = await Promise.all([
-    client.rpc('rn_can', { cap: 'see_all_territories' }),
+    client.rpc('rn_can', { cap: 'see_all_territories' }, { get: true }),
     client
       .from('role_assignments')
       .select('ends_on')

@@ -50,6 +50,8 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     await open(page.ME, session)
     sayArrival()
     refocus()
+    // Nothing takes the focus while a page that slides in is held back.
+    addEventListener('rn-arrived', () => refocus(), { once: true })
   }
 
   async function boot(): Promise<void> {

@@ -74,6 +74,8 @@ export function startBar(): void {
   })
   window.addEventListener('rn-data-online', () => {
     offline = null
+    // Only a file tells the worker that its server is back, too, and an open page asks for none.
+    if (serverStale) fetch('manifest.webmanifest').catch(() => {})
     // A patchy signal must not make the bar flicker.
     repaintAfter(1500)
   })

@@ -30,7 +30,6 @@ export {
   RN_DAYS,
   RN_WEEK_END,
   RN_WEEK_END_ERROR,
-  filedWithin,
   rnAddDays,
   rnBookedWeek,
   rnCheckinWeek,
@@ -48,7 +47,6 @@ export {
   rnToday,
   rnWeekEndName,
   rnWeekEndsOn,
-  weekAmong,
 } from './dates/dates.ts'
 export {
   RN_INTERNAL,
@@ -108,6 +106,7 @@ export {
   type Prices,
   type SlipValue,
 } from './documents/oem.ts'
+export { filedWithin, inWeeks } from './dates/filed.ts'
 export { readPaid } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'

@@ -4,7 +4,7 @@ import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
 
 const payouts = (client: Client, week: string) => {
-  const [from, to] = filedWithin([week])
+  const [from, to] = filedWithin({ list: [week] })
   return client
     .from('rn_spiff_lines')
     .select(
@@ -24,7 +24,7 @@ export const readPayouts = (client: Client, week: string, accounts: string[]) =>
   forIds(accounts, some => rnFetchAll(() => payouts(client, week).in('account_id', some), ['payee_name', 'id']))
 
 export function readRuns(client: Client, week: string, accounts: string[]) {
-  const [from, to] = filedWithin([week])
+  const [from, to] = filedWithin({ list: [week] })
   return forIds(accounts, some =>
     rnFetchAll(
       () =>
@@ -46,7 +46,7 @@ export const readEarlier = (client: Client, week: string, accounts: string[]) =>
       client
         .from('rn_spiff_lines')
         .select('id, employee_id, rn_spiff_runs!inner(week_ending), rn_account_employees!inner(created_at)')
-        .lt('rn_spiff_runs.week_ending', filedWithin([week])[0])
+        .lt('rn_spiff_runs.week_ending', filedWithin({ list: [week] })[0])
         .gte('rn_account_employees.created_at', rnMidday(newSince(week)).toISOString())
         .in('account_id', some),
     ),

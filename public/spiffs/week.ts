@@ -3,11 +3,16 @@ import { weekBox } from '../page/index.ts'
 import { rnAddDays, rnPayWeek } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { load } from './load.ts'
+import { page } from './state.ts'
 
 let showWeek: (week: string) => Promise<void>
 
 export function wireWeek(): void {
   showWeek = weekBox($('weekBar'), $('sub'), { load, step: (week, by) => rnAddDays(week, 7 * by) })
+  // Counts and account numbers are put right in other tabs, and what is copied here gets paid.
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && page.WEEK && $('payouts').ariaBusy !== 'true') void load(page.WEEK)
+  })
 }
 
 export const showFirstWeek = (): Promise<void> => showWeek(rnPayWeek())

@@ -54,7 +54,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   $('stockSwitch').hidden = !rnIsAdmin(role)
   $('countBtn').classList.add('go')
   document.body.classList.add('building')
-  void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => {
+  void client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }).then(({ data }) => {
     $('orderLink').hidden = data !== true
   })
   const { data, error } = await client

@@ -110,6 +110,7 @@ function holdPage(crossing: () => ViewTransition | null): void {
     delete window.rnArrived
     void rnBarFly()
     root.classList.remove('rnArriving')
+    dispatchEvent(new Event('rn-arrived'))
     crossing()?.skipTransition()
     const content = document.querySelector('.wrap')
     if (content && !document.querySelector('.view.rnViewIn')) slideIn(content)

@@ -15,7 +15,7 @@ let isIn = false
 
 /** A question without an answer counts as a no, and is asked again. */
 const loadCan = newest(
-  () => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }))),
+  () => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true }))),
   async answers => {
     const isAdmin = rnIsAdmin(page.ME?.role)
     const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)

@@ -192,6 +192,14 @@ begin
   return day - late + case when late > 2 then 7 else 0 end;
 end $$;
 
+-- What is booked under a week of a mistyped year, no page shows again.
+create function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
+begin
+  perform private.check((week > private.today(distributor) + 366) is not true,
+    to_char(week, 'MM/DD/YYYY') || ' is more than a year ahead — check the year.');
+  perform private.check((week < '2000-01-01') is not true, to_char(week, 'MM/DD/YYYY') || ' is long past — check the year.');
+end $$;
+
 -- Row rules that many tables share. What the whole distributor lives by is written by its admin roles:
 create procedure private.admins_write(rows_of regclass, refusal text) language plpgsql as $$
 begin

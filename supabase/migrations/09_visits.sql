@@ -69,19 +69,6 @@ begin
 end $$;
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
 
--- A page looks for what is on file before it imports a workbook. Two that do so at once have both found nothing.
-create function private.import_once() returns trigger language plpgsql as $$
-begin
-  perform pg_advisory_xact_lock(hashtextextended('import ' || new.account_id, 0));
-  perform private.check(exists (select from rn_visits where id = new.id) or not exists (
-    select from rn_visits
-    where account_id = new.account_id and visit_date = new.visit_date and week_ending is not distinct from new.week_ending and source = 'import'),
-    'Somebody else has just imported these calls.');
-  return new;
-end $$;
-create trigger rn_visits_12_import before insert on rn_visits for each row
-  when (new.source = 'import' and private.from_page()) execute function private.import_once();
-
 -- Its paper names the store, too.
 create function private.keep_store_of_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$

@@ -88,6 +88,13 @@ language sql security definer set search_path = public, pg_temp as $$
     select from private.cleared_ink
     where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end) $$;
 
+create function private.check_ink(paper uuid, drawn text, signed timestamptz, signs_for text, borrowed text) returns void language plpgsql as $$
+begin
+  -- An image that lies elsewhere could be exchanged for another afterwards.
+  perform private.check(drawn is null or starts_with(drawn, 'data:image/'), 'A signature has to be drawn.');
+  perform private.check(not private.is_borrowed_ink(paper, drawn, signed, signs_for), borrowed);
+end $$;
+
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
@@ -200,7 +207,8 @@ begin
   return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null and week_ending <= latest);
 end $$;
 
--- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more.
+-- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more. A week that
+-- was typed some days late goes with the one that ends nearest.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -209,7 +217,9 @@ declare
 begin
   select distributor_id, territory_id into place from accounts where id = store;
   closed := private.closed_until(place.territory_id);
-  return case when week <= closed then private.pay_week(closed + 7, place.distributor_id) else week end;
+  -- A day earlier, the two days of grace make it the nearest.
+  return case when least(week, private.pay_week(week - 1, place.distributor_id)) <= closed
+    then private.pay_week(closed + 7, place.distributor_id) else week end;
 end $$;
 
 -- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
@@ -286,8 +296,10 @@ begin
      is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by, old.ink_id) then
     perform private.check('void' not in (old.status, new.status), 'A void document is never changed back.');
     perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
-    perform private.check(not inked or not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.signed_for(new)),
-      'This signature was given for other lines. It has to be signed again.');
+    if inked then
+      perform private.check_ink(new.id, new.signature, new.signed_at, private.signed_for(new),
+        'This signature was given for other lines. It has to be signed again.');
+    end if;
     allowed.signature := new.signature; allowed.signed_on_paper := new.signed_on_paper; allowed.signed_at := new.signed_at;
     allowed.received_by := new.received_by; allowed.paid_by := new.paid_by; allowed.ink_id := new.ink_id;
   end if;

@@ -47,8 +47,7 @@ create trigger rn_week_checkins_10_territory before update on rn_week_checkins
 create function private.keep_week() returns trigger language plpgsql as $$
 begin
   perform private.check(new.week_ending = coalesce(old.week_ending, new.week_ending), 'A sheet stays with its week.');
-  perform private.check(new.submitted_at is null or old.submitted_at is not null or new.week_ending <= private.today(new.distributor_id) + 366,
-    to_char(new.week_ending, 'MM/DD/YYYY') || ' is more than a year ahead — check the year.');
+  if new.submitted_at is not null and old.submitted_at is null then perform private.check_year(new.week_ending, new.distributor_id); end if;
   return new;
 end $$;
 create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins

@@ -38,6 +38,13 @@ begin
 end $$;
 create trigger rn_spiff_runs_10_store before update of account_id, distributor_id on rn_spiff_runs
   for each row execute function private.keep_run_store();
+create function private.keep_run_year() returns trigger language plpgsql as $$
+begin
+  perform private.check_year(new.week_ending, new.distributor_id);
+  return new;
+end $$;
+create trigger rn_spiff_runs_11_year before insert or update of week_ending on rn_spiff_runs
+  for each row when (private.from_page()) execute function private.keep_run_year();
 -- A run copied into another week brings its territory along.
 create trigger rn_spiff_runs_20_stamp before insert on rn_spiff_runs for each row
   when (new.territory_id is null) execute function private.stamp_store();

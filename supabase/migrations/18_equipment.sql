@@ -123,7 +123,7 @@ begin
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
     perform private.clear_ink(old.id, old.signature, old.signed_at, private.machines_on(old.id));
   elsif inked then
-    perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id)),
+    perform private.check_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id),
       'This signature was given for other machines. It has to be signed again.');
   else
     perform private.check(new.status <> 'signed' and new.signed_at is null, 'Nobody has signed this document yet.');

@@ -473,9 +473,11 @@ declare
 begin
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
+  -- In the order in which everybody takes several.
+  perform from rn_invoices where id in (select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d) order by id for no key update;
   -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
-    select * into doc from rn_invoices where id = (asked ->> 'id')::uuid for no key update;
+    select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
     -- Somebody else may have signed in on the device while its paper was being sent: the ink stays there.
     perform private.check(doc.id is not null or not was_held, 'That store is outside your reach.');
     if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null

@@ -946,7 +946,7 @@ const acts: {
   {
     name: 'rn_sign',
     may: '* o o - - -',
-    ask: p => ({ p_docs: [{ id: document('draft')(p) }], p_ink: { signature: 'X', signed_at: day } }),
+    ask: p => ({ p_docs: [{ id: document('draft')(p) }], p_ink: { signed_on_paper: true, signed_at: day } }),
   },
   {
     name: 'rn_visit_save',

@@ -108,6 +108,7 @@ describe('what somebody signed for', () => {
     expect([await signs(INK), await signs(INK), await signs(onPaper), await signs(onPaper)]).toEqual(
       Array.from({ length: 4 }, () => 'signed'),
     )
+    expect(await signs({ ...INK, signature: 'https://example.com/ink.png' })).toBe('A signature has to be drawn.')
     await changeLine({ unit_price: 0.02 })
     expect([await signs(INK), await signs({ ...INK, signed_at: now() }), await signs(onPaper)]).toEqual([
       other,

@@ -251,6 +251,29 @@ test('two who take back one machine at once bring it back once', async () => {
   expect(await backend.sql('select from rn_equipment_returns where account_id = $1', [store.id])).toHaveLength(1)
 })
 
+test('the ledger says where each machine is, whatever several people do to them at once', async () => {
+  const mate = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id })
+  const placed = Array.from({ length: 4 }, () => machine())
+  const any = () => placed[Math.floor(Math.random() * placed.length)]!
+  const one = () => ({ p_account: store.id, p_machine: any().id })
+  const acts = [
+    () => ['rn_equipment_place', place([any()], { p_from: van.id })],
+    () => ['rn_equipment_collect', back([any()])],
+    () => ['rn_equipment_collect', back([any()], { p_receipt: randomUUID() })],
+    () => ['rn_equipment_undo', { ...one(), p_seen: '2026-10-09' }],
+    () => ['rn_equipment_delete', one()],
+  ] as (() => [string, Row])[]
+  for (let turn = 0; turn < 30; turn++)
+    await Promise.all([rep, mate, rep, mate].map(by => act(...acts[(turn + Math.floor(Math.random() * 5)) % 5]!(), by)))
+  const wrong = await backend.sql(
+    `select e.id from rn_account_equipment e left join rn_stock_moves m on m.equipment_id = e.id
+     where e.distributor_id = $1 group by e.id having sum(m.qty) is distinct from case when e.removed_on is null then -1 else 0 end`,
+    [distributor.id],
+  )
+  expect(wrong).toEqual([])
+  expect((await lines()).length).toBeGreaterThan(10)
+})
+
 test('a wording gives way to the next in one act, and to no other than the one that was seen', async () => {
   const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
   const [{ id: first }] = (await backend.sql('select id from rn_equipment_terms where distributor_id = $1', [

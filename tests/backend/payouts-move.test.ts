@@ -111,6 +111,14 @@ test('what has changed since it was seen stays where it is', async () => {
   await backend.sql(`update rn_spiff_runs set source_file = 'August.xlsx' where id = $1`, [run.id])
   expect([await send(all), await send(one)]).toEqual([changed, changed])
   expect(await send(await moving([bo], [amy]), stranger)).toBe(changed)
+  for (const [week, why] of Object.entries({
+    '9999-10-01': '10/01/9999 is more than a year ahead — check the year.',
+    '0026-10-02': '10/02/0026 is long past — check the year.',
+  }))
+    expect([await send(await moving([amy, bo], [], week)), await send(await moving([bo], [amy], week))]).toEqual([
+      why,
+      why,
+    ])
   expect(await stands()).toEqual(['2026-10-09 Amy 8.00, Bo 15.00'])
 })
 

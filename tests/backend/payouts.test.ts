@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
 import { readDocs } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
+import { inWeeks } from '../../public/session/dates/filed.ts'
 import { readPaid } from '../../public/session/documents/payouts.ts'
 import { sum } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
@@ -76,7 +77,7 @@ test('after a change of the day that closes the week, everybody still counts pay
         const told = {
           page: sum(all.data.map(line => line.paid)),
           others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
-          sold: (await readDocs(client, [week], null)).data.length,
+          sold: inWeeks({ list: [week] }, (await readDocs(client, [week], null)).data).length,
           home: (home as { spiff_paid: number }).spiff_paid,
           card: (card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending),
           // Turned in with its Friday, it is claimed in no later period.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -295,17 +295,6 @@ test('lines follow the call they are merged into, and a call that is put right t
   await moved()
   expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toEqual([])
   expect((await lines(who.stranger).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
-})
-
-test('one workbook that two devices import at once brings its calls once', async () => {
-  const call = (visit_date: string) => ({ distributor_id, account_id: store.id, visit_date, source: 'import' })
-  const [first, second] = [call('2026-02-02'), call('2026-02-09')]
-  const press = `insert into rn_visits (distributor_id, account_id, visit_date, source) values ($1, $2, $3, $4)`
-  const late = await whileUncommitted(backend, who.mate, press, Object.values(first), () =>
-    visits(who.rep).insert([second, first]),
-  )
-  expect(late.error?.message).toBe('Somebody else has just imported these calls.')
-  expect((await visits(who.rep).insert([second, { ...first, week_ending: '2026-02-06' }])).error).toBeNull()
 })
 
 test('the last visit is the latest date of any call, of whatever kind', async () => {

@@ -144,6 +144,19 @@ describe('a save', () => {
     expect([await settings('phone'), await contacts()]).toEqual([['555 0112'], ['Dana']])
   })
 
+  test('calls nothing empty that could not be read', async () => {
+    for (const [table, count] of Object.entries({
+      rn_account_products: 'shelfCount',
+      rn_account_employees: 'empCount',
+    })) {
+      site.line.by(refusing(table))
+      const page = await open()
+      expect(await page.locator(`#${count}`).textContent()).toBe('not read')
+      site.line.by()
+      await page.context().close()
+    }
+  })
+
   test('does not begin on the strength of something that could not be read', async () => {
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
     for (const [table, what] of Object.entries({

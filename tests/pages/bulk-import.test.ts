@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { losing, refusing } from './line.ts'
+import { gate, losing, refusing, type Gate } from './line.ts'
 import { mainStreet, runsheetBook, type BookData } from './runsheet-book.ts'
 import { workbook, type Cells } from './workbook.ts'
 
@@ -190,6 +190,39 @@ test('each step fails alone and is named, and pressed again the import does what
     { name: 'Alder', account_no: '77', calls: 4 },
     { name: 'Main Street Motors', account_no: '00412', calls: 4 },
   ])
+})
+
+test('two who import the same workbook at once write each call and person once', async () => {
+  await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  const pages: Page[] = []
+  for (let i = 0; i < 2; i++) {
+    await open()
+    await drop(card())
+    pages.push(page)
+  }
+  // Each hears what is on file before the other has written.
+  const alone = new Map<string, Gate>()
+  site.line.by(async (call, pass) => {
+    const reply = await pass()
+    if (call.method !== 'GET' || !/rn_visits\?select=id%2Cvisit_date|rn_account_(employees|products)/.test(call.path))
+      return reply
+    const other = alone.get(call.path)
+    if (other) other.open()
+    else {
+      const mine = gate()
+      alone.set(call.path, mine)
+      await mine.opened
+    }
+    alone.delete(call.path)
+    return reply
+  })
+  await Promise.all(pages.map(one => one.getByRole('button', { name: 'Import 1 account' }).click()))
+  for (const one of pages) await one.locator('#bulkMsg', { hasText: /^0 created, 1 updated$/ }).waitFor()
+  site.line.by()
+  expect(
+    await stored(`select (select count(*)::int from rn_visits where distributor_id = $1) as calls,
+      (select count(*)::int from rn_account_employees where distributor_id = $1) as people`),
+  ).toEqual([{ calls: 4, people: 1 }])
 })
 
 test('a rep asks for an account without a number, and keeps the terms of one on file', async () => {

@@ -168,13 +168,15 @@ test('of two weeks the later one shows, however long the first takes', async () 
   await covers(page).toContain('10/02/2026')
   const held = gate()
   site.line.by(async (call, pass) => {
-    if (call.path.startsWith('/rest/v1/rn_visits') && call.path.includes('2026-09-25')) await held.opened
+    if (call.path.startsWith('/rest/v1/rn_visits') && call.path.includes('lte.2026-09-28')) await held.opened
     return pass()
   })
   await page.locator('#weekBefore').click()
   await page.locator('#weekAfter').click()
   await covers(page).toContain('10/02/2026')
-  const late = page.waitForResponse(answer => answer.url().includes('rn_visits') && answer.url().includes('2026-09-25'))
+  const late = page.waitForResponse(
+    answer => answer.url().includes('rn_visits') && answer.url().includes('lte.2026-09-28'),
+  )
   held.open()
   await late
   await page.waitForLoadState('networkidle')

@@ -45,12 +45,17 @@ test('the system’s own documents carry the bars on after the last old call, te
   const calls = { ...dealer, cost: 500, cost_incentive: 540 }
   await aRow(site.backend, 'rn_history_visits', { ...calls, visit_date: '2026-08-14', units: 6 })
   await aRow(site.backend, 'rn_history_months', { ...calls, year: 2026, month: 8, visits: 1 })
+  const other = await aStore(
+    site.backend,
+    { id: dealer.territory_id, distributor_id: store.distributor_id },
+    { name: 'Oak Kia' },
+  )
   await sold('2026-08-14', 100, 100)
   await sold('2026-08-20', 250, 290)
   await sold('2026-08-21', 30, 30, { status: 'issued', delivered_at: null })
   await sold('2026-08-22', 40, 40, { product_kind: 'promo' })
-  const trial = await sold('2026-08-25', 70, 70)
-  await site.backend.sql('update rn_invoices set is_test = true where id = $1', [trial.id])
+  const trials = [await sold('2026-08-25', 70, 70), await sold('2026-08-25', 70, 70, { account_id: other.id })]
+  await site.backend.sql('update rn_invoices set is_test = true where id = any ($1)', [trials.map(({ id }) => id)])
 
   const page = await open(address, { who: admin, ...today })
   const listed = () => words(page, '#hVisits tbody')
@@ -62,11 +67,17 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.getByLabel('count test documents').check()
   await settles(listed).toMatch(/^8\/25\/2026 App test \$70 — \$70 1 8\/20/)
   expect(await august()).toBe('Aug $820 3 — — —')
-  expect(await words(page, '#liveNote')).toContain('2 documents so far, counting proving-mode test documents.')
+  expect(await words(page, '#liveNote')).toContain('3 documents so far, counting proving-mode test documents.')
+
+  // A store that only a test document tells of is gone with it.
+  await page.getByRole('button', { name: 'All territories' }).click()
+  await page.locator('#hRank').getByRole('button', { name: 'Oak Kia' }).click()
+  await page.getByLabel('count test documents').uncheck()
+  await settles(() => page.locator('#title').innerText()).toBe('Dashboard — dealerships in territory T1')
 
   // A year that can't be read is asked for again once it can, and until then nothing is said to be none.
   site.line.by(refusing('rn_history_visits'))
-  await page.reload()
+  await page.goto(address)
   await settles(() => words(page, '#visitsBody')).toBe('The calls could not be read: out of order')
   site.line.by()
   await page.getByRole('button', { name: 'Bars' }).click()
@@ -82,7 +93,7 @@ test('the system’s own documents carry the bars on after the last old call, te
     monthly: [40],
     total: 40,
   })
-  site.line.by(refusing('rpc/rn_report_live_months', 'POST'))
+  site.line.by(refusing('rpc/rn_report_live_months'))
   await page.reload()
   const unread = '— not read: out of order'
   await settles(() => words(page, '#tiles')).toMatch(

@@ -104,6 +104,11 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
     site.backend.sql('select dms_aliases, source from rn_account_employees where id = $1', [people['Bo Ray']!.id]),
   ).toEqual([{ dms_aliases: ['20417'], source: 'manual' }])
 
+  await page.locator('#spiffSave').click()
+  await settles(() => words(page, '#rnConfirm')).toMatch(
+    /^\$100\.00 of the report’s parts money is not given to anybody yet\. Saving now leaves it out\./,
+  )
+  await page.locator('#rnConfirm').getByRole('button', { name: 'Cancel' }).click()
   const shares = async () => {
     await page.getByRole('button', { name: 'Split evenly' }).click()
     return Promise.all(['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))))

@@ -188,6 +188,8 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
   await settles(() => words(blind, '#spiffWeekNote')).toBe("Could not read this week's counts: out of order")
   await blind.close()
   site.line.by()
+  // Its part has left the price list since.
+  await site.backend.sql('update rn_account_products set active = false where account_id = $1', [store.id])
   const page = await openCard()
   await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 1 count/)
   await saveCounts(page)
@@ -201,14 +203,14 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
     }
     return pass()
   })
-  await page.locator('[data-group=advisor] h3 button').click()
+  await page.locator('[data-group=technician] h3 button').click()
   await page.locator('#spiffWeek').fill('2026-10-02')
   await asked.opened
-  await cell(page, 'Amy Lee', 'service').fill('7')
+  await cell(page, 'Bo Ray', 'five').fill('7')
   await saveCounts(page)
   slow.open()
   await settles(() => said(page)).toBe('Saved 1 line.')
-  expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Amy Lee 7 28 card 2026-10-02'])
+  expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Bo Ray 7 35 card 2026-10-02'])
 })
 
 test('money of a column that has left the grid stays on the payout list, and is not paid a second time', async () => {

@@ -43,6 +43,14 @@ test('the keyboard goes on at the heading of a new view, and after a save where 
   expect(await focused(page)).toBe('rulesSave')
 })
 
+test('a page begins at its main act, also where it slides in', async () => {
+  const page = await open('joy', 'stock.html')
+  expect(await focused(page)).toBe('loadBtn')
+  await page.evaluate(() => localStorage.removeItem('rn.motion'))
+  await page.reload()
+  await settles(() => focused(page)).toBe('loadBtn')
+})
+
 test('a list that a search has made short is reached and walked by keyboard, its headings too', async () => {
   const page = await open('ann', 'catalog.html')
   await page.locator('#search').fill('coolant')

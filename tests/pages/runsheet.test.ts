@@ -96,7 +96,8 @@ describe('a workbook on the open account', () => {
     await report().getByText('1 person came off, because the spiff tab does not list them any more: Amy Lee.').waitFor()
     const fifth = { date: '2026-01-30', counted: { 5068: 2 } }
     await drop({ calls: [...mainStreet.calls, fifth] })
-    await report().getByText('came off').waitFor({ state: 'detached' })
+    await report().getByText('Read from Main Street Motors 2026.xlsx').waitFor()
+    expect(await report().textContent()).not.toContain('came off')
     site.line.by(refusing('rn_visit_lines', 'POST'))
     await save().click()
     await said().getByText('Saved, but the visit history failed').waitFor()

@@ -84,6 +84,9 @@ test('whoever has no account number is held back from the copy until there is on
   )
 
   await site.backend.sql(`update rn_account_employees set account_number = '3333222211110000' where id = $1`, [cy.id])
+  // Back from the tab where it was typed.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => words('#payTable')).toContain('3333222211110000')
   await page.getByTitle('The week before').click()
   await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/02/2026')
   await page.getByTitle('The week after').click()

@@ -117,7 +117,7 @@ test('a queue that could not be read says so, and comes by itself later', async 
 
 test('whoever comes in without signal finds their cards as soon as there is some', async () => {
   const driver = await worker('driver', 'deliver')
-  site.line.by(async (call, pass) => (call.method === 'POST' && call.path.endsWith('/rn_can') ? undefined : pass()))
+  site.line.by(async (call, pass) => (call.method === 'GET' && call.path.includes('/rn_can?') ? undefined : pass()))
   await enter(driver)
   expect(await cards()).toBe('')
   site.line.by()

@@ -64,7 +64,7 @@ describe('the application’s files', () => {
     await page.goto('install.html')
     await settles(() => bar(page)).toEqual(stale)
     await site.files.mend()
-    await page.evaluate(() => fetch('manifest.webmanifest'))
+    await page.evaluate(() => void window.dispatchEvent(new Event('rn-data-online')))
     await settles(() => bar(page)).toBeNull()
   })
 

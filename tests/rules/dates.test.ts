@@ -13,6 +13,7 @@ import {
   rnToday,
   rnWeekEndName,
 } from '../../public/session/dates/dates.ts'
+import { weekOf } from '../../public/session/dates/filed.ts'
 import { rnVisitDateCheck } from '../../public/session/dates/visit-date.ts'
 
 process.env.TZ = 'America/Denver'
@@ -107,4 +108,20 @@ describe('a call’s date against its week ending', () => {
     const corrected = () => rnVisitDateCheck('2025-06-10', '2035-06-11', '2026-10-01')?.week_ending
     expect([corrected(), rnSetWeekEnd(3), corrected()]).toEqual([null, 3, '2025-06-11'])
   })
+})
+
+test.each([
+  // Fridays, and a sheet of which the week ending was typed a day off.
+  [5, { list: ['2026-10-09'], start: '2026-10-03', startKnown: true }, '2026-10-08', '2026-10-09'],
+  [5, { list: ['2026-10-09'] }, '2026-10-02', undefined],
+  // Weeks end on Thursdays by now: the Friday's is the one a day before it, also once that is turned in.
+  [4, { list: ['2026-10-08'], start: '2026-10-03', startKnown: true }, '2026-10-09', '2026-10-08'],
+  [4, { list: ['2026-10-15'], start: '2026-10-09', startKnown: true }, '2026-10-09', undefined],
+  // On Saturdays: what was turned in with its Friday is not the next day's.
+  [6, { list: ['2026-10-03', '2026-10-10'], start: '2026-10-03', startKnown: true }, '2026-10-02', undefined],
+  [6, { list: ['2026-10-02'], start: '2026-09-26', startKnown: true }, '2026-10-02', '2026-10-02'],
+  [6, { list: ['2026-10-02'], start: '2026-09-26', startKnown: true }, '2026-10-03', undefined],
+])('where weeks end on day %i, %j has what is filed under %s in %s', (day, weeks, filed, week) => {
+  rnSetWeekEnd(day)
+  expect(weekOf(weeks, filed)).toBe(week)
 })

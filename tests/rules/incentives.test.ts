@@ -6,6 +6,7 @@ import {
   boxKeys,
   colMethod,
   countKey,
+  figure,
   forgetAccount,
   heldCounts,
   rosterPeople,
@@ -185,6 +186,9 @@ describe('what an entry pays', () => {
   test('parts people are given dollars', () => {
     spiff.COUNTS.set(shareKey('Pat', 'spiff'), '60.10').set(shareKey('Pat', 'oem'), '.205')
     expect(allocated()).toEqual({ spiff: 60.1, oem: 0.21 })
+    expect(['$1,250.50', '1,250,000', '12,50', '-3', '.5', '2.5 h', 'abc', ''].map(figure)).toEqual([
+      1250.5, 1_250_000, 12.5, -3, 0.5, 2.5, 0, 0,
+    ])
   })
 })
 

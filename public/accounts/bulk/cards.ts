@@ -104,6 +104,14 @@ export function turnTwin(row: Reviewed, onFile: OnFile): void {
   Object.assign(row, listsOf(row.card, row.exists, onFile))
 }
 
+/** Somebody else may have made the account since the card was read. */
+export function meetAccount(row: Reviewed, onFile: OnFile): void {
+  const made = onFile.accounts.find(({ name }) => norm(name) === norm(row.name))
+  if (!made || (made.territory_id && made.territory_id !== onFile.territory)) return
+  const { listOnFile } = listsOf(row.card, made, onFile)
+  Object.assign(row, { exists: made, twin: null, listOnFile, list: listOnFile ?? row.list })
+}
+
 export const conflictsOf = ({ card, spiff, exists }: Reviewed, { settings }: OnFile): Conflict[] =>
   exists ? cardConflicts(card, spiff, settings.get(exists.id)) : []
 

@@ -36,17 +36,23 @@ export function shelfNotes(
   ].filter(note => typeof note === 'string')
 }
 
-export function visitNote({ added, repaired, skipped }: Imported, { odd, fixed }: { odd: string[]; fixed: string[] }) {
-  const parts = [
-    added && counted(added, 'past visit'),
-    repaired && `${repaired} refilled`,
-    skipped && `${skipped} already on file`,
+/** Calls whose date on the card was mistyped, by the row they stand on. */
+export const dateNotes = ({ odd, fixed }: { odd: string[]; fixed: string[] }): string[] =>
+  [
     fixed.length &&
       `${counted(fixed.length, 'date')} with a year typed wrong on the card, read right: ${fixed.join('; ')}`,
     odd.length &&
       `${counted(odd.length, 'card row')} left out for a date that cannot be settled — correct ${
         odd.length === 1 ? 'it' : 'them'
       } on the card: ${listed(odd)}`,
+  ].filter(note => typeof note === 'string')
+
+export function visitNote({ added, repaired, skipped }: Imported, dates: Parameters<typeof dateNotes>[0]): string {
+  const parts = [
+    added && counted(added, 'past visit'),
+    repaired && `${repaired} refilled`,
+    skipped && `${skipped} already on file`,
+    ...dateNotes(dates),
   ]
   return parts.filter(Boolean).join(', ') || 'no visit history'
 }

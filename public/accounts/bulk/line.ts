@@ -132,7 +132,7 @@ function reviewed(row: Reviewed): Markup {
     <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
     <td class="becomes">${becomes(row)}</td>
     <td class="number" data-label="Account #"><input data-no${isDone} class="${isEmpty(row)}" value="${row.card.account_no}" placeholder="not on the card"
-      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${numberNote(row)}</span></td>
+      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${!row.done && numberNote(row)}</span></td>
     <td class="list" data-label="Price list"><select data-list${isDone} class="${!row.list && 'wanted'}" aria-label="Price list of ${row.name}">
       <option value="">— none —</option>${lists(row.list)}</select><span class="note">${listNote(row)}</span></td>
     <td class="managers" data-label="Managers">${managers(row)}</td>

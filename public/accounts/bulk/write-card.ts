@@ -17,10 +17,10 @@ import { applyPartDecisions } from './parts.ts'
 import { dropCountsCoveredByRoster, settingsFromCard, type CardField } from './settings.ts'
 import { bulk, onFile } from './state.ts'
 
-export type Outcome =
-  | { is: 'failed'; why: string }
-  | { is: 'waiting' | 'sent' }
-  | { is: 'written'; problems: string[]; notes: string[] }
+interface Failed {
+  is: 'failed'
+  why: string
+}
 
 const alreadyThere = '23505'
 const ours = () => ({ distributor_id: page.ME!.distributor_id! })
@@ -29,7 +29,7 @@ const ours = () => ({ distributor_id: page.ME!.distributor_id! })
 export const isRequest = (row: Reviewed): boolean =>
   !isDistributor() && !row.exists && !bulk.MADE.has(norm(row.name)) && !row.card.account_no.trim()
 
-export async function sendRequest(row: Reviewed): Promise<Outcome> {
+export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waiting' | 'sent' }> {
   const isSame = (name: string) => norm(name) === norm(row.name)
   if (page.REQS.some(({ id, name, status }) => id !== row.id && status === 'requested' && isSame(name)))
     return { is: 'waiting' }
@@ -72,7 +72,14 @@ export function settingsToWrite(row: Reviewed, account: string): { settings: obj
   return { settings, kept: kept.map(({ k }) => k) }
 }
 
-export async function writeCard(row: Reviewed, account: string): Promise<Outcome> {
+/** What landed, and the steps that did not. */
+interface Written {
+  is: 'written'
+  problems: string[]
+  notes: string[]
+}
+
+export async function writeCard(row: Reviewed, account: string): Promise<Failed | Written> {
   const { settings, kept } = settingsToWrite(row, account)
   const why = refusal(
     await client

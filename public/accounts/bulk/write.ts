@@ -1,13 +1,14 @@
 // "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
-import { isReviewed, ticked, type Reviewed } from './cards.ts'
+import { isReviewed, meetAccount, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
-import { bulk } from './state.ts'
+import { bulk, onFile } from './state.ts'
 import { accountFor, isRequest, needsOf, sendRequest, writeCard } from './write-card.ts'
 
 const marks = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
@@ -68,7 +69,6 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
     )
   const outcome = await writeCard(row, account.id)
   if (outcome.is === 'failed') return failed(outcome.why)
-  if (outcome.is !== 'written') return
   const { problems, notes } = outcome
   const said = notes.join('; ')
   if (problems.length) {
@@ -152,4 +152,5 @@ export async function runImport(): Promise<void> {
   tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
   drawBanner(run, cards)
   await loadList()
+  for (const row of cards) if (!row.done && !row.exists && !bulk.MADE.has(norm(row.name))) meetAccount(row, onFile())
 }

@@ -3,7 +3,7 @@ import { client } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
-import { saveList } from '../record/lists.ts'
+import { alikeForAll, saveList } from '../record/lists.ts'
 import { confirmRemove } from '../remove.ts'
 import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
@@ -46,12 +46,9 @@ export async function applyCardContacts(
     ['sort', 'id'],
   )
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
-  const saved = await saveList(
-    'rn_account_contacts',
-    account,
-    foldContacts(stored.data, fromCard, replace),
-    stored.data,
-  )
+  const folded = foldContacts(stored.data, fromCard, replace)
+  const now = alikeForAll(account, folded, stored.data, ({ role_label, name }) => `${role_label} ${name}`)
+  const saved = await saveList('rn_account_contacts', account, now, stored.data)
   return 'why' in saved ? saved.why : null
 }
 

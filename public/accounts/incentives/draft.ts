@@ -1,6 +1,6 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
 import { device, parsed } from '../../theme/index.ts'
-import { faceOf, hasBox, redraw, rosterPeople, spiff, textAt } from './state.ts'
+import { faceOf, hasBox, redraw, spiff, textAt } from './state.ts'
 
 interface Draft {
   /** When it was written. */
@@ -23,9 +23,9 @@ export function readDraft(account: string): Draft | null {
 let writing: number | undefined
 
 /** When a save has landed, or the week on screen is left on purpose. */
-export function dropDraft(account = spiff.FOR): void {
+export function dropDraft(): void {
   clearTimeout(writing)
-  if (account) device.remove(slot(account))
+  if (spiff.FOR) device.remove(slot(spiff.FOR))
 }
 
 /** Boxes that hold something else than the backend has. */
@@ -54,20 +54,21 @@ export function keepDraft(): void {
   writing = window.setTimeout(writeDraft, 250)
 }
 
-/** Puts what this device still holds for the week on screen back into its boxes, but for those that are being typed in. */
-export function restoreDraft(typed: [key: string, text: string][]): void {
+/** What this device still holds for the week on screen. */
+export function draftHere(): Draft | null {
   const draft = readDraft(spiff.FOR ?? '')
-  if (draft?.week !== spiff.SHOWN_WEEK) return
+  return draft?.week === spiff.SHOWN_WEEK ? draft : null
+}
+
+/** Its values are back in their boxes, but for those that were typed in just now. */
+export function restored({ at, sent, report }: Draft, typed: [key: string, text: string][]): void {
   const now = new Set(typed.map(([key]) => key))
-  for (const [key, text] of Object.entries(draft.counts)) if (!now.has(key)) spiff.COUNTS.set(key, text)
-  // Somebody retired since may be held by nothing else.
-  rosterPeople()
-  const { length: n } = unsaved()
+  const { length: n } = unsaved().filter(key => !now.has(key))
   if (!n) return now.size ? undefined : dropDraft()
   spiff.DIRTY = true
-  spiff.RESTORED = { n, at: draft.at }
-  spiff.SENT = draft.sent ?? []
-  spiff.REPORT = draft.report ?? null
+  spiff.RESTORED = { n, at }
+  spiff.SENT = sent ?? []
+  spiff.REPORT = report ?? null
 }
 
 /** From here on the card holds something that the payout list does not. */

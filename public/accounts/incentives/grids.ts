@@ -14,7 +14,7 @@ import {
   type Counted,
   type Group,
 } from './state.ts'
-import { allocated, type Totals } from './totals.ts'
+import { allocated, unallocated, type Totals } from './totals.ts'
 
 /** An empty cell and one that earns nothing are told apart. */
 export const earned = (count: number, rate: number): string => (count ? money(count * rate) : '—')
@@ -153,9 +153,9 @@ export function partsGrid(): Markup {
 
 /** What is left to give out of the parts pot, or was given beyond it. */
 export function partsHint(): string {
-  const given = allocated()
+  const gaps = unallocated()
   const words = (['spiff', 'oem'] as const).flatMap(pot => {
-    const left = toCents(spiff.DMS_POT[pot] - given[pot])
+    const left = gaps[pot]
     const name = pot === 'oem' ? 'OEM' : 'spiff'
     if (!left) return []
     return left > 0 ? `${money(left)} ${name} not yet allocated.` : `${money(-left)} ${name} over the pot.`

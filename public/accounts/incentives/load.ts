@@ -7,7 +7,7 @@ import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
 import { busyWith } from './busy.ts'
-import { readDraft, restoreDraft, touched, writeDraft } from './draft.ts'
+import { draftHere, readDraft, restored, touched, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
@@ -154,6 +154,13 @@ const isKnown = (account: string) =>
 /** From what was read and what the page holds of the account. Whatever is typed stays. */
 export function compose(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK || !isKnown(account)) return
+  const typed = faceOf() === 'failed' ? null : fresh
+  const draft = typed && draftHere()
+  // First of all: a column, or somebody retired, stays for what is typed there.
+  if (typed) {
+    fresh = null
+    for (const [key, text] of [...Object.entries(draft?.counts ?? {}), ...typed]) spiff.COUNTS.set(key, text)
+  }
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
   const labelled = shelf.filter(({ line, product }) => product && line.service_label)
   spiff.SERVICE_LABEL = new Map(labelled.map(({ line, product }) => [product!.id, line.service_label!]))
@@ -168,34 +175,32 @@ export function compose(account: string): void {
   spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
 
   rosterPeople()
-  if (fresh && faceOf() !== 'failed') {
-    const typed = fresh
-    fresh = null
+  if (typed) {
     spiff.DMS_POT = sharedPot()
-    restoreDraft(typed)
-    if (typed.length) keepTyped(typed)
+    if (draft) restored(draft, typed)
+    if (typed.length) touched()
   }
   $('cardSpiff').hidden = false
   void redraw('card')
 }
 
-function keepTyped(typed: [string, string][]): void {
-  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
-  rosterPeople()
-  touched()
-}
-
-/** The pots, and what others have made of the columns. The counts stay as they are, and so does all of it where it can't be read. */
-const refreshing = newest(readGrid, (grid, { id }) => {
-  if (id !== spiff.FOR) return true
-  const isRead = !errorIn(grid)
-  if (isRead) takeGrid(grid)
-  compose(id)
-  return isRead
-})
+/** Brings along the pots, and what others have made of the columns. The counts stay as they are, and so does all where it can't be read. */
+export const refresh = newest(
+  async (store: Store) => ({ before: spiff.COLUMNS, grid: await readGrid(store) }),
+  ({ before, grid }, { id }) => {
+    if (id !== spiff.FOR) return true
+    const isRead = !errorIn(grid)
+    const { COLUMNS } = spiff
+    if (isRead) takeGrid(grid)
+    // One was added or changed here meanwhile.
+    if (COLUMNS !== before) spiff.COLUMNS = COLUMNS
+    compose(id)
+    return isRead
+  },
+)
 
 /** Ends a save: `saved` is on the payout list, and only what differs from `atSave` was typed since. */
-export async function showSaved(store: Store, saved: Week, atSave: ReadonlyMap<string, string>): Promise<void> {
+export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): void {
   const typed = typedSince(atSave)
   forgetReport()
   takeWeek(saved)
@@ -203,5 +208,5 @@ export async function showSaved(store: Store, saved: Week, atSave: ReadonlyMap<s
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   spiff.DIRTY = typed.length > 0
   writeDraft()
-  await refreshing(store)
+  window.rnPaintSaves?.()
 }

@@ -165,9 +165,10 @@ const isAmount = (key: string) => key === REBATE || key.includes('|part:')
 export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.COUNTS): string =>
   values.get(key) ?? (isAmount(key) ? '0.00' : '0')
 
-/** The number that a text begins with; nothing readable is 0. */
+/** The number that a text begins with; nothing readable is 0. Whoever types $1,250 is not to pay 1, nor 12 for 12,50. */
 export function figure(text: string): number {
-  const number = Number.parseFloat(text)
+  const plain = text.replace(/[$\s]/g, '').replace(/,(?=\d{3})/g, '')
+  const number = Number.parseFloat(plain.replace(',', '.'))
   return Number.isFinite(number) ? number : 0
 }
 export const valueAt = (key: string): number => figure(textAt(key))

@@ -79,3 +79,9 @@ export function allocated(): Pots {
     toCents(spiff.PEOPLE.parts.reduce((total, { id }) => total + valueAt(shareKey(id, pot)), 0))
   return { spiff: given('spiff'), oem: given('oem') }
 }
+
+/** What is left to give out of the parts pot; below nothing, what was given beyond it. */
+export function unallocated(): Pots {
+  const given = allocated()
+  return { spiff: toCents(spiff.DMS_POT.spiff - given.spiff), oem: toCents(spiff.DMS_POT.oem - given.oem) }
+}

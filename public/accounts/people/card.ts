@@ -3,7 +3,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { renderCountHints, setRoster, syncCounts } from '../settings/counts.ts'
-import { changed, page, whenChanged } from '../state.ts'
+import { changed, isUnread, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
   COLUMNS,
@@ -83,7 +83,7 @@ function group({ kind, label, one }: (typeof KINDS)[number]): Markup {
         ? html`<div class="scroll"><table data-nosort>
       <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><td></td></tr></thead>
       <tbody>${people.map(person => line(person, columns))}</tbody></table></div>`
-        : html`<p class="muted">Nobody yet.</p>`
+        : html`<p class="muted">${isUnread('people', EMP) ? 'Not read.' : 'Nobody yet.'}</p>`
     }
     <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
   </section>`
@@ -95,7 +95,7 @@ const controlOf = (id: string | undefined, mark: string) =>
 export function renderEmployees(): void {
   const { activeElement: at } = document
   const id = at?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
-  $('empCount').textContent = countWords(EMP)
+  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : countWords(EMP)
   sayMissing()
   // A box that somebody types in is not drawn anew under their hands.
   if (id && at?.matches('input')) for (const person of EMP) draw(controlOf(person.id, '.acts')!, actsOf(person))

@@ -2,7 +2,7 @@
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { wrote } from '../load.ts'
-import { saveList } from '../record/lists.ts'
+import { alikeForAll, saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
 import { liveOf, mergeSpiff, peopleGone, personOf, type CardPerson, type Person, type Written } from './roster.ts'
 
@@ -66,7 +66,7 @@ export async function importSpiffEmployees(
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
-  const now = mergeSpiff(before, listed)
+  const now = alikeForAll(account, mergeSpiff(before, listed), before, ({ kind, name }) => `${kind} ${name}`)
   // An earlier workbook had left them out.
   const back = now.filter(({ source, retired_at }) => source === 'spiff-tab' && retired_at)
   const why = (await setRetired(back, null)) ?? (await saveEmployees(account, liveOf(now), liveOf(before), now))

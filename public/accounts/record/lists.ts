@@ -1,6 +1,8 @@
 // A store's lists are saved whole, and yet by the row: what was changed here is laid over what is stored by now.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
+import { idFor } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
 type List = 'rn_account_contacts' | 'rn_account_employees'
@@ -61,6 +63,23 @@ export async function saveList<L extends List>(
     for (const id of some) stored.delete(id)
   }
   return { rows: [...stored.values()] as unknown as Row<L>[] }
+}
+
+/**
+ * What a workbook adds to a store's list has the same ids wherever it is imported: two who do so at once add nobody twice. Whoever has such
+ * an id already goes by another name now, and is somebody else.
+ */
+export function alikeForAll<L extends Line>(
+  account: string,
+  lines: L[],
+  stored: Line[],
+  nameOf: (line: L) => string,
+): L[] {
+  const taken = new Set(stored.map(({ id }) => id))
+  return lines.map(line => {
+    const id = idFor(`${account} ${norm(nameOf(line))}`)
+    return taken.has(line.id) || taken.has(id) ? line : { ...line, id }
+  })
 }
 
 /** Columns that nobody touched here stay as somebody else may have left them. */

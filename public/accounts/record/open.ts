@@ -57,7 +57,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
 }
 
 /** Fills in what a record lacked when it was opened without signal. */
-async function catchUp(): Promise<void> {
+export async function catchUp(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
   if ((await readMissing(id)) || page.CURRENT?.id !== id) return

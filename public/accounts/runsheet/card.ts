@@ -34,7 +34,7 @@ export const runsheetCard: RecordCard<number> = {
     const settings = settingsOf(id)
     if (set[0] && settings) settings.call_frequency_weeks = set[0].weeks
     await changed('visits')
-    if (unknown) return { note: `The call frequency could not be estimated: ${unknown}.` }
+    if (unknown) return { failed: `Saved, but the call frequency could not be estimated: ${unknown}` }
     if (!set[0]) return {}
     return {
       note: `Call frequency set to ${freqWords(set[0].weeks)}, estimated from ${set[0].calls} calls on the card.`,

@@ -1,6 +1,7 @@
 // What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
 import { norm } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
+import { dateNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { vhDate } from '../history/figures.ts'
 import { isTemplateText, type Card } from './read/card.ts'
@@ -62,7 +63,8 @@ function pricingWords({ pricing, priced, lines }: Taken): string {
 function visitWords({ visits }: Taken): string {
   if (!visits.ok) return none(visits)
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
-  return `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
+  const calls = `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
+  return [calls, ...dateNotes(visits)].join('; ')
 }
 
 function rowsOf(taken: Taken): [string, string | number | null][] {

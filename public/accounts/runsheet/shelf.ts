@@ -1,6 +1,7 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
 import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
+import { alikeForAll } from '../record/lists.ts'
 import { incSame, incTriplet, keyOf, type Line } from '../shelf/lines.ts'
 import { changes, rowOf } from '../shelf/save.ts'
 import { page } from '../state.ts'
@@ -67,11 +68,9 @@ export async function importShelf(account: string, listed: CardLine[]): Promise<
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   const stored = new Map(reading.data.map(row => [row.id, row]))
   const merged = mergeShelf(reading.data, listed)
-  const rows = merged.map((line, sort) =>
-    rowOf({ ...line, id: line.id ?? crypto.randomUUID() }, sort, {
-      id: account,
-      distributor_id: page.ME!.distributor_id!,
-    }),
+  const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
+  const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, sort) =>
+    rowOf(line, sort, { id: account, distributor_id: page.ME!.distributor_id! }),
   )
   const changed = rows.filter(row => !stored.has(row.id) || changes(row, stored.get(row.id)!).length)
   const held: string[] = []

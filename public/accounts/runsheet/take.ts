@@ -9,7 +9,8 @@ import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
 import { mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
-import { saveState } from '../record/save.ts'
+import { catchUp } from '../record/open.ts'
+import { saveState, savingDone } from '../record/save.ts'
 import { renderCountHints } from '../settings/counts.ts'
 import { FIELDS, shown } from '../settings/fields.ts'
 import { choose, controlOf } from '../settings/form.ts'
@@ -91,12 +92,13 @@ function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken
     : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
 }
 
-/**
- * Rows of the store that the page holds no more: an earlier workbook may have taken them off. Those that this one lists come back as they
- * are saved, with what people have set on them; whatever was made by hand was taken off by hand.
- */
-const savedBeside = <R extends { id: string; source: string }>(saved: R[] | undefined, rows: { id?: string }[]): R[] =>
-  (saved ?? []).filter(({ id, source }) => source !== 'manual' && !rows.some(row => row.id === id))
+/** Of what is saved, the rows that no hand has made: a workbook takes them off, and the next one may list them again. */
+const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
+  rows.filter(({ source }) => source !== 'manual')
+
+/** They come back as they are saved, with what people have set on them. */
+const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: R[]): R[] =>
+  saved.filter(({ id }) => !shown.some(row => row.id === id))
 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
@@ -108,13 +110,13 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
-  const people = [...EMP, ...savedBeside(page.EMPLOYEES.get(account.id), EMP).map(personOf)]
-  if (spiff.ok) setPeople(mergeSpiff(people, spiff.people))
+  const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
+  if (spiff.ok) setPeople(mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people))
   renderEmployees()
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
-  const lines = [...savedBeside(page.SHELVES.get(account.id), shelf.SHELF), ...shelf.SHELF]
-  if (onCard.ok) shelf.SHELF = mergeShelf(lines, onCard.items)
+  const lines = savedRows(page.SHELVES.get(account.id))
+  if (onCard.ok) shelf.SHELF = mergeShelf([...missingFrom(shelf.SHELF, lines), ...shelf.SHELF], onCard.items)
   renderShelf()
   void refreshCosts(account)
 
@@ -143,7 +145,10 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
 
 /** What a card is laid over has to be known. Answers what could not be read. */
 async function unread(account: string): Promise<string | false | undefined> {
+  // A save that is under way writes what stood there when it was pressed.
+  await savingDone()
   if (!page.PRODUCTS_READ) await readCatalogue()
+  await catchUp()
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 

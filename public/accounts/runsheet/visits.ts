@@ -101,12 +101,17 @@ const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Ins
 async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
   const rows = fresh.map(call => callRow(account, call))
   // Whoever imports the same workbook at this moment writes the same calls and lines: each lands once.
-  const calls = { ignoreDuplicates: true }
   const lines = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
-  let why = rows.length ? refusal(await client.from('rn_visits').upsert(rows, calls), 0) : null
+  const made = rows.length
+    ? await client.from('rn_visits').upsert(rows, { ignoreDuplicates: true }).select('id')
+    : { data: [], error: null }
+  let why = refusal(made, 0)
   for (const some of inRequests([...fresh, ...refilled].map(linesOf))) {
     why ??= refusal(await client.from('rn_visit_lines').upsert(some, lines), 0)
   }
+  // Those that were there already are another import's.
+  const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
+  for (const some of lots(own)) await client.from('rn_visits').delete().in('id', some)
   return why
 }
 
@@ -126,10 +131,7 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
     !onFile.ids.has(call.id) && !onFile.whole.has(visitKey(call)) && !onFile.empty.has(visitKey(call))
   const fresh = calls.filter(isNew)
   const error = await write(account, fresh, refilled)
-  if (error !== null) {
-    for (const some of lots(fresh.map(({ id }) => id))) await client.from('rn_visits').delete().in('id', some)
-    return { ...nothing, error }
-  }
+  if (error !== null) return { ...nothing, error }
   const written = [...fresh, ...refilled]
   return {
     added: fresh.length,

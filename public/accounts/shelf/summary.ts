@@ -1,13 +1,13 @@
 // What the shelf's card says of itself: how many lines, what is wrong with them, and the head of its printed sheet.
 import { $, counted, html, redraw } from '../../theme/index.ts'
 import { controlOf } from '../settings/form.ts'
-import { page, settingsOf } from '../state.ts'
+import { isUnread, page, settingsOf } from '../state.ts'
 import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 
 export function shelfSummary(twice = shelfDupes()): void {
   const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
-  redraw($('shelfCount'), counted(lines.length, 'line'))
+  redraw($('shelfCount'), isUnread('shelf', lines) ? 'not read' : counted(lines.length, 'line'))
   redraw(
     $('shelfSub'),
     html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided

@@ -13,8 +13,9 @@ function drawHome(): void {
     page.TERRS.find(({ id }) => id === page.ME?.territory_id) ??
     page.TERRS.find(({ id }) => page.ACCT_BY.has(id))
   if (!territory) {
-    $('homeTitle').textContent = 'No territory'
-    $('homeSub').textContent = page.FAILED.has('territories')
+    const isUnread = page.FAILED.has('territories')
+    $('homeTitle').textContent = isUnread ? 'Home' : 'No territory'
+    $('homeSub').textContent = isUnread
       ? 'The territories could not be read.'
       : 'Your login has no territory assigned. A distributor admin can set one.'
     return $('homeTiles').replaceChildren()

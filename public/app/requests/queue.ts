@@ -31,7 +31,7 @@ const askCapabilities = () =>
     capabilities
       .filter(cap => !held.has(cap))
       .map(async cap => {
-        const { data, error } = await client.rpc('rn_can', { cap })
+        const { data, error } = await client.rpc('rn_can', { cap }, { get: true })
         if (!error) held.set(cap, data === true)
       }),
   )

@@ -1,6 +1,8 @@
 // Reads a period: one territory's by its accounts, or everybody's.
 import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
 import {
+  filedWithin,
+  inWeeks,
   readAhead,
   readPaid,
   readPrices,
@@ -23,13 +25,6 @@ const documents = `id, account_id, visit_id, kind, status, doc_date, week_ending
   voided_at`
 const calls = 'id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason'
 
-/**
- * A call's week ending is typed freely, and another day may have closed the week once. Whatever is filed since the last close is turned in with
- * the week that ends next.
- */
-const inWeeks = <Found extends { week_ending: string | null }>(rows: Found[], list: string[]): Found[] =>
-  rows.map(row => ({ ...row, week_ending: list.find(week => week >= row.week_ending!) ?? null }))
-
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
 const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
@@ -48,7 +43,7 @@ export async function readPeriod(
   ids: string[] | null,
   basis?: Basis,
 ): Promise<PeriodReading> {
-  const { end, weeks, list } = period
+  const { end, weeks } = period
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
@@ -61,8 +56,7 @@ export async function readPeriod(
   }
 
   const since = rnAddDays(end, -7 * weeks)
-  const last = list.at(-1)!
-  const first = period.startKnown ? period.start : rnAddDays(last, -6)
+  const [first, last] = filedWithin(period)
   const ahead = basis && { basis, prices: readAhead(client, basis) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
     ids && forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
@@ -106,10 +100,10 @@ export async function readPeriod(
         .lte('agreement_date', end),
     ),
   ])
-  const allInv = inWeeks(take('allInv', read[0]), list)
+  const allInv = inWeeks(period, take('allInv', read[0]))
   const spiff = take('spiff', read[1])
-  const pays = inWeeks(take('pays', read[2]), list)
-  const visits = inWeeks(take('visits', read[3]), list)
+  const pays = inWeeks(period, take('pays', read[2]))
+  const visits = inWeeks(period, take('visits', read[3]))
   const agree = take('agree', read[4])
   const done = allInv.filter(rnCompleted)
 

@@ -1,7 +1,7 @@
 // All that is known of one account, whatever territory it was on at the time.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { isInPot, potCollected, rnKeyOf, rnToday } from '../../session/index.ts'
+import { isInPot, potCollected, rnKeyOf, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
 import { cardsOf } from '../runsheets.ts'
 import { readOldCalls } from '../read.ts'
 import { price } from '../slips.ts'
@@ -77,6 +77,12 @@ const readAll = (id: string, year: string) =>
     ),
   ])
 
+/** With the week in which it counts, should another day have closed the week then. */
+const inWeek = <Found extends { week_ending: string | null }>(row: Found): Found => ({
+  ...row,
+  week_ending: row.week_ending && rnSnapWeekEnd(row.week_ending),
+})
+
 /** Answers why not, where any of it could not be read: half an account would look like a whole one. */
 export async function readFigures(id: string, weeks: string[]) {
   const year = rnToday().slice(0, 4)
@@ -90,8 +96,8 @@ export async function readFigures(id: string, weeks: string[]) {
   const left = new Set(outside.data.map(doc => doc.id))
   return {
     year,
-    docs: docs.data,
-    visits: visits.data,
+    docs: docs.data.map(inWeek),
+    visits: visits.data.map(inWeek),
     lines: lines.data,
     pot: {
       collected: potCollected(
@@ -99,7 +105,8 @@ export async function readFigures(id: string, weeks: string[]) {
           .filter(isInPot)
           .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
       ),
-      paid: { spiff: Number(paid.data?.paid_spiff), oem: Number(paid.data?.paid_oem) },
+      // Who was never paid has no row.
+      paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
     next: next.data?.planned_on ?? null,

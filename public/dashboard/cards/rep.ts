@@ -14,12 +14,12 @@ const payeesOf = (lines: Payout[]): number =>
 const leadsTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
-function payoutCard({ week, inv, spiff: lines }: RepWeek): Markup {
+function payoutCard({ week, sold, spiff: lines }: RepWeek): Markup {
   const bank = lines.filter(line => !isCash(line))
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
-  const done = inv.filter(doc => doc.week_ending === week && rnCompleted(doc))
+  const done = sold.filter(rnCompleted)
   return html`<section id="payouts" class="card">
     <div class="head">
       <h2>Incentives — week ending ${usDate(week)}</h2>
@@ -62,11 +62,9 @@ function sheetState(end: string): Markup {
 
 function checkinCard({ per, inv, vis, paid: all }: RepWeek): Markup {
   const { list, open, start, end, startKnown } = per
-  const isIn = ({ week_ending }: { week_ending: string | null }) => list.includes(week_ending ?? '')
-  const docs = inv.filter(isIn)
-  const done = docs.filter(rnCompleted)
+  const done = inv.filter(rnCompleted)
   const sales = salesOf(done, page.OEMV)
-  const left = docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
+  const left = inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
   const paid = all.filter(line => !isCash(line))
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
@@ -99,7 +97,7 @@ function checkinCard({ per, inv, vis, paid: all }: RepWeek): Markup {
       },
       {
         label: 'Calls',
-        value: number(vis.filter(isIn).length),
+        value: number(vis.length),
         about: left ? `${counted(left, 'document')} not yet completed` : 'every document on the period is completed',
       },
       {

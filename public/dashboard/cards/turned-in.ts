@@ -8,7 +8,7 @@ import { page, whenChanged, type Sheet } from '../state.ts'
 const most = 6
 
 /** The last weeks that anybody closed, and the one that is still open. */
-export function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
+function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
   const closed = [...new Set(sheets.flatMap(sheet => (sheet.submitted_at ? sheet.week_ending : [])))].sort()
   const shown = closed.slice(-most)
   return thisWeek > (shown.at(-1) ?? '') ? [...shown, thisWeek] : shown

@@ -24,7 +24,7 @@ export async function readTerms(): Promise<boolean> {
 }
 
 async function readRight(): Promise<boolean> {
-  const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' })
+  const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' }, { get: true })
   quotas.CAN_SET = data === true
   return !error
 }

@@ -44,7 +44,7 @@ function savedWords(kind: Kind, week: string, value: number | null): Markup {
       ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
       : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
   // What failed before would be out of sight, and out of mind.
-  const failed = [...new Set([...quotas.typed.keys()].map(key => key.slice(0, 10)))].filter(one => !turns.has(one))
+  const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(one => !turns.has(one))
   return html`${words}${failed.length > 0 && html` ${warning(`Not saved yet: ${failed.sort().map(usDate).join(', ')}.`)}`}`
 }
 

@@ -22,3 +22,11 @@ export function chooseGroup(id: string | null): void {
   chosen.group = group?.id ?? null
   page.MEMBERS = new Set(group?.members)
 }
+
+/** All that a store's login oversees, as a group that nobody has saved. */
+export function chooseStores(): void {
+  const accounts = new Set<string | null>(page.STORES.map(({ id }) => id))
+  const dealers = [...page.DEALERS.values()].filter(({ account_id }) => accounts.has(account_id))
+  chosen.group = '__stores__'
+  page.MEMBERS = new Set(dealers.map(({ key }) => key))
+}

@@ -14,6 +14,8 @@ async function drawReport(): Promise<void> {
   // Prices and months may arrive before the history, or for a store that has none.
   if (!page.YEARS.length || (isStorePage() && !page.MINE)) return
   if (!page.YEARS.includes(chosen.year)) chosen.year = page.YEARS[0]!
+  // Only test documents told of it, and they don't count any more.
+  if (!page.DEALERS.has(chosen.dealer ?? '')) chosen.dealer = null
   const report = reportOf()
   const goOn = keepFocus()
   drawHead(report)

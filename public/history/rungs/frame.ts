@@ -1,4 +1,4 @@
-import { html, type Markup } from '../../theme/index.ts'
+import { $, html, type Markup } from '../../theme/index.ts'
 
 /** One card of the report. Whether it is open is remembered by its id. */
 export const card = (
@@ -21,3 +21,8 @@ export const card = (
 /** A figure with what it is above and what it means below, in a `dl` of class `figures`. */
 export const tile = (key: string, value: Markup | string, line: string): Markup =>
   html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
+
+/** Shows which button of a switch holds. */
+export function press(id: string, value: string): void {
+  for (const button of $(id).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
+}

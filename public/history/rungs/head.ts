@@ -20,7 +20,7 @@ import type { Report } from '../report.ts'
 import { productName, segmentOf } from '../rows.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
-import { tile } from './frame.ts'
+import { press, tile } from './frame.ts'
 
 export function drawHead(report: Report): void {
   drawChoices()
@@ -33,10 +33,6 @@ export function drawPlace(): void {
   $('title').textContent = title()
   draw($('crumb'), crumb())
   drawWays()
-}
-
-function press(group: string, value: string): void {
-  for (const button of $(group).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
 }
 
 function drawChoices(): void {

@@ -96,6 +96,8 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
     isUnheard ||= !status
     if (error) return say(`Not saved: ${error.message}`)
     landed()
+    // So it stands there, whether or not the list can be read again now.
+    Object.assign(line, { [fields[field].own]: figure })
     await Promise.all([loadLines(), loadSpans()])
     const outcome = data as unknown as Outcome
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')

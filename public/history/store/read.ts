@@ -23,7 +23,7 @@ function sayOfReport(problem: string | null): void {
 export const loadSpans = newest(
   () =>
     Promise.all([
-      client.rpc('rn_my_account_spans', { p_account: page.STORE! }),
+      client.rpc('rn_my_account_spans', { p_account: page.STORE! }, { get: true }),
       rnFetchAll(() =>
         client.from('rn_shop_cpro').select('from_date, to_date, ro_count').eq('account_id', page.STORE!),
       ),
@@ -42,7 +42,7 @@ export const loadSpans = newest(
 )
 
 const loadPrices = newest(
-  async () => client.rpc('rn_my_account_lines', { p_account: page.STORE! }),
+  async () => client.rpc('rn_my_account_lines', { p_account: page.STORE! }, { get: true }),
   async ({ data, error }) => {
     store.unread = error?.message ?? null
     if (!error) store.LINES = data as unknown as Line[]

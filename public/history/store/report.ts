@@ -3,7 +3,7 @@ import { drawRows } from '../../page/index.ts'
 import { rnKeypad, rnToday } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { MON, num1, usD, usd, usMD } from '../formats.ts'
-import { tile } from '../rungs/frame.ts'
+import { press, tile } from '../rungs/frame.ts'
 import { keepTyping, orderBox } from './orders.ts'
 import {
   daysIn,
@@ -236,8 +236,7 @@ export function drawReport(): void {
   const last = periods.findLast(({ closed }) => closed)
   $('rrTiles').hidden = !last
   if (last) draw($('rrTiles'), lastVisit(last, spans))
-  for (const button of $('rrFigure').querySelectorAll('button'))
-    button.ariaPressed = String(button.value === store.figure)
+  press('rrFigure', store.figure)
   $('rrNote').textContent = note()
   $('rrNone').hidden = columns.length > 0
   $('rrTable').hidden = !columns.length

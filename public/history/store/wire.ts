@@ -4,6 +4,7 @@ import { money } from '../../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'
+import { press } from '../rungs/frame.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
 import { wireOrders } from './orders.ts'
@@ -11,7 +12,7 @@ import { drawPricing, wirePricing } from './pricing.ts'
 import { closeProduct, drawProduct, openProduct, partInAddress, wireProduct } from './product.ts'
 import { loadLines, loadSpans, whenStoreChanged } from './read.ts'
 import { drawReport } from './report.ts'
-import { ownLaborCost, store, usualLaborCost, type Figure } from './state.ts'
+import { store, usualLaborCost, type Figure } from './state.ts'
 import { keep, wireTyping } from './typed.ts'
 
 /** Only a store's own login changes what is the store's. */
@@ -29,10 +30,6 @@ function lockAway(card: string, message: string): void {
   for (const box of boxes) Object.assign(box, { disabled: true, title: why })
   // A finger reads nothing off a box that can't be touched.
   tell(message, why, 'busy')
-}
-
-function press(group: string, value: string): void {
-  for (const button of $(group).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
 }
 
 function drawProgram(): void {
@@ -83,13 +80,13 @@ async function saveLaborCost(text: string, landed: () => void): Promise<void> {
   const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
   if (error) return tell('cproMsg', `Not saved: ${error.message}`)
   landed()
+  for (const line of store.LINES ?? []) line.shop_labor_cost = cost
   await loadLines()
-  const own = ownLaborCost()
   tell(
     'cproMsg',
-    own === null
+    cost === null
       ? `Labor cost back to the ${money(usualLaborCost)} default.`
-      : `Labor cost saved: ${money(own)} an hour.`,
+      : `Labor cost saved: ${money(cost)} an hour.`,
     'ok',
   )
 }

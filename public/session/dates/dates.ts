@@ -73,19 +73,6 @@ export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date 
 export const rnSnapWeekEnd = (date: string): string =>
   date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
-/** The days under which something may be filed that counts in one of these weeks. */
-export function filedWithin(weeks: string[]): [from: string, to: string] {
-  const days = [...weeks].sort()
-  return [rnAddDays(days[0]!, -3), rnAddDays(days.at(-1)!, 3)]
-}
-
-/**
- * The one of these weeks in which something counts that is filed under a week ending. Where another day closed the week then, it is the one
- * that ends nearest: what was paid last week must not come up again in this one.
- */
-export const weekAmong = (weeks: string[], filed: string): string | undefined =>
-  [filed, rnSnapWeekEnd(filed)].find(week => weeks.includes(week))
-
 /** The week that work of this day is booked under: the two days after a week's end still belong to it. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)
 

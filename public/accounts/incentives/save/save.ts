@@ -5,7 +5,7 @@ import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { busyWith, settled } from '../busy.ts'
 import { dropDraft, touched, unsaved, writeDraft } from '../draft.ts'
-import { showSaved } from '../load.ts'
+import { refresh, takeSaved } from '../load.ts'
 import {
   faceOf,
   figure,
@@ -21,6 +21,7 @@ import {
   type Run,
   type Week,
 } from '../state.ts'
+import { unallocated } from '../totals.ts'
 import { takeWeek, textsOf } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
@@ -55,6 +56,12 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   return answer === 'off' ? old : answer && []
 }
 
+/** What a report has brought for the parts people, and none of them has. */
+function reportsPot(): number {
+  const { spiff: ours, oem } = unallocated()
+  return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
+}
+
 /** Money of a commission report that is nobody's yet is left out of a save, and never without a word. */
 async function agreesToLeaveOut(): Promise<boolean> {
   const { DMS_UNPLACED: unplaced, DMS_LOOSE: loose } = spiff
@@ -63,6 +70,11 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const holding = money(sum(unplaced.map(({ amount }) => amount)))
     const words = `${counted(unplaced.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
+  }
+  const pot = reportsPot()
+  if (pot > 0) {
+    const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
+    if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?`, { ok: 'Continue' }))) return false
   }
   if (!loose.length) return true
   const are = loose.length === 1 ? 'is' : 'are'
@@ -94,7 +106,7 @@ function source(): Partial<Run> {
 /** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
 function isHolding(): boolean {
   const { DMS_ENTRY, DMS_LOOSE, DMS_UNPLACED } = spiff
-  return unsaved().length + DMS_ENTRY.size + DMS_LOOSE.length + DMS_UNPLACED.length > 0
+  return unsaved().length + DMS_ENTRY.size + DMS_LOOSE.length + DMS_UNPLACED.length + reportsPot() > 0
 }
 
 function forget(): void {
@@ -180,7 +192,7 @@ async function saveWeek(): Promise<boolean> {
     }),
   )
   if (error) {
-    if (status) spiff.SENT = earlier
+    if (status && isOpen()) spiff.SENT = earlier
     say(status ? error.message : 'No answer, so it may be saved or not. Press Save counts again: nobody is paid twice.')
     return false
   }
@@ -197,8 +209,12 @@ async function saveWeek(): Promise<boolean> {
   const done = lines.length
     ? `Saved ${counted(lines.length, 'line')}.`
     : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
-  await showSaved(account, saved, atSave)
-  say(html`${done}${notSaved(unsaved().length, 'while it saved')}`, 'ok')
+  const sayDone = () => say(html`${done}${notSaved(unsaved().length, 'while it saved')}`, 'ok')
+  takeSaved(saved, atSave)
+  sayDone()
+  await refresh(account)
+  // The card was drawn anew, and its total written over it.
+  sayDone()
   return true
 }
 

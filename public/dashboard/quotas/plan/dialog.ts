@@ -35,7 +35,7 @@ function idOf(year: number): string {
   return id
 }
 
-export async function openPlan(year?: number): Promise<void> {
+async function openPlan(year?: number): Promise<void> {
   // What a year pays is not proposed on the strength of a reading that failed.
   if (year && quotas.TERMS_ERR !== null) await readTerms()
   if (year && quotas.TERMS_ERR !== null)
