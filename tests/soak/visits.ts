@@ -227,9 +227,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const entry of savedOf(store))
         if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
     }
-    // Whoever saves a sheet that was thrown away in another tab wants what he sees.
-    for (const text of Object.values(shown))
-      if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
+    savedAgain(shown)
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
@@ -238,9 +236,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
+  /** Whoever saves a sheet that was thrown away in another tab wants what he sees. */
+  function savedAgain(shown: Sight['boxes']): void {
+    for (const text of Object.values(shown))
+      if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
+  }
+
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
-  function unheard(sheet: Sheet, sent: Map<string, string>): void {
+  function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes']): void {
     const { store, visit, marks, isMerged } = sheet
+    savedAgain(shown)
     writtenOver(sheet, [...sent.keys()])
     if (isMerged)
       for (const { text, box } of savedOf(store))
@@ -564,13 +569,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (luck < 0.3) since = await type(tab).catch(() => new Map())
     else if (luck < 0.4) {
       await pause(below(40))
-      unheard(sheet, sent)
+      unheard(sheet, sent, boxes)
       return luck < 0.35 ? reload(tab) : close(tab)
     }
     const sight = await done(page, 'sheetMsg')
     say(`  “${sight.sheet}”`)
     if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, since, boxes)
-    else unheard(sheet, sheet.typed)
+    else unheard(sheet, sheet.typed, boxes)
     for (const [box, text] of tab.sheet!.typed) {
       const shows = (await look(page)).boxes[box]
       if (entries.has(text) && shows !== text)
@@ -593,7 +598,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
     await Promise.all(both.map(({ page }) => page.locator('#saveVisit').click()))
     const sights = await Promise.all(both.map(({ page }) => done(page, 'sheetMsg')))
-    for (const [i, tab] of both.entries()) unheard(tab.sheet!, sent[i]!)
+    for (const [i, tab] of both.entries()) unheard(tab.sheet!, sent[i]!, shown[i]!.boxes)
     for (const [i, tab] of both.entries()) {
       const words = sights[i]!.sheet
       say(`  “${words}”`)
@@ -621,7 +626,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       sight = await done(page, 'sheetMsg')
       say(`  “${sight.sheet}”`)
       if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, new Map(), boxes)
-      else return unheard(tab.sheet!, sent)
+      else return unheard(tab.sheet!, sent, boxes)
     }
     await page.locator('#v-pick.on').waitFor()
     leave(tab)
@@ -741,7 +746,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const sight = await done(page, 'lostMsg pickMsg')
     say(`  “${sight.list}”`)
     if (sight.view !== 'pick') {
-      unheard(sheet!, sheet!.typed)
+      unheard(sheet!, sheet!.typed, boxes)
       settle(sheet!.typed.get(lost) ?? '', 'either', 'perhaps lost')
       sheet!.typed.delete(lost)
       return press(page, '#lostCancel')
@@ -766,7 +771,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const isRaised = sight.view === 'doc'
     if (isRaised || isSent(sight.sheet) || isHeld(sight.sheet))
       await heard(tab, sight.sheet || 'Saved.', sent, new Map(), boxes)
-    else unheard(sheet!, sent)
+    else unheard(sheet!, sent, boxes)
     if (sight.confirms) await press(page, '#rnConfNo')
     if (isRaised) {
       const id = new URL(page.url()).searchParams.get('i')!
@@ -874,6 +879,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       job.visit,
       round.stores.find(({ name }) => name === job.account)!,
     )
+    // It may have been on its way just then.
+    for (const entry of entries.values())
+      if (entry.visit === job.visit && entry.why === 'discarded') entry.fate = 'either'
   }
 
   async function cancelFromList(tab: Tab): Promise<void> {
