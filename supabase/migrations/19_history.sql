@@ -128,7 +128,7 @@ create function rn_history_bundle() returns json language sql stable as $$
 -- The system's own purchases since a store's last call in the history, so that no month counts twice.
 create function rn_report_live_months(p_with_test boolean) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
-  with store as (
+  with store as materialized (
     select a.id, a.name, a.territory_id from accounts a
     where a.id in (select * from private.my_accounts())
       and not exists (select from rn_account_settings s where s.account_id = a.id and s.internal_kind is not null)
@@ -145,20 +145,21 @@ language sql stable security definer set search_path = public, pg_temp as $$
       select d.account_id, last from sheet join dealer d using (code, dealer_name)
     ) c group by account_id
   ), month as (
-    select s.territory_id, s.id, s.name, extract(year from i.doc_date)::integer as year, extract(month from i.doc_date)::integer as month,
-           count(*) as docs, sum(t.net_amount) as cost, sum(t.amount) as cost_incentive
+    select s.id, date_trunc('month', i.doc_date::timestamp) as month, count(*) as docs, sum(t.net_amount) as cost, sum(t.amount) as cost_incentive
     from store s
     join rn_invoices i on i.account_id = s.id
-    join rn_invoice_totals t on t.invoice_id = i.id
+    -- Read in one go: looked up document by document, the totals of a whole distributor take twice as long.
+    join (select * from rn_invoice_totals offset 0) t on t.invoice_id = i.id
     left join called c on c.account_id = s.id
-    where i.kind = 'product' and coalesce(i.product_kind, 'product') = 'product'
+    where i.kind = 'product' and (i.product_kind is null or i.product_kind = 'product')
       and (i.signed_at is not null or i.signed_on_paper) and i.delivered_at is not null and i.status <> 'void' and i.voided_at is null
       and (p_with_test or not i.is_test)
       and i.doc_date > coalesce(c.last, '-infinity')
-    group by s.territory_id, s.id, s.name, 4, 5
+    group by s.id, 2
   )
-  select coalesce(json_agg(json_build_array(territory_id, id, name, year, month, docs, cost, cost_incentive) order by name, id, year, month), '[]')
-  from month $$;
+  select coalesce(json_agg(json_build_array(territory_id, id, name, extract(year from month)::integer, extract(month from month)::integer, docs, cost,
+                                            cost_incentive) order by name, id, month), '[]')
+  from month join store using (id) $$;
 
 create table rn_history_price_adjust (
   id uuid primary key default gen_random_uuid(),

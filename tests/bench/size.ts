@@ -114,7 +114,7 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
 
 /** A whole distributor's reports, against one pass over its 500,000 document lines: a report that adds up lines takes several. */
 const reports = [
-  { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 7 },
+  { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 4 },
   {
     name: 'what shelves sold and got',
     ask: 'rn_sold_vs_restocked_json',
