@@ -12,7 +12,7 @@ import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
 async function readRollup() {
   const today = rnToday()
   const week = rnPayWeek(today)
-  return { week, read: await client.rpc('rn_home_rollup', { p_week: week, p_today: today }) }
+  return { week, read: await client.rpc('rn_home_rollup', { p_week: week, p_today: today }, { get: true }) }
 }
 
 const loadRollup = newest(readRollup, async ({ week, read }) => {
