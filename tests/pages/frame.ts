@@ -73,7 +73,8 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
     devices.push(made)
     // What a test prepares for its pages may fail on the blank one before them.
     made.on('weberror', error => {
-      if (error.page()?.url() !== 'about:blank') trouble.push(String(error.error()))
+      const { stack } = error.error()
+      if (error.page()?.url() !== 'about:blank') trouble.push(stack ?? String(error.error()))
     })
     const time = now ? instantOf(now, options.timezoneId) : Date.now()
     if (stopped) await stopTime(made, time)

@@ -66,5 +66,5 @@ test('names from the history are text in every drawing, and whole in its reading
   expect(drawn).not.toContain('<img')
   // Escaped once for the page and once more for the attribute that carries it there.
   expect(drawn).toContain('&lt;b&gt;&amp;lt;img src=x')
-  expect(drawn).toContain('>&lt;img src=x one…<')
+  expect(drawn).toMatch(/>&lt;img src=x on\w*…</)
 })

@@ -184,6 +184,8 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     const visit = outcome?.visit ?? count.payload.head.id
     const before = calls.get(visit)
     const certain = outcome?.told === 'sent' || outcome?.told === 'held'
+    // It may have taken the place of a count that was held for the store.
+    if (!outcome) for (const call of calls.values()) if (call.store === store) call.figures.push(told)
     count.payload.head.id = visit
     for (const row of count.payload.rows) row.visit_id = visit
     calls.set(visit, {

@@ -670,8 +670,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** It could not be done, or nobody heard that it was. */
-  function notDiscarded(visit: string | null): void {
+  function notDiscarded(visit: string | null, store: Store): void {
     forgetPaper(visit)
+    for (const { drafts } of devices) forget(drafts, store, 'either', 'its call was perhaps discarded')
     for (const entry of entries.values())
       if (entry.fate === 'saved' && entry.visit === visit && !isPar(entry.box))
         settle(entry.text, 'either', 'perhaps discarded')
@@ -700,7 +701,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       say(`  “${sight.sheet}${sight.list}”`)
       // Another tab may have written all that stands on it.
       const visit = sheet!.visit ?? deleted
-      if (!sight.list.startsWith('Discarded')) return notDiscarded(visit)
+      if (!sight.list.startsWith('Discarded')) return notDiscarded(visit, store)
       if (visit) await thrownAway(visit, store)
     }
     await page.locator('#v-pick.on').waitFor()
@@ -907,7 +908,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     sight = await done(page, 'pickMsg')
     say(`  “${sight.list}”`)
     if (sight.list.startsWith('Discarded')) await thrownAway(visit, store)
-    else notDiscarded(visit)
+    else notDiscarded(visit, store)
   }
 
   type Act = [weight: number, act: (tab: Tab) => Promise<unknown>]
