@@ -3,10 +3,13 @@ import type { VisitJob } from './replay.ts'
 
 /**
  * The moment of a save that follows this one: now, unless another device's clock is ahead. Two tabs may follow the same one at once, and a
- * save that bears the moment of one on file passes for that one.
+ * save that bears the moment of one on file passes for that one: so it is told to the microsecond, which no clock here knows.
  */
-export const momentAfter = (saved: string | null | undefined, now = Date.now()): string =>
-  new Date(Math.max(now, saved ? Date.parse(saved) + 1 + Math.floor(Math.random() * 1000) : 0)).toISOString()
+export function momentAfter(saved: string | null | undefined, now = Date.now()): string {
+  const some = () => Math.floor(Math.random() * 1000)
+  const moment = new Date(Math.max(now, saved ? Date.parse(saved) + 1 + some() : 0))
+  return moment.toISOString().replace('Z', `${String(some()).padStart(3, '0')}Z`)
+}
 
 /** When the latest of these rows was saved. */
 export const latestOf = (rows: { updated_at: string | null }[]): string | undefined =>

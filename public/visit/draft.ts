@@ -175,8 +175,9 @@ export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void 
   const draft = draftOf(account)
   if (!draft || (draft.at !== DRAFT_OWN && !isOf(draft, id) && !isOf(draft, newId))) return
   const isTakenBack = draft.at === DRAFT_OWN && page.VISIT === visit && !sheetChanged()
-  if (isWhole && (draft.at <= sentAt || isTakenBack)) return device.remove(keyFor(account))
-  const at = draft.at > sentAt ? draft.at : laterThan(sentAt)
+  const isNewer = Date.parse(draft.at) > Date.parse(sentAt)
+  if (isWhole && (!isNewer || isTakenBack)) return device.remove(keyFor(account))
+  const at = isNewer ? draft.at : laterThan(sentAt)
   if (draft.at === DRAFT_OWN) DRAFT_OWN = at
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
 }
