@@ -107,16 +107,19 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
 /**
- * The same onto a state that somebody else has saved meanwhile: each save for itself, because one that was held may be older than that state,
- * and the next one newer.
+ * The same onto a state that somebody else has saved meanwhile. Of the saves that a job is made of, those that were held may be older than that
+ * state, and the last one newer.
  */
 export function laidOntoNewer(job: VisitJob, { at, ...stands }: Stand & { at: string }): VisitJob {
   const known = { at, ...stands }
   const isLate = ({ waited, head }: VisitJob) => !!waited && Date.parse(head.updated_at!) < Date.parse(at)
-  const { head, rows } = savesOf(job).reduce(
-    (there: Stand, save) => laidOnto(save, there, known, isLate(save)) as unknown as Stand,
-    stands,
-  ) as unknown as VisitJob
+  const lay = (late: boolean, there: Stand): Stand => {
+    const saves = savesOf(job).filter(save => isLate(save) === late)
+    if (!saves.length) return there
+    const whole = saves.reduce((held, save) => laidOnto(save, held, afterSending(held)))
+    return laidOnto(whole, there, known, late)
+  }
+  const { head, rows } = lay(false, lay(true, stands)) as VisitJob
   return { ...job, head, rows, known, saves: undefined }
 }
 

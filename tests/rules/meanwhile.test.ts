@@ -69,19 +69,17 @@ test.each<[what: string, stands: Counts, now: Counts]>([
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual(now)
 })
 
-test('of a save that goes with an older one that was held, only its own figures are newer than those of another device', () => {
-  const job = (hour: number, own: Counts, known: Counts, waited: boolean) => {
-    const { head, rows } = stand('', own)
-    const updated_at = `2026-10-13T0${hour}:00Z`
-    return { head: { ...head, updated_at }, rows, parRows: [], known: { at: null, ...stand('', known) }, waited }
+test('of saves that go together, those that were held are older than what another device has saved since, the last one newer', () => {
+  const job = (hour: number, own: Counts, known: Counts, waited = true) => {
+    const { rows } = stand('', own)
+    const head = { notes: '', updated_at: `2026-10-13T0${hour}:00Z` }
+    return { head, rows, parRows: [], known: { at: null, ...stand('', known) }, waited } as unknown as VisitJob
   }
-  const held = job(1, { A: 2, B: 1 }, { A: 1, B: 1 }, true) as unknown as VisitJob
-  const both = withHeld(job(3, { A: 2, B: 4 }, { A: 2, B: 1 }, false) as unknown as VisitJob, held)
-  const { rows } = laidOntoNewer(both, { at: '2026-10-13T02:00Z', ...stand('', { A: 3, B: 3 }) })
-  expect(rows.map(({ part_no, counted }) => [part_no, counted])).toEqual([
-    ['A', 3],
-    ['B', 4],
-  ])
+  // Held from two sheets, of which neither knew the other's figures.
+  const held = withHeld(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
+  const all = withHeld(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
+  const { rows } = laidOntoNewer(all, { at: '2026-10-13T03:00Z', ...stand('', { A: 3, B: 3 }) })
+  expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual({ A: 3, B: 4, C: 6 })
 })
 
 test('an order that was held and taken back leaves what somebody else has counted of the part', () => {
