@@ -236,10 +236,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
-  /** Whoever saves a sheet that was thrown away in another tab wants what he sees. */
+  /** Whoever saves a sheet whose call was thrown away or merged in another tab wants what he sees. */
   function savedAgain(shown: Sight['boxes']): void {
     for (const text of Object.values(shown))
-      if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
+      if (['discarded', 'merged away'].includes(entries.get(text)?.why ?? ''))
+        settle(text, 'either', 'saved again elsewhere')
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
