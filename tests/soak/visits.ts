@@ -666,7 +666,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const shelf of shelves.keys()) if (shelf.startsWith(store.id)) shelves.set(shelf, 'either')
     const all = await standing()
     for (const entry of entries.values()) {
-      if (entry.visit !== visit) continue
+      const isBack = entry.fate === 'gone' && isPar(entry.box) && entry.store === store.id
+      if (entry.visit !== visit && !isBack) continue
       if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
       else if (entry.fate === 'gone' && all.has(entry.text))
         settle(entry.text, 'either', 'stands again, until another device sends')
