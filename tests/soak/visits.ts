@@ -204,8 +204,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (words.includes('carries NOTHING'))
       for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
-      // It came back with its line, untouched, and another tab has written over it.
-      if (entries.has(text) && !places(text, box).length) continue
+      // It came back with its line, untouched, and another tab has written over it, or holds what will.
+      if (entries.get(text)?.fate === 'saved' || (entries.has(text) && !places(text, box).length)) continue
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
