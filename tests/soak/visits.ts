@@ -204,17 +204,20 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (words.includes('carries NOTHING'))
       for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
-      // It came back with its line, untouched, and another tab has written over it, or holds what will.
-      if (entries.get(text)?.fate === 'saved' || (entries.has(text) && !places(text, box).length)) continue
+      // It came back with its line, untouched, and another tab has written over it.
+      if (entries.has(text) && !places(text, box).length) continue
+      // Or will have, once what it holds is sent.
+      const isUntouched = entries.has(text) && entries.get(text)!.fate !== 'typed'
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
         settle(
           entry.text,
-          entries.has(text) || entry.tab === tab.name ? 'gone' : 'either',
+          !isUntouched && (entries.has(text) || entry.tab === tab.name) ? 'gone' : 'either',
           `written over by ${text || 'nothing'}`,
         )
       }
+      if (isUntouched) continue
       settle(text, 'saved', words)
       // Held while another device has written the same box: whose figure is the later one is told by the whole call, not by the box.
       const others = devices.filter(device => device !== tab.device)
