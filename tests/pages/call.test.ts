@@ -91,16 +91,17 @@ test('a new call that is opened again before its first save has landed stays one
 test('a new call that was saved without its stock levels stays one, and they go with the next save', async () => {
   await openStore()
   await box('A1').fill('1')
-  await box('B2', 'par').fill('4')
+  await box('A1', 'par').fill('4')
   site.line.by(refusing('rn_account_products', 'POST'))
   await save('Visit saved, but the stock level changes failed: out of order')
+  await box('A1').fill('2')
   await reload()
-  expect(await box('B2', 'par').inputValue()).toBe('4')
+  expect(await box('A1', 'par').inputValue()).toBe('4')
   site.line.by()
   await save(/^Saved \d/)
-  expect(await stored()).toEqual(['Main St. Motors open: A1 1'])
+  expect(await stored()).toEqual(['Main St. Motors open: A1 2'])
   expect(
-    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [
+    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'A1'`, [
       main.id,
     ]),
   ).toEqual([{ par: 4 }])

@@ -144,7 +144,9 @@ async function save(
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
-      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
+      // Its shelf may still wait for the stock levels: they stay typed.
+      const rows = job.rows.map(({ par_at_visit: _, ...row }) => row)
+      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows } })
       if (isHere()) page.BORN_HERE = false
       settleDraft(visit, sentAt, false)
     }
