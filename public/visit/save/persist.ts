@@ -145,7 +145,7 @@ async function save(
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
       // Its shelf may still wait for the stock levels: they stay typed.
-      const rows = job.rows.map(({ par_at_visit: _, ...row }) => row)
+      const rows = job.rows.map(row => ({ ...row, par_at_visit: undefined }))
       Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows } })
       if (isHere()) page.BORN_HERE = false
       settleDraft(visit, sentAt, false)
