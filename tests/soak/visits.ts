@@ -230,7 +230,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const entry of savedOf(store))
         if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
     }
-    savedAgain(shown)
+    savedAgain(store, shown)
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
@@ -240,16 +240,21 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** Whoever saves a sheet whose call was thrown away or merged in another tab wants what he sees. */
-  function savedAgain(shown: Sight['boxes']): void {
-    for (const text of Object.values(shown))
+  function savedAgain(store: Store, shown: Sight['boxes']): void {
+    for (const [box, text] of Object.entries(shown)) {
+      // Where a stock level comes from, an old draft or the list, its box doesn't tell.
+      if (isPar(box) && entries.get(text)?.fate === 'either')
+        for (const entry of savedOf(store))
+          if (entry.box === box) settle(entry.text, 'either', `perhaps ${text} by now`)
       if (['discarded', 'merged away'].includes(entries.get(text)?.why ?? ''))
         settle(text, 'either', 'saved again elsewhere')
+    }
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes']): void {
     const { store, visit, marks, isMerged } = sheet
-    savedAgain(shown)
+    savedAgain(store, shown)
     writtenOver(sheet, [...sent.keys()])
     if (isMerged)
       for (const { text, box } of savedOf(store))
