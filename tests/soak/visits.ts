@@ -207,7 +207,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
       // Or will have, once what it holds is sent.
-      const isUntouched = entries.has(text) && entries.get(text)!.fate !== 'typed'
+      const isUntouched = ['saved', 'either'].includes(entries.get(text)?.fate ?? '')
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
