@@ -70,6 +70,7 @@ let isDrawing = false
 /** Other columns make other boxes. Who is typing goes on in the one for the same days. */
 export function keepTyping(drawRows: () => void): void {
   const held = document.activeElement
+  const selected = String(getSelection())
   isDrawing = true
   drawRows()
   isDrawing = false
@@ -77,8 +78,10 @@ export function keepTyping(drawRows: () => void): void {
   if (!(held instanceof HTMLInputElement) || held.isConnected) return
   const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
   if (!same) return
-  same.value = held.value
   same.focus({ preventScroll: true })
+  // The grid selects what it comes to, and the next key would take the place of what was typed.
+  if (selected !== held.value) same.value = ''
+  same.value = held.value
   same.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
