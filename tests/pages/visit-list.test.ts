@@ -341,6 +341,28 @@ test('discarding a call deletes only what somebody was asked about', async () =>
   expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toHaveLength(1)
 })
 
+test('without signal a discarded call is not gone on with, and what is counted anew comes back', async () => {
+  await begin()
+  await openStore(alder)
+  const count = page.locator('[data-box=count]').first()
+  await count.fill('4')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toBe('Saved.')
+  await toList()
+  await page.locator('#openList [data-cancel]').click()
+  await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+  await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
+  await site.line.cut()
+  await openStore(alder)
+  expect(await count.inputValue()).toBe('')
+  await count.fill('9')
+  await page.clock.runFor(1000)
+  await site.line.mend()
+  await page.reload()
+  await settles(() => words('#v-sheet')).toContain('Restored 1 line')
+  expect(await count.inputValue()).toBe('9')
+})
+
 test('a key that is held down asks about a visit and answers nothing', async () => {
   await aCall(site.backend, alder, { visit_date: '2026-10-13', status: 'open' })
   await begin()

@@ -40,6 +40,10 @@ export const keepCopy = (visit: Row<'rn_visits'>, rows: VisitJob['rows']) =>
     ),
   ])
 
+/** A call that has ended or is gone would else be gone on with, once there is no signal. */
+export const dropCopy = (account: string, visit: string) =>
+  rnAmendCopy(readOpenVisits(account), 'rn_visits', open => open.filter(({ id }) => id !== visit))
+
 export interface OpenCall {
   visit: Visit & { id: string }
   held: HeldVisit | null

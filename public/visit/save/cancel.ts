@@ -2,6 +2,7 @@
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
 import { openAccount } from '../call/open.ts'
+import { dropCopy } from '../call/read.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { clockOf, laterThan } from '../figures.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -30,6 +31,7 @@ interface Place {
 
 async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
+  await dropCopy(account_id, id)
   if (fromSheet && isThere()) Object.assign(page, { VISIT: null, LINES: [] })
   await loadAll()
   if (fromSheet && isThere()) backToPick()

@@ -71,8 +71,8 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   const [{ known }, shelf] = [job, shelfOf(job)]
   if (held) adopt(job, held.payload, lines)
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
-  // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
   job.waited = true
+  // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
   if (held && (isOwn || !visit.isAnew)) Object.assign(job, withHeld({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
