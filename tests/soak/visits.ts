@@ -24,7 +24,7 @@ interface Sheet {
   /** Boxes that another sheet has saved since they were typed into: its figure is the later one when this sheet is loaded anew. */
   over: Set<string>
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
-  marks: Map<string, boolean>
+  marks: Map<string, boolean | 'either'>
 }
 interface Tab {
   name: string
@@ -132,6 +132,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const savedOf = (store: Store) =>
     [...entries.values()].filter(entry => entry.store === store.id && entry.fate === 'saved')
 
+  const typedOver = (store: Store, box: string) =>
+    [...entries.values()].flatMap(entry =>
+      entry.store === store.id && entry.box === box && entry.why.startsWith('typed over') ? entry.text : [],
+    )
+
   /** What stands on one sheet only tells best which call it is. */
   const ownFirst = (boxes: [string, string][]) =>
     boxes.sort(([, a], [, b]) => (entries.get(a)?.copies ?? 9) - (entries.get(b)?.copies ?? 9))
@@ -150,11 +155,22 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     return heldThere(await onFile(backend, round.distributor), held)
   }
 
+  const inBox = (all: Standing, box: string) =>
+    [...all]
+      .filter(([, at]) => at.some(place => place.box === box))
+      .map(([text]) => text)
+      .join(', ')
+
   function mustStand(all: Standing, store: Store, after: string): void {
     const lost = savedOf(store).filter(({ text }) => !all.has(text))
     if (lost.length)
       fault(
-        `${after}: ${lost.map(({ text, box, why }) => `${text} in ${box} of ${store.name} (${why})`).join(', ')} stands nowhere`,
+        `${after}: ${lost
+          .map(
+            ({ text, box, why }) =>
+              `${text} in ${box} of ${store.name} (${why}) stands nowhere, only ${inBox(all, box)}`,
+          )
+          .join(', ')}`,
       )
   }
 
@@ -170,16 +186,19 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const all = await standing()
     told += 1
     const isBorn = !tab.sheet!.visit
-    if (tab.sheet!.isMerged)
+    if (tab.sheet!.isMerged) {
+      takenBack(store)
       for (const { text } of savedOf(store))
         if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
+    }
     const places = (text: string, box: string) =>
       entries.has(text) ? (all.get(text)?.filter(place => place.box === box) ?? []) : []
     // The last keys before the page had put the call together went along.
     for (const [box, text] of since) {
-      if (!places(text, box).length) continue
-      since.delete(box)
-      sent.set(box, text)
+      if (places(text, box).length) since.delete(box)
+      // Of two figures that were typed into a box meanwhile perhaps the first one only.
+      const went = places(text, box).length ? text : typedOver(store, box).find(one => places(one, box).length)
+      if (went) sent.set(box, went)
     }
     for (const [box, text] of since) {
       const over = savedOf(store).filter(
@@ -188,19 +207,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (!entries.has(text)) for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
     }
     const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
-    const there = (box: string) =>
-      [...all]
-        .filter(([, at]) => at.some(place => place.box === box))
-        .map(([text]) => text)
-        .join(', ')
     if (missing.length)
       fault(
-        `told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${there(box)}`).join('; ')}`,
+        `told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${inBox(all, box)}`).join('; ')}`,
       )
-    const visit =
-      tab.sheet!.visit ??
-      ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ??
-      null
+    const { visit: begunOn, isMerged } = tab.sheet!
+    const landedOn = () => ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit
+    const visit = (isMerged ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())) ?? null
     if (words.includes('carries NOTHING'))
       for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
@@ -251,16 +264,26 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
   }
 
+  /** A call that was merged away takes its lines back with a save, and the next save of the other one does the same. */
+  function takenBack(store: Store): void {
+    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
+  }
+
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
-  function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes']): void {
+  function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes'], words = ''): void {
     const { store, visit, marks, isMerged } = sheet
     savedAgain(store, shown)
     writtenOver(sheet, [...sent.keys()])
-    if (isMerged)
+    if (isMerged) {
+      takenBack(store)
       for (const { text, box } of savedOf(store))
         if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
+    }
     for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
     for (const text of sent.values()) arrived.add(text)
+    // The call is on file: another device may write over it before this sheet's shelf is saved, too.
+    if (words.startsWith('Visit saved, but'))
+      for (const [box, text] of sent) if (!isPar(box)) settle(text, 'either', 'saved without its shelf')
     for (const entry of savedOf(store)) {
       const over = sent.get(entry.box)
       if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit))
@@ -454,7 +477,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
   async function merged(store: Store, before: Entry[], words: string): Promise<void> {
-    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
+    takenBack(store)
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) =>
@@ -560,7 +583,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       await row.locator('[data-drop]').click()
       const stays = !(await row.evaluate(({ classList }) => classList.contains('dropped')))
       say(`${tab.name} ${stays ? 'keeps' : 'drops'} ${oldPart}`)
-      if (!marks.delete(oldPart)) marks.set(oldPart, stays)
+      // A mark that came back from a draft and is taken off again leaves what another sheet has made of the part since.
+      if (!marks.delete(oldPart)) marks.set(oldPart, stays ? 'either' : false)
     }
   }
 
@@ -587,7 +611,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const sight = await done(page, 'sheetMsg')
     say(`  “${sight.sheet}”`)
     if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, since, boxes)
-    else unheard(sheet, sheet.typed, boxes)
+    else unheard(sheet, sheet.typed, boxes, sight.sheet)
     for (const [box, text] of tab.sheet!.typed) {
       const shows = (await look(page)).boxes[box]
       if (entries.has(text) && shows !== text)
@@ -610,7 +634,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
     await Promise.all(both.map(({ page }) => page.locator('#saveVisit').click()))
     const sights = await Promise.all(both.map(({ page }) => done(page, 'sheetMsg')))
-    for (const [i, tab] of both.entries()) unheard(tab.sheet!, sent[i]!, shown[i]!.boxes)
+    for (const [i, tab] of both.entries()) unheard(tab.sheet!, sent[i]!, shown[i]!.boxes, sights[i]!.sheet)
     for (const [i, tab] of both.entries()) {
       const words = sights[i]!.sheet
       say(`  “${words}”`)
@@ -638,7 +662,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       sight = await done(page, 'sheetMsg')
       say(`  “${sight.sheet}”`)
       if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, new Map(), boxes)
-      else return unheard(tab.sheet!, sent, boxes)
+      else return unheard(tab.sheet!, sent, boxes, sight.sheet)
     }
     await page.locator('#v-pick.on').waitFor()
     leave(tab)
@@ -785,7 +809,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const isRaised = sight.view === 'doc'
     if (isRaised || isSent(sight.sheet) || isHeld(sight.sheet))
       await heard(tab, sight.sheet || 'Saved.', sent, new Map(), boxes)
-    else unheard(sheet!, sent, boxes)
+    else unheard(sheet!, sent, boxes, `${sight.sheet}${sight.sum}`)
     if (sight.confirms) await press(page, '#rnConfNo')
     if (isRaised) {
       const id = new URL(page.url()).searchParams.get('i')!
