@@ -216,6 +216,8 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   const draft = draftOf(account)
   if (!draft || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  const shelf = page.SHELVES.get(account) ?? []
+  const onShelf = (key: string) => shelf.find(({ part_no }) => keyOf(part_no) === key)
   let entries = Object.entries(draft.lines)
   const savedAt = Date.parse(visit.updated_at ?? '')
   const isSent = Date.parse(draft.sentAt ?? '') === savedAt
@@ -224,9 +226,8 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   if (isLate && !draft.known) return null
   if (isSent && Date.parse(draft.at) <= savedAt) {
     // Of its own save, the shelf may still lack what was changed of it.
-    const shelf = page.SHELVES.get(account) ?? []
     entries = entries.filter(([key, { par, parChanged, deactivate, added }]) => {
-      const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
+      const row = onShelf(key)
       return row ? deactivate || (parChanged && row.par !== par) : !!added
     })
   }
@@ -252,10 +253,13 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     }
     const isTyped = (name: 'counted' | 'ordered' | 'par_at_visit' | 'note', figure: number | string | null) =>
       !draft.known || isOwn(figure, line[name], was[name], isLate)
+    // The call may have the stock level, and the shelf still lack it.
+    const isWaiting = onShelf(key)?.par === entry.shelfPar && entry.par !== entry.shelfPar
     const typed = {
       ...(isTyped('counted', entry.counted) && { counted: entry.counted }),
       ...(isTyped('ordered', entry.ordered) && { ordered: entry.ordered }),
-      ...(entry.parChanged && isTyped('par_at_visit', entry.par) && { par_at_visit: entry.par, parChanged: true }),
+      ...(entry.parChanged &&
+        (isWaiting || isTyped('par_at_visit', entry.par)) && { par_at_visit: entry.par, parChanged: true }),
       ...(entry.note && isTyped('note', entry.note) && { note: entry.note }),
       ...((entry.deactivate || !isLate) && line.deactivate !== !!entry.deactivate && { deactivate: entry.deactivate }),
     }

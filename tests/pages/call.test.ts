@@ -149,6 +149,10 @@ test('a page that is closed on a save before its stock levels went offers them b
   await reload()
   site.line.by()
   expect(await box('A1', 'par').inputValue()).toBe('4')
+  // They wait on, though what is typed next is offered with them, and the call itself has them.
+  await box('B2').fill('3')
+  await page.clock.runFor(1000)
+  await reload()
   await save(/^Saved \d/)
   expect(
     await site.backend.sql(

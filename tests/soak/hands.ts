@@ -1,5 +1,5 @@
 // A rep's hands and eyes on the visit page: what shows there, and what can be pressed.
-import type { BrowserContext, Page } from 'playwright-core'
+import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { pause } from './dice.ts'
 
 /** So many seconds pass on the device in one of ours. */
@@ -142,6 +142,13 @@ export async function raised(page: Page): Promise<Sight> {
 export async function press(page: Page, button: string): Promise<void> {
   await page.locator(button).first().click({ timeout: 20_000 })
 }
+
+/** Answers false where the button went before it could be pressed. */
+export const clicked = (button: Locator): Promise<boolean> =>
+  button.click({ timeout: 2000 }).then(
+    () => true,
+    () => false,
+  )
 
 export async function answer(page: Page, words: string): Promise<void> {
   await page.locator('#mAsk.on #askBtns button', { hasText: words }).click({ timeout: 20_000 })

@@ -5,7 +5,7 @@ import { aRow } from '../backend/make.ts'
 import type { Frame } from '../pages/frame.ts'
 import { aRound, type Store } from '../pages/held.ts'
 import { dice, pause } from './dice.ts'
-import { answer, done, hurry, hush, look, press, raised, rest, write, type Sight } from './hands.ts'
+import { answer, clicked, done, hurry, hush, look, press, raised, rest, write, type Sight } from './hands.ts'
 import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
 import { weatherOn, type Weather } from './weather.ts'
 
@@ -374,7 +374,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         if (!place && isBack && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
-        Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
+        Object.assign(entries.get(text)!, { visit: isPar(place.box) && !place.held ? null : place.visit })
       }
     }
     const visit =
@@ -454,8 +454,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const isFresh = chance(0.15) && (await anew.count()) > 0
     say(`${tab.name} opens ${store.name}${isFresh ? ' anew' : ''}`)
     await hush(tab.page)
-    if (isFresh) await anew.click()
-    else await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
+    if (!isFresh) await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
+    // The call beside which it would begin may have ended by now, and the list is drawn again.
+    else if (!(await clicked(anew))) return say('  which is not offered any more')
     await shown(tab, await done(tab.page), isFresh)
   }
 
@@ -508,6 +509,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     notes: () => `note ${written}`,
   }
 
+  function overtyped(last: string | undefined, text: string): void {
+    if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed')
+      settle(last, 'gone', `typed over by ${text || 'nothing'}`)
+  }
+
   async function type(tab: Tab): Promise<Map<string, string>> {
     const shown = (await look(tab.page)).boxes
     const { store, typed } = tab.sheet!
@@ -534,6 +540,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
           tab: tab.name,
           copies: 1,
         })
+      overtyped(now.get(box), text)
       now.set(box, text)
       // The order follows the count until somebody decides it.
       const after = (await look(tab.page)).boxes
@@ -544,9 +551,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     forget(tab.device.drafts, store, 'either', 'another draft took its place')
     for (const [box, text] of now) {
       tab.sheet!.over.delete(box)
-      const last = typed.get(box)
-      if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed')
-        settle(last, 'gone', `typed over by ${text || 'nothing'}`)
+      overtyped(typed.get(box), text)
       typed.set(box, text)
     }
     return now
@@ -890,13 +895,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!(await button.count())) return
     say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
     // It may go by itself at this very moment.
-    if (
-      !(await button.click({ timeout: 2000 }).then(
-        () => true,
-        () => false,
-      ))
-    )
-      return
+    if (!(await clicked(button))) return
     if (!isDiscard) {
       await done(page, 'heldMsg pickMsg')
       return
