@@ -84,11 +84,15 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
     const rest = withFill({ ...there, ...fieldsOf(emptied, there, was, late) })
     return rest.counted !== null || rest.ordered !== null || rest.lost_qty ? [rest] : []
   })
-  // What was known and stands no more was taken off there; it comes back only with a figure of its own.
-  const added = own.filter(here => {
+  const figures = Object.keys(emptied)
+  const added = own.flatMap((here): Fields[] => {
+    if (partOf(stands, here)) return []
     const was = partOf(known, here)
-    const stood = was && !unsure?.includes(String(here.part_no))
-    return !partOf(stands, here) && !(stood && (late || Object.keys(here).every(name => isSame(here[name], was[name]))))
+    if (!was || unsure?.includes(String(here.part_no))) return [here]
+    if (late) return []
+    // It was taken off there, or went onto another call, which keeps it. Back comes what was changed here, and nothing else of it.
+    const back = withFill({ ...here, ...fieldsOf(here, emptied, was, late, figures), id: crypto.randomUUID() })
+    return figures.some(name => !isSame(back[name], null)) ? [back] : []
   })
   return [...merged, ...added]
 }

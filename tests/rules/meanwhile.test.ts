@@ -82,6 +82,19 @@ test('of saves that go together, those that were held are older than what anothe
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual({ A: 3, B: 4, C: 6 })
 })
 
+test('a line that was emptied there comes back with what was changed here alone, beside the one that may be on another call', () => {
+  const line = { id: 'A', part_no: 'A', counted: 1, ordered: 5 }
+  const known = { at: null, head: {}, rows: [line] }
+  const lay = (own: object) => {
+    const job = { head: {}, rows: [{ ...line, ...own }], parRows: [], known } as unknown as VisitJob
+    return laidOnto(job, { head: {}, rows: [] }, { at: null, head: {}, rows: [] }).rows
+  }
+  const [back] = lay({ counted: 2 })
+  expect(back).toMatchObject({ counted: 2, ordered: null })
+  expect(back!.id).not.toBe('A')
+  expect(lay({ par_at_visit: 7 })).toEqual([])
+})
+
 test('an order that was held and taken back leaves what somebody else has counted of the part', () => {
   const ordered = { id: 'A', part_no: 'A', counted: null, ordered: 5 }
   const first = { ...stand('', {}), rows: [ordered], parRows: [], known: { at: null, ...stand('', {}) } }

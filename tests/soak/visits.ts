@@ -386,7 +386,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       entries.get(text)!.fate === 'typed' && (!isPar(box) || sight.sheet.startsWith('Restored'))
     const typed = new Map(texts.filter(isTyped))
     // A draft brings whole lines back.
-    const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
+    const cameBack = ([, text]: [string, string]) =>
+      sight.sheet.startsWith('Restored') && entries.get(text)!.fate === 'either'
+    const parts = texts.filter(one => typed.has(one[0]) || cameBack(one)).map(([box]) => box.split(' ')[0]!)
     const laid = Object.entries(sight.boxes).filter(
       ([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)),
     )
@@ -705,9 +707,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of entries.values()) {
       const isBack = entry.fate === 'gone' && isPar(entry.box) && entry.store === store.id
       if (entry.visit !== visit && !isBack) continue
-      if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
-      else if (entry.fate === 'gone' && all.has(entry.text))
+      if (entry.fate === 'gone' && all.has(entry.text))
         settle(entry.text, 'either', 'stands again, until another device sends')
+      // Another device may still show what was written over before.
+      else if (['saved', 'gone'].includes(entry.fate) && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
     }
   }
 
