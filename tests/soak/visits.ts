@@ -167,8 +167,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       fault(
         `${after}: ${lost
           .map(
-            ({ text, box, why }) =>
-              `${text} in ${box} of ${store.name} (${why}) stands nowhere, only ${inBox(all, box)}`,
+            ({ text, box, why, visit }) =>
+              `${text} in ${box} of ${store.name} (${why}; call ${visit}) stands nowhere, only ${inBox(all, box)}`,
           )
           .join(', ')}`,
       )
@@ -198,7 +198,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (places(text, box).length) since.delete(box)
       // Of two figures that were typed into a box meanwhile perhaps the first one only.
       const went = places(text, box).length ? text : typedOver(store, box).find(one => places(one, box).length)
-      if (went) sent.set(box, went)
+      if (!went) continue
+      entries.get(went)!.fate = 'typed'
+      sent.set(box, went)
     }
     for (const [box, text] of since) {
       const over = savedOf(store).filter(
@@ -214,19 +216,22 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const { visit: begunOn, isMerged } = tab.sheet!
     const landedOn = () => ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit
     const visit = (isMerged ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())) ?? null
+    say(`  on call ${visit}`)
     if (words.includes('carries NOTHING'))
       for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
       // Or will have, once what it holds is sent.
-      const isUntouched = ['saved', 'either'].includes(entries.get(text)?.fate ?? '')
+      const isUntouched = entries.has(text) && entries.get(text)!.fate !== 'typed'
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
+        // What is held gives way to what another device sends before it.
+        const isElsewhere = isHeld(words) && !entry.tab.includes(tab.device.name)
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
         settle(
           entry.text,
-          !isUntouched && (entries.has(text) || entry.tab === tab.name) ? 'gone' : 'either',
+          !isElsewhere && !isUntouched && (entries.has(text) || entry.tab === tab.name) ? 'gone' : 'either',
           `written over by ${text || 'nothing'}`,
         )
       }
@@ -428,7 +433,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         Object.entries(sight.boxes).some(
           ([other, text]) =>
             other.split(' ')[0] === box.split(' ')[0] &&
-            entries.get(text)?.fate === 'saved' &&
+            ['saved', 'either'].includes(entries.get(text)?.fate ?? '') &&
             draft.typed.get(other) !== text,
         )
       const all = await standing()
@@ -484,13 +489,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) =>
-      [...all.values()]
-        .flat()
-        .some(
-          ({ visit, box }) =>
-            box.startsWith(`${part} `) &&
-            before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit),
-        )
+      [...all].some(
+        ([text, at]) =>
+          entries.get(text)?.store === store.id && at.some(({ box }) => !isPar(box) && box.startsWith(`${part} `)),
+      )
     for (const entry of before) {
       // A save that is held elsewhere takes its call's lines back, but leaves the note that was copied.
       if (entry.box === 'notes') entry.copies += 1
@@ -619,11 +621,25 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`  “${sight.sheet}”`)
     if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, since, boxes)
     else unheard(sheet, sheet.typed, boxes, sight.sheet)
+    await drawnAgain(tab)
     for (const [box, text] of tab.sheet!.typed) {
       const shows = (await look(page)).boxes[box]
       if (entries.has(text) && shows !== text)
         fault(`${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`)
     }
+  }
+
+  /** After a save the sheet is drawn anew, with what has been typed on the call in another tab of the device. */
+  async function drawnAgain({ page, sheet }: Tab): Promise<void> {
+    const { boxes } = await look(page)
+    const { typed } = sheet!
+    const laid = Object.entries(boxes).filter(
+      ([box, text]) => entries.get(text)?.fate === 'typed' && typed.get(box) !== text,
+    )
+    const parts = laid.map(([box]) => box.split(' ')[0]!)
+    for (const [, text] of laid) entries.get(text)!.copies += 1
+    for (const [box, text] of Object.entries(boxes))
+      if (parts.includes(box.split(' ')[0]!) && !typed.has(box)) typed.set(box, text)
   }
 
   /** Of two figures for one box nobody can tell which one is the later. */
