@@ -108,6 +108,14 @@ export async function done(page: Page, told = ''): Promise<Sight> {
   return look(page)
 }
 
+/** What keeps somebody from going on: views and buttons that are out of reach, and what the tabs of the device wait for. */
+export const waitsFor = (page: Page): Promise<string> =>
+  page.evaluate(async () => {
+    const { held = [], pending = [] } = await navigator.locks.query()
+    const off = [...document.querySelectorAll('.view[inert], button:disabled')].map(({ id }) => id)
+    return JSON.stringify({ off, held: held.map(({ name }) => name), pending: pending.map(({ name }) => name) })
+  })
+
 /** Waits until an order has become paper, or why not is told or asked. */
 export async function raised(page: Page): Promise<Sight> {
   await page.waitForFunction(

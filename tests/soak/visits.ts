@@ -5,7 +5,7 @@ import { aRow } from '../backend/make.ts'
 import type { Frame } from '../pages/frame.ts'
 import { aRound, type Store } from '../pages/held.ts'
 import { dice, pause } from './dice.ts'
-import { answer, clicked, done, hurry, hush, look, press, raised, rest, write, type Sight } from './hands.ts'
+import { answer, clicked, done, hurry, hush, look, press, raised, rest, waitsFor, write, type Sight } from './hands.ts'
 import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
 import { weatherOn, type Weather } from './weather.ts'
 
@@ -223,7 +223,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
       // Or will have, once what it holds is sent.
-      const isUntouched = entries.has(text) && entries.get(text)!.fate !== 'typed'
+      const { fate, why } = entries.get(text) ?? { fate: 'typed', why: '' }
+      // Typed over while it was saved is typed, too.
+      const isUntouched = fate !== 'typed' && !why.startsWith('typed over')
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // What is held gives way to what another device sends before it.
@@ -276,7 +278,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes'], words = ''): void {
-    const { store, visit, marks, isMerged } = sheet
+    const { store, visit, marks, isMerged, isAnew, device } = sheet
     savedAgain(store, shown)
     writtenOver(sheet, [...sent.keys()])
     if (isMerged) {
@@ -284,6 +286,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const { text, box } of savedOf(store))
         if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
     }
+    if (isAnew && !visit)
+      for (const { text, box, tab } of savedOf(store))
+        if (!isPar(box) && tab.includes(device.name)) settle(text, 'either', 'its call was perhaps replaced')
     for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
     for (const text of sent.values()) arrived.add(text)
     // The call is on file: another device may write over it before this sheet's shelf is saved, too.
@@ -713,6 +718,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const [id, paper] of papers) if (paper.visit === visit) papers.delete(id)
   }
 
+  /** What was held without signal may have taken the id of another call of that store and day. */
+  async function whereItStands(store: Store): Promise<void> {
+    const all = await standing()
+    for (const entry of savedOf(store)) {
+      const places = all.get(entry.text) ?? []
+      if (!isPar(entry.box) && !places.some(({ visit }) => visit === entry.visit))
+        entry.visit = places[0]?.visit ?? entry.visit
+    }
+  }
+
   /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
   async function thrownAway(visit: string, store: Store): Promise<void> {
     forgetPaper(visit)
@@ -752,6 +767,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
       say(`  ${choice}`)
       deleted = null
+      await whereItStands(store)
       await answer(page, choice)
       if (choice === 'Go back') return
       if (choice.startsWith('Leave')) {
@@ -827,6 +843,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await press(page, '#toSummary')
     let sight = await done(page, 'sum sheetMsg')
     if (sight.view !== 'sum') return say(`${tab.name} has nothing to invoice: “${sight.sheet}”`)
+    // The van has to be counted first, where it would give more than the distributor allows.
+    if (await page.locator('#sumInvoice').isDisabled()) {
+      say(`${tab.name} may not invoice`)
+      await press(page, '#sumBack')
+      return page.locator('#v-sheet.on').waitFor()
+    }
     await press(page, '#sumInvoice')
     sight = await raised(page)
     say(`${tab.name} invoices ${sheet!.store.name}: ${sight.view} “${sight.sheet}” “${sight.sum}”`)
@@ -957,11 +979,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     let sight = await done(page)
     if (!sight.question) return
     const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
-    say(`${tab.name} cancels a call on the list: ${choice}`)
+    say(`${tab.name} cancels call ${visit} on the list: ${choice}`)
+    deleted = null
+    await whereItStands(store)
     await answer(page, choice)
     if (!choice.startsWith('Discard')) return
     sight = await done(page, 'pickMsg')
-    say(`  “${sight.list}”`)
+    say(`  “${sight.list}” ${deleted}`)
     if (sight.list.startsWith('Discarded')) await thrownAway(visit, store)
     else notDiscarded(visit, store)
   }
@@ -1104,8 +1128,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await finish()
     return told
   } catch (error) {
-    for (const { name, page } of tabs)
+    for (const { name, page } of tabs) {
+      say(`${name} waits for ${await waitsFor(page).catch(String)}`)
       say(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
+    }
     throw new Error(
       `Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`,
       { cause: error },
