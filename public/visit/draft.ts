@@ -182,17 +182,18 @@ export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void 
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
 }
 
-/** The id of the new call that the draft was typed on: a save of it that nobody heard of may have landed. */
-export function draftedNew(account: string): string | null {
+/** The call that the draft was typed on. Of a new one a save that nobody heard of may have landed. */
+export function draftedOn(account: string): string | null {
   const draft = draftOf(account)
-  return draft?.visitId ? null : (draft?.newId ?? null)
+  return draft?.visitId ?? draft?.newId ?? null
 }
 
-/** That call is on file, and finished since: what was typed after its save is for another one. */
-export function landedNew(account: string, savedAt: string): void {
+/** That call is not open any more: what was typed after its first save, or on one that was thrown away elsewhere, is for another one. */
+export function freeDraft(account: string, savedAt: string | null): void {
   const { newId: _, ...draft } = draftOf(account)!
-  if (Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
-  else device.write(keyFor(account), JSON.stringify(draft))
+  if (!!draft.visitId === !!savedAt) return
+  if (savedAt && Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
+  else device.write(keyFor(account), JSON.stringify({ ...draft, visitId: null }))
 }
 
 /** When counts were typed on a call that was never saved, and is not among these. */

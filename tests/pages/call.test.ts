@@ -186,6 +186,24 @@ test('a count whose save landed unheard is not offered again once its call is fi
   expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
 })
 
+test('what was typed on a call that somebody else throws away is offered on the next one, without what had been saved', async () => {
+  const { id } = await called({ A1: 1 })
+  await openStore()
+  await box('B2').fill('2')
+  await page.clock.runFor(1000)
+  await site.backend.sql('delete from rn_visits where id = $1', [id])
+  await reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: B2 2'])
+  // On one that was finished it was for that call.
+  await box('A1').fill('3')
+  await page.clock.runFor(1000)
+  await site.backend.sql(`update rn_visits set status = 'complete' where account_id = $1`, [main.id])
+  await reload()
+  expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
+})
+
 test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
   await openStore()
   const writes = gate()

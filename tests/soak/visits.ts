@@ -330,7 +330,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     forget(drafts, sheet.store, 'either', 'another draft took its place')
     // One of notes alone is not offered.
     drafts.set(sheet.store.id, {
-      visit: sheet.visit,
+      // On a call that is gone by now it was typed for a new one.
+      visit: sheet.isMerged ? null : sheet.visit,
       typed: sheet.typed,
       sure: !sheet.shares && [...sheet.typed.keys()].some(isLine),
     })
@@ -731,6 +732,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
   async function thrownAway(visit: string, store: Store): Promise<void> {
     forgetPaper(visit)
+    for (const { sheet } of tabs) if (sheet?.visit === visit) sheet.visit = null
     // A draft goes with the call that it was typed on.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'its call was discarded')
     for (const shelf of shelves.keys()) if (shelf.startsWith(store.id)) shelves.set(shelf, 'either')

@@ -1,8 +1,9 @@
 // Which call somebody means: the one that was saved, one of several, or a new one.
+import { isLive as isTold } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish } from '../../theme/index.ts'
-import { draftedNew, landedNew, typedAnew } from '../draft.ts'
+import { draftedOn, freeDraft, typedAnew } from '../draft.ts'
 import { shortDate } from '../figures.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
@@ -72,10 +73,10 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
-  const begun = visit ? null : draftedNew(account.id)
-  if (begun && !calls.some(call => call.visit.id === begun)) {
-    const { data } = await client.from('rn_visits').select('updated_at').eq('id', begun).maybeSingle()
-    if (data) landedNew(account.id, data.updated_at)
+  const drafted = visit ? null : draftedOn(account.id)
+  if (drafted && !calls.some(call => call.visit.id === drafted)) {
+    const answer = await client.from('rn_visits').select('updated_at').eq('id', drafted).maybeSingle()
+    if (answer.data || isTold(answer)) freeDraft(account.id, answer.data?.updated_at ?? null)
   }
   const typed = visit
     ? null
