@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { aRound, type Round, type Store } from './held.ts'
-import { copied, loginOf, pass, settles } from './kit.ts'
+import { copied, loginOf, pass, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -137,6 +137,29 @@ test('what could not be read is not said to be none, and comes by itself', async
       /Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/,
     )
   }
+})
+
+test('what is found out behind the list moves no store under the finger', async () => {
+  // Both leave just so much room that what comes later takes another line.
+  await site.backend.sql(`update territories set name = 'North Canyons' where id = $1`, [round.territory])
+  await site.backend.sql(`update accounts set name = 'Alder Brake & Muffler, Provo' where id = $1`, [alder.id])
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 2, ordered: 4 })
+  await aDocument(site.backend, alder, { visit_id })
+  const late = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (/rn_visit_lines|rn_invoice_summary/.test(path)) await late.opened
+    return pass()
+  })
+  page = await open('visit.html', { who: round.rep, now: '2026-10-13T10:00', ...tablet })
+  await page.locator('#v-pick.on').waitFor()
+  const places = () =>
+    page.locator('#v-pick .btn').evaluateAll(buttons => buttons.map(button => button.getBoundingClientRect().top))
+  const before = await places()
+  late.open()
+  await settles(() => words('#openList')).toMatch(/4 items to order on 1 line · 1 document not signed yet/)
+  await page.locator('#warmMsg').evaluate(line => (line.textContent = '100 of 100 ready for no signal'))
+  expect(await places()).toEqual(before)
 })
 
 test('a call that leaves the device while its rep is at the next store stands on the list of every tab', async () => {
