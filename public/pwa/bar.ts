@@ -25,10 +25,21 @@ function theBar(): HTMLElement {
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
   layAbove(bar)
   // Words wrap differently on a turned tablet, so the page follows the bar's own height.
-  new ResizeObserver(() => document.documentElement.style.setProperty('--rn-status', `${bar.offsetHeight}px`)).observe(
-    bar,
-  )
+  let height = 0
+  new ResizeObserver(() => {
+    const by = bar.offsetHeight - height
+    height += by
+    document.documentElement.style.setProperty('--rn-status', `${height}px`)
+    holdPlace(by)
+  }).observe(bar)
   return bar
+}
+
+/** The signal comes and goes while somebody counts: the box that they are about to press stays under the finger. */
+function holdPlace(by: number): void {
+  const shown =
+    document.querySelector('.card.rnScreen') ?? (document.querySelector('.view.on') && document.scrollingElement)
+  if (shown) shown.scrollTop += by
 }
 
 function paint(remark: Remark | null): void {

@@ -87,6 +87,20 @@ describe('under one thumb', () => {
     ])
   })
 
+  test('the boxes stay where they are while the signal goes and comes back', async () => {
+    await count()
+    const top = () => box('109', 'count').evaluate(at => at.getBoundingClientRect().top)
+    const before = await top()
+    const hear = (type: string) => page.evaluate(type => dispatchEvent(new CustomEvent(type, { detail: {} })), type)
+    const bar = page.locator('#rnOffline')
+    await hear('rn-data-offline')
+    await bar.waitFor()
+    expect(await top()).toBe(before)
+    await hear('rn-data-online')
+    await bar.waitFor({ state: 'hidden' })
+    expect(await top()).toBe(before)
+  })
+
   test('whoever has gone on to the next box keeps it when a save lands, or more calls', async () => {
     for (let day = 10; day < 22; day++) await called(`2026-09-${day}`)
     await count()

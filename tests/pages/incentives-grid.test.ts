@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { gate, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -43,6 +43,22 @@ async function open(): Promise<Page> {
   await page.locator('#cardSpiff h2').click()
   return page
 }
+
+test('on a slow line the card keeps its place, and nothing below it moves as it fills', async () => {
+  const late = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_spiff_week')) await late.opened
+    return pass()
+  })
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })
+  await page.locator('#v-detail.on').waitFor()
+  const top = () => page.locator('#cardEquip').evaluate(card => card.getBoundingClientRect().top)
+  const before = await top()
+  expect(await text(page, '#spiffSub')).toBe('Reading…')
+  late.open()
+  await settles(() => text(page, '#spiffSub')).toBe('Nothing billed or paid through this system yet.')
+  expect(await top()).toBe(before)
+})
 
 test('a grid is built once, and typed into by keys', async () => {
   for (const name of ['Al', 'Bo', 'Cy']) await person(name)

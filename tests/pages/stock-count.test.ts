@@ -258,6 +258,30 @@ test('a stock level that was on its way while the list was drawn anew stands in 
   await settles(() => level.inputValue()).toBe('12')
 })
 
+test.each([
+  ['another one', '15', ['15.000']],
+  ['none', '', []],
+])('of two stock levels the one typed last is kept, whichever is quicker: %s', async (_, last, stored) => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  const level = page.locator('#handRows [data-part=A] [data-level]')
+  const overtaken = gate()
+  let sent = 0
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'GET' || !path.startsWith('/rest/v1/rn_van_par')) return pass()
+    if (!sent++) await Promise.race([overtaken.opened, new Promise(done => setTimeout(done, 1000))])
+    return pass().finally(overtaken.open)
+  })
+  for (const typed of ['12', last]) {
+    await level.fill(typed)
+    await level.press('Tab')
+  }
+  await settles(() => words('#handSub')).toMatch(last ? /level for A is 15/ : /No stock level on A/)
+  await settles(async () =>
+    (await site.backend.sql('select par from rn_van_par where location_id = $1', [van.id])).map(({ par }) => par),
+  ).toEqual(stored)
+})
+
 test('a refused count leaves no document, and without the ledger there is no sheet', async () => {
   await startCount({ A: '0' })
   site.line.by(refusing('rpc/rn_count_post', 'POST'))

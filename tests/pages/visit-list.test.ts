@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { aRound, type Round, type Store } from './held.ts'
-import { copied, loginOf, pass, settles } from './kit.ts'
+import { anotherStore, aRound, type Round, type Store } from './held.ts'
+import { copied, loginOf, pass, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -137,6 +137,56 @@ test('what could not be read is not said to be none, and comes by itself', async
       /Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/,
     )
   }
+})
+
+test('what is found out behind the list moves no store under the finger', async () => {
+  // Both leave just so much room that what comes later takes another line.
+  await site.backend.sql(`update territories set name = 'North Canyons' where id = $1`, [round.territory])
+  await site.backend.sql(`update accounts set name = 'Alder Brake & Muffler, Provo' where id = $1`, [alder.id])
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 2, ordered: 4 })
+  await aDocument(site.backend, alder, { visit_id })
+  const late = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (/rn_visit_lines|rn_invoice_summary/.test(path)) await late.opened
+    return pass()
+  })
+  page = await open('visit.html', { who: round.rep, now: '2026-10-13T10:00', ...tablet })
+  await page.locator('#v-pick.on').waitFor()
+  const places = () =>
+    page.locator('#v-pick .btn').evaluateAll(buttons => buttons.map(button => button.getBoundingClientRect().top))
+  const before = await places()
+  late.open()
+  await settles(() => words('#openList')).toMatch(/4 items to order on 1 line · 1 document not signed yet/)
+  await page.locator('#warmMsg').evaluate(line => (line.textContent = '100 of 100 ready for no signal'))
+  expect(await places()).toEqual(before)
+})
+
+test('further down the list the stores stay where they are as held work leaves the device', async () => {
+  for (let i = 0; i < 8; i++) await anotherStore(site.backend, round, `Store ${i}`)
+  await aCall(site.backend, birch, { visit_date: '2026-10-12' })
+  page = await open('visit.html', {
+    who: round.rep,
+    now: '2026-10-13T10:00',
+    ...tablet,
+    viewport: { width: 820, height: 600 },
+  })
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  await page.evaluate(() => scrollTo(0, 400))
+  const top = () =>
+    page
+      .locator('#pickRows tr')
+      .last()
+      .evaluate(row => Math.round(row.getBoundingClientRect().top))
+  const before = await top()
+  await site.line.mend()
+  await page.locator('#openList li', { hasText: 'Alder' }).waitFor()
+  await settles(() => words('#pickMsg')).toMatch(/^Signal is back/)
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
+  await settles(top).toBe(before)
 })
 
 test('a call that leaves the device while its rep is at the next store stands on the list of every tab', async () => {

@@ -116,6 +116,16 @@ test('stores are found by any part of the name or of the number', () => {
   ])
 })
 
+test('a price list that could not be read is not said to be missing', () => {
+  const listOf = (price_list_id: string | null, lists = known.lists) => store('S', { price_list_id }, { lists }).list
+  expect([listOf('std'), listOf(null), listOf('std', new Map()), listOf(null, new Map())]).toEqual([
+    'Standard',
+    '',
+    '—',
+    '',
+  ])
+})
+
 describe('the line above the list', () => {
   const retired = store('Gone', { price_list_id: 'std' }, {}, '2026-01-01')
   test.each<[string, Store[], boolean]>([

@@ -36,7 +36,10 @@ function begin(account: string): string {
     forgetAccount()
     spiff.SECT_OPEN.clear()
     spiff.FOR = account
-    $('cardSpiff').hidden = true
+    // On a slow line the record is there first. The card keeps its place in it, so that those below don't move under a finger.
+    $('spiffSub').textContent = 'Reading…'
+    for (const part of ['spiffBody', 'spiffWeekNote', 'potDocList']) $(part).replaceChildren()
+    for (const part of ['spiffDrop', 'spiffReview']) $(part).hidden = true
   }
   if (isAnother || !box.value) box.value = (isAnother && readDraft(account)?.week) || rnPayWeek()
   return box.value
@@ -137,6 +140,8 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   spiff.SHOWN_WEEK = week
   if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)
   fresh = typed
+  // Without signal its people are not known either, and nothing is put together.
+  if (FAILED) $('spiffSub').textContent = 'not read'
   compose(id)
   return !FAILED && !WEEK_FAILED
 })
@@ -180,7 +185,7 @@ export function compose(account: string): void {
     if (draft) restored(draft, typed)
     if (typed.length) touched()
   }
-  $('cardSpiff').hidden = false
+  $('spiffDrop').hidden = false
   void redraw('card')
 }
 

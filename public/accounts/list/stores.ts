@@ -44,7 +44,8 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     isInactive: row?.active === false,
     isConfigured: rnConfigured(row),
     number: row?.account_no ?? '',
-    list: lists.get(row?.price_list_id ?? '') ?? '',
+    // A store that has one, where none is known at all: without signal they could not be read.
+    list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : ''),
     lacksWeeks: !!row && !kind && !weeks,
     lastCall: calls && (calls.get(id) ?? ''),
     resumes: openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,

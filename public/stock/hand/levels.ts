@@ -52,18 +52,27 @@ async function write(part: string, par: number): Promise<void> {
   say(`Stock level for ${part} is ${tidy(par)}.`, true)
 }
 
-async function typed(box: HTMLInputElement): Promise<void> {
+/** The last write of each part. The next one waits for it: of two on a weak line the later one may arrive first. */
+const writing = new Map<string, Promise<void>>()
+
+function typed(box: HTMLInputElement): void {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
   if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
-    await (par === null ? clear(part) : write(part, par))
-    return showLevel(box, part)
+    const save = async () => {
+      await (par === null ? clear(part) : write(part, par))
+      showLevel(box, part)
+    }
+    const before = writing.get(part)
+    writing.set(part, before ? before.then(save) : save())
+    return
   }
   box.value = tidy(page.PAR.get(keyOf(part))?.par)
   say('A stock level is a number, 0 or more.', false)
 }
 
 async function setAll(): Promise<void> {
+  await Promise.all(writing.values())
   // Levels are set from what is on board now, not from what was.
   const why = await readHand()
   if (why) return say(`Could not read the stock: ${why}`, false)
@@ -95,6 +104,6 @@ async function setAll(): Promise<void> {
 }
 
 export function wireLevels(): void {
-  grid($('handRows'), { left: box => void typed(box) })
+  grid($('handRows'), { left: typed })
   $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
 }
