@@ -64,7 +64,7 @@ function typed(box: HTMLInputElement): void {
       showLevel(box, part)
     }
     const before = writing.get(part)
-    writing.set(part, before ? before.then(save) : save())
+    writing.set(part, before ? before.then(save, save) : save())
     return
   }
   box.value = tidy(page.PAR.get(keyOf(part))?.par)
