@@ -7,15 +7,24 @@ const near = 24
 const showing = () =>
   [...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]')].map(({ id }) => id).join()
 
-let first = { x: 0, y: 0, on: '' }
+const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
+
+let first = { x: 0, y: 0, on: '', beside: [] as Element[] }
+
+function begin(event: MouseEvent): void {
+  const row = rowOf(event)
+  // Where a press takes its row away, another one moves up.
+  const beside = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
+  first = { x: event.clientX, y: event.clientY, on: showing(), beside }
+}
 
 export function setUpTwice(): void {
   addEventListener(
     'click',
     event => {
-      const { detail, clientX: x, clientY: y } = event
-      if (detail === 1) first = { x, y, on: showing() }
-      if (detail < 2 || Math.hypot(x - first.x, y - first.y) > near || showing() === first.on) return
+      if (event.detail === 1) begin(event)
+      if (!(event.detail > 1) || Math.hypot(event.clientX - first.x, event.clientY - first.y) > near) return
+      if (showing() === first.on && !first.beside.includes(rowOf(event)!)) return
       event.preventDefault()
       event.stopPropagation()
     },
