@@ -3,9 +3,14 @@
 /** As far as a finger strays. Browsers also call it a double press where somebody quickly goes on to what stands beside it. */
 const near = 24
 
-/** The view, the card and the dialogs that are on the screen. */
+/** The view, the card and the dialogs that are on the screen. One question may follow another in the same dialog. */
 const showing = () =>
-  [...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]')].map(({ id }) => id).join()
+  [
+    ...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]'),
+    ...document.querySelectorAll('dialog[open] h2'),
+  ]
+    .map(one => one.id + (one.matches('h2') ? one.textContent : ''))
+    .join()
 
 const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
 
