@@ -13,14 +13,20 @@ const showing = () =>
     .join()
 
 const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
+const idOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
 
-let first = { x: 0, y: 0, on: '', beside: [] as Element[] }
+let first = { x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
 
 function begin(event: MouseEvent): void {
   const row = rowOf(event)
-  // Where a press takes its row away, another one moves up.
   const beside = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
-  first = { x: event.clientX, y: event.clientY, on: showing(), beside }
+  first = { x: event.clientX, y: event.clientY, on: showing(), id: idOf(event), beside }
+}
+
+/** Where a press takes its row away, another one moves up; in a list that is drawn anew only its id tells. */
+function isInOtherRow(event: Event): boolean {
+  const id = idOf(event)
+  return (!!id && !!first.id && id !== first.id) || first.beside.includes(rowOf(event)!)
 }
 
 export function setUpTwice(): void {
@@ -29,7 +35,7 @@ export function setUpTwice(): void {
     event => {
       if (event.detail === 1) begin(event)
       if (!(event.detail > 1) || Math.hypot(event.clientX - first.x, event.clientY - first.y) > near) return
-      if (showing() === first.on && !first.beside.includes(rowOf(event)!)) return
+      if (showing() === first.on && !isInOtherRow(event)) return
       event.preventDefault()
       event.stopPropagation()
     },
