@@ -15,6 +15,7 @@ import { setUpScreens } from './screens.ts'
 import { setUpSorting } from './sort.ts'
 import { setUpHeader } from './tabs.ts'
 import { setUpTips } from './tips.ts'
+import { setUpTwice } from './twice.ts'
 import { setUpWidth } from './width.ts'
 
 /** One header for every page. */
@@ -30,6 +31,7 @@ export function start(): void {
   } catch (error) {
     console.warn('This page goes without motion.', error)
   }
+  setUpTwice()
   setUpBack()
   setUpDialogs()
   setUpScreens()

@@ -348,6 +348,20 @@ describe('a dialog', () => {
     expect(await page.locator('#rnConfirm').count()).toBe(1)
   })
 
+  test('that follows another one is not answered by the second half of a double press', async () => {
+    const page = await open({ trial: '' })
+    await page.goto('trial.html')
+    await use(page, theme => {
+      void theme.rnConfirm('Post it?').then(() => theme.rnConfirm('Send it?'))
+    })
+    await page.locator('#rnConfYes').click()
+    await page.locator('h2', { hasText: 'Send it?' }).waitFor()
+    for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+    expect(await page.locator('#rnConfirm[open]').count()).toBe(1)
+    await page.locator('#rnConfYes').click()
+    expect(await page.locator('#rnConfirm[open]').count()).toBe(0)
+  })
+
   test('that is asked for again settles the first call', async () => {
     const page = await open({ trial: '' })
     await page.goto('trial.html')

@@ -4,6 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
+import { refusing } from './line.ts'
 
 const { site, open } = frame()
 const today = { now: '2025-10-15T09:00' }
@@ -139,6 +140,37 @@ test('a price from an earlier day, and two changed one right after the other', a
   await page.getByRole('button', { name: '‹ Back to the report' }).click()
   await settles(() => page.getByRole('button', { name: '5068' }).isVisible()).toBe(true)
   expect(new URL(page.url()).searchParams.has('sp')).toBe(false)
+})
+
+test('a price that was refused in one card does not come back over the one typed since in the other', async () => {
+  await counted('2025-08-25', 8)
+  await counted('2025-09-08', 7)
+  const page = await open('history.html', { who: manager, ...today })
+  await page.getByRole('button', { name: '5068' }).click()
+  site.line.by(refusing('rpc/rn_my_account_line_set', 'POST'))
+  const [report, list] = [page.locator('#rrPrices'), page.locator('#shopRows')]
+  await report.getByLabel('Retail $').fill('33')
+  await report.getByLabel('Retail $').press('Tab')
+  await says(page, '#rrMsg').toBe('Not saved: out of order')
+  site.line.by()
+
+  await page.getByRole('heading', { name: 'Products', exact: true }).click()
+  await page.getByRole('button', { name: 'Pricing' }).click()
+  await list.getByLabel('Retail $').fill('34')
+  await list.getByLabel('Retail $').press('Enter')
+  await says(page, '#shopMsg').toContain('Saved the retail on 5068')
+
+  // What could not be saved is tried again now, and what is typed next is saved after that.
+  await page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+  await list.getByLabel('Time').fill('1')
+  await list.getByLabel('Time').press('Enter')
+  await says(page, '#shopMsg').toContain('Saved the time on 5068')
+  const [line] = await site.backend.sql(
+    'select retail_price::float, labor_time::float from rn_account_products where account_id = $1',
+    [store.id],
+  )
+  expect(line).toEqual({ retail_price: 34, labor_time: 1 })
+  expect(await report.getByLabel('Retail $').inputValue()).toBe('34')
 })
 
 test('whoever looks after the store reads what it reads, and changes nothing', async () => {

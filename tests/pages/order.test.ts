@@ -134,6 +134,18 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await words('#oPctName')).toBe('Normal · ×1.0')
 })
 
+test('a double press takes one line off, and leaves the one that moves up under it', async () => {
+  const { backend } = site
+  await wish(await aStore(backend, territory), { part_no: 'Q10', qty: 6, approved_at: '2026-09-20' })
+  page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
+  await says(/^2 lines /)
+  await box('P').fill('12')
+  await row('P').locator('[data-rn-case="0"]').click()
+  await settles(() => row('P').count()).toBe(0)
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+  expect(await box('Q10').inputValue()).toBe('6')
+})
+
 test('an order is placed with its special order, and waits to arrive', async () => {
   await enter()
   await page.locator('#orderPlace').click()

@@ -194,3 +194,27 @@ test('print prepares the page, then takes the shell’s bridge, or the browser w
     'prepared browser ',
   ])
 })
+
+test('a double press decides one row, also in a list that is drawn anew', async () => {
+  const page = await open({ trial: '<ul></ul>' })
+  await page.goto('trial.html')
+  await page.evaluate(() => {
+    let rows = ['a', 'b', 'c']
+    const list = document.querySelector('ul')!
+    const draw = () => {
+      list.innerHTML = rows.map(id => `<li><button data-id="${id}">Approve</button></li>`).join('')
+    }
+    list.addEventListener('click', ({ target }) => {
+      rows = rows.filter(id => id !== (target as HTMLElement).dataset.id)
+      draw()
+    })
+    draw()
+  })
+  const left = () =>
+    page.locator('li button').evaluateAll(all => all.map(one => (one as HTMLElement).dataset.id).join(' '))
+  await page.locator('li button').first().click()
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+  expect(await left()).toBe('b c')
+  await page.locator('li button').first().click()
+  expect(await left()).toBe('c')
+})

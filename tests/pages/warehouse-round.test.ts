@@ -219,6 +219,19 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   ])
 })
 
+test('a double press pulls a delivery once, however fast the first half was answered', async () => {
+  const doc = await order({ pulled_by: null, pulled_at: null })
+  const page = await enter()
+  await openOrder(page, doc)
+  await page.locator('#dropPull').click()
+  await settles(() => said(page)).toBe('Marked pulled.')
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+  await page.locator('#dropPo').fill('4711')
+  await page.locator('#dropPo').press('Tab')
+  await settles(async () => (await stands(doc)).customer_po).toBe('4711')
+  expect((await stands(doc)).pulled_by).toBe(driver.id)
+})
+
 test('deliveries of one day keep their places, whichever was written to last', async () => {
   const [first, second] = [await order(), await order({ ship_to_name: 'Far Out' })]
   const page = await enter()

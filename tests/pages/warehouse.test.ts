@@ -142,3 +142,28 @@ test('on a tablet Back leads from a load to the list that it was opened from, th
   await settles(() => page.locator('#pullCard.shut').count()).toBe(1)
   expect(await page.locator('#v-queue.on').count()).toBe(1)
 })
+
+test('a double press does not fall on what the first half has brought there', async () => {
+  for (let i = 0; i < 24; i++) await aLoad()
+  await enter(await worker('warehouse_manager', 'pull_bulk'), tablet)
+  const twice = async (selector: string) => {
+    const { x, y, width, height } = (await page.locator(selector).boundingBox())!
+    await page.mouse.click(x + width / 2, y + height / 2)
+    return async () => {
+      for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+    }
+  }
+  const onCard = await twice('#pullCard h2')
+  await page.locator('#pullCard.rnScreen').waitFor()
+  await onCard()
+  await page.waitForLoadState('networkidle')
+  expect(await page.locator('#v-queue.on').count()).toBe(1)
+
+  await page.locator('#pullRows [data-load]').first().click()
+  await page.locator('#v-sheet.on').waitFor()
+  const onBack = await twice('#sheetBack')
+  await page.locator('#pullCard.rnScreen').waitFor()
+  await onBack()
+  await page.waitForLoadState('networkidle')
+  expect(await page.locator('#v-queue.on').count()).toBe(1)
+})

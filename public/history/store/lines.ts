@@ -40,10 +40,10 @@ function wasWords(field: Field, { at, from }: Edit): string {
   return `You changed this ${usD(rnToday(at))} — was ${before}`
 }
 
-/** `card`: the same figure may stand in two of them. */
-export function lineBox(card: string, part: string, field: Field): Markup {
+/** The same figure may stand in two cards. It has one name: what was typed last counts, in whichever of them. */
+export function lineBox(part: string, field: Field): Markup {
   const line = lineOf(part)
-  const name = `${card} ${field} ${part}`
+  const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
   return html`<input type="number" class="num${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
@@ -67,7 +67,7 @@ function savedWords(part: string, field: Field, isMoved: boolean, { edits, effec
 
 /** `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
 export function keepLine(box: HTMLInputElement, from: string | null, place: () => string): void {
-  const [, field, ...rest] = box.name.split(' ') as [string, Field, ...string[]]
+  const [field, ...rest] = box.name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
   /** Sent before without an answer: it may have moved the figure then. */
   let isUnheard = false

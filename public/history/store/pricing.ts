@@ -7,7 +7,7 @@ import { store, type Line } from './state.ts'
 import { price } from './words.ts'
 
 function row(line: Line): Markup {
-  const box = (field: Field) => html`<td class="n">${lineBox('list', line.part_no, field)}</td>`
+  const box = (field: Field) => html`<td class="n">${lineBox(line.part_no, field)}</td>`
   const figure = (amount: number | null) => html`<td class="n">${price(amount)}</td>`
   return html`<tr data-id="${line.part_no}">
     <th scope="row">${line.part_no}</th>

@@ -100,7 +100,7 @@ function drawBoxes(part: string): void {
   draw(
     fresh,
     html`${(Object.keys(fields) as Field[]).map(
-      field => html`<label class="f">${fields[field].label}${lineBox('product', part, field)}</label>`,
+      field => html`<label class="f">${fields[field].label}${lineBox(part, field)}</label>`,
     )}`,
   )
   if (boxesOf !== part) {

@@ -34,8 +34,9 @@ export function wireDrop(): void {
   wireSign()
   let isBusy = false
   for (const [button, act] of Object.entries(acts)) {
-    $(button).addEventListener('click', () => {
-      if (isBusy) return
+    $(button).addEventListener('click', ({ detail }) => {
+      // The second half of a double press would take back what the first has done.
+      if (isBusy || detail > 1) return
       isBusy = true
       void act().finally(() => {
         isBusy = false
