@@ -330,10 +330,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     forget(drafts, sheet.store, 'either', 'another draft took its place')
     // One of notes alone is not offered.
     drafts.set(sheet.store.id, {
-      // On a call that is gone by now it was typed for a new one.
+      // On a call that has been merged away it was typed for a new one, and asked about.
       visit: sheet.isMerged ? null : sheet.visit,
       typed: sheet.typed,
-      sure: !sheet.shares && [...sheet.typed.keys()].some(isLine),
+      sure: !sheet.shares && !sheet.isMerged && [...sheet.typed.keys()].some(isLine),
     })
   }
 
