@@ -249,6 +249,20 @@ test('held work is refused nothing while nobody is signed in', async () => {
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/13 open Start new')
 })
 
+test('what came of a sending stays said while the list is drawn anew', async () => {
+  await begin()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  await page.locator('#heldList [data-send]').click()
+  const isSafe = () => settles(() => words('#heldMsg')).toBe('Still no signal — it is safe where it is.')
+  await isSafe()
+  await page.locator('#q').fill('a')
+  await settles(() => page.locator('#pickRows tr').count()).toBe(1)
+  await isSafe()
+})
+
 test('why one of several stayed on the device is still said when the others have gone', async () => {
   await begin()
   for (const store of [alder, birch]) {

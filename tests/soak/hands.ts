@@ -113,7 +113,8 @@ export const waitsFor = (page: Page): Promise<string> =>
   page.evaluate(async () => {
     const { held = [], pending = [] } = await navigator.locks.query()
     const off = [...document.querySelectorAll('.view[inert], button:disabled')].map(({ id }) => id)
-    return JSON.stringify({ off, held: held.map(({ name }) => name), pending: pending.map(({ name }) => name) })
+    const told = ['sheetMsg', 'heldMsg', 'lostMsg'].map(id => document.getElementById(id)?.textContent)
+    return JSON.stringify({ off, told, held: held.map(({ name }) => name), pending: pending.map(({ name }) => name) })
   })
 
 /** Waits until an order has become paper, or why not is told or asked. */

@@ -54,9 +54,12 @@ const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : co
 
 /** A press on Send: what comes of it stays on the line, whatever is drawn meanwhile. */
 let isSending = false
+/** What was held when the line was told it. Until that changes it stays true. */
+let toldOf: string | null = null
+const stateOf = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
 /** `said`: the line tells what a sending came to, and keeps it. */
-export function renderHeld(said = isSending): void {
+export function renderHeld(said = isSending || toldOf === stateOf()): void {
   $('heldCard').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
@@ -95,6 +98,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   // Whoever is not signed in is refused everything: that says nothing of the job.
   else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, rnWhyRefused(answer))
   await loadHeld()
+  toldOf = stateOf()
   renderHeld(true)
   if (answer.offline) tell('heldMsg', 'Still no signal — it is safe where it is.')
   else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
