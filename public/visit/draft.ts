@@ -188,6 +188,12 @@ export function draftedOn(account: string): string | null {
   return draft?.visitId ?? draft?.newId ?? null
 }
 
+/** That call is there, though nobody heard of its first save: what was typed on it is not for another new one. */
+export function claimDraft(account: string): void {
+  const draft = draftOf(account)
+  if (draft?.newId) device.write(keyFor(account), JSON.stringify({ ...draft, visitId: draft.visitId ?? draft.newId }))
+}
+
 /** That call is not open any more: what was typed after its first save, or on one that was thrown away elsewhere, is for another one. */
 export function freeDraft(account: string, savedAt: string | null): void {
   const { newId: _, ...draft } = draftOf(account)!

@@ -204,6 +204,27 @@ test('what was typed on a call that somebody else throws away is offered on the 
   expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
 })
 
+test('a new call whose save landed unheard keeps what was typed on it: one more beside it begins blank', async () => {
+  await called({ A1: 1 })
+  await page.reload()
+  await page.locator(`[data-new="${main.id}"]`).click()
+  await page.locator('#v-sheet.on').waitFor()
+  await box('B2').fill('2')
+  const { opened } = gate()
+  site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
+    if (method === 'POST') await opened
+    return reply
+  })
+  await save('Saving…')
+  await settles(async () => (await stored()).length).toBe(2)
+  await page.reload()
+  site.line.by()
+  await answer('Start a new visit alongside')
+  await page.locator('#v-sheet.on').waitFor()
+  expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
+})
+
 test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
   await openStore()
   const writes = gate()

@@ -3,7 +3,7 @@ import { isLive as isTold } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish } from '../../theme/index.ts'
-import { draftedOn, freeDraft, typedAnew } from '../draft.ts'
+import { claimDraft, draftedOn, freeDraft, typedAnew } from '../draft.ts'
 import { shortDate } from '../figures.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
@@ -74,7 +74,8 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const drafted = visit ? null : draftedOn(account.id)
-  if (drafted && !calls.some(call => call.visit.id === drafted)) {
+  if (calls.some(call => call.visit.id === drafted)) claimDraft(account.id)
+  else if (drafted) {
     const answer = await client.from('rn_visits').select('updated_at').eq('id', drafted).maybeSingle()
     if (answer.data || isTold(answer)) freeDraft(account.id, answer.data?.updated_at ?? null)
   }
