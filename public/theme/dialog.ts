@@ -44,6 +44,9 @@ export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? d
 /** A button that is disabled while it is at work has lost the focus by the time its dialog opens. */
 let lastFocused: HTMLElement | null = null
 
+/** A dialog has come or gone since the last press that stood by itself. */
+let hasTurned = false
+
 /** Back is closing the dialog, and has spent its history entry. */
 let byBack = false
 let isWired = false
@@ -65,6 +68,7 @@ function wire(): void {
 export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, ...ways }: Options): void {
   wire()
   if (showing.has(dialog)) return first?.focus()
+  hasTurned = true
   const holder = document.activeElement
   const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
   showing.set(dialog, { ...ways, hasEntry, opener })
@@ -85,6 +89,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
   const was = showing.get(dialog)
   if (!was) return
+  hasTurned = true
   showing.delete(dialog)
   dialog.classList.remove('on')
   dialog.close()
@@ -113,6 +118,17 @@ export function setUpDialogs(): void {
         (event.key === 'Enter' && !on.matches('textarea')) ||
         (event.key === ' ' && on.matches('button'))
       if (!event.repeat || !answers || !(isCovered() || on.matches('button'))) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    true,
+  )
+  // Nor does the second half of a double-click, which lies wherever the first one did.
+  document.addEventListener(
+    'click',
+    event => {
+      if (event.detail === 1) hasTurned = false
+      if (event.detail < 2 || !hasTurned) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -121,7 +121,8 @@ export const requestTable: Card = {
     whenChanged(['requests'], drawRequests)
     $('reqCard').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
-      if (button && !button.disabled) void press(button)
+      // By the second half of a double-click the next request may have moved up, and nobody has read that one.
+      if (button && !button.disabled && event.detail < 2) void press(button)
     })
   },
 }
