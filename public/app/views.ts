@@ -1,6 +1,6 @@
 // The page's views behind one address: which one shows, and how Back steps through them.
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
-import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
+import { device, rnBarDone, rnBarStart, rnLoading, turned } from '../theme/index.ts'
 import type { Card } from './card.ts'
 import { DOMAINS } from './distributor/domains.ts'
 import { loadTerritories } from './load.ts'
@@ -26,6 +26,7 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   const home = page.LEVEL === 'distributor' ? 'territories' : 'home'
   const key = wanted && viewOf(wanted) && !isForOthers(wanted) ? wanted : home
   for (const view of document.querySelectorAll('.view')) view.classList.toggle('on', view === viewOf(key))
+  turned()
   if (!loaded) void read(key)
   const address = rnViewUrl(key === 'home' ? { t: page.VIEWING?.id } : { v: key !== 'territories' && key })
   if (address !== location.pathname + location.search) history[replace ? 'replaceState' : 'pushState']({}, '', address)

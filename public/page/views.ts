@@ -1,4 +1,5 @@
 // The views of a page, of which one shows.
+import { turned } from '../theme/index.ts'
 
 export interface Views<View extends string> {
   show: (view: View) => void
@@ -27,7 +28,10 @@ export function views<View extends string>(): Views<View> {
       return staying()
     },
     show(view) {
-      if (showing() !== view) wishes++
+      if (showing() !== view) {
+        wishes++
+        turned()
+      }
       for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
       scrollTo(0, 0)
     },

@@ -2,6 +2,7 @@
 // ways out by Escape and Back, and who has the focus before, in and after it.
 import { raiseBars } from './above.ts'
 import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
+import { turned } from './double.ts'
 
 interface Options {
   /** What Escape and Back do. Without it there is no way out. */
@@ -44,9 +45,6 @@ export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? d
 /** A button that is disabled while it is at work has lost the focus by the time its dialog opens. */
 let lastFocused: HTMLElement | null = null
 
-/** A dialog has come or gone since the last press that stood by itself. */
-let hasTurned = false
-
 /** Back is closing the dialog, and has spent its history entry. */
 let byBack = false
 let isWired = false
@@ -68,7 +66,7 @@ function wire(): void {
 export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, ...ways }: Options): void {
   wire()
   if (showing.has(dialog)) return first?.focus()
-  hasTurned = true
+  turned()
   const holder = document.activeElement
   const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
   showing.set(dialog, { ...ways, hasEntry, opener })
@@ -89,7 +87,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
   const was = showing.get(dialog)
   if (!was) return
-  hasTurned = true
+  turned()
   showing.delete(dialog)
   dialog.classList.remove('on')
   dialog.close()
@@ -118,17 +116,6 @@ export function setUpDialogs(): void {
         (event.key === 'Enter' && !on.matches('textarea')) ||
         (event.key === ' ' && on.matches('button'))
       if (!event.repeat || !answers || !(isCovered() || on.matches('button'))) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    },
-    true,
-  )
-  // Nor does the second half of a double-click, which lies wherever the first one did.
-  document.addEventListener(
-    'click',
-    event => {
-      if (event.detail === 1) hasTurned = false
-      if (event.detail < 2 || !hasTurned) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

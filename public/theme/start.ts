@@ -3,6 +3,7 @@
 import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
+import { setUpDoubles } from './double.ts'
 import headerCss from './header.css?inline'
 import { addStyle } from './html.ts'
 import { setUpIds } from './ids.ts'
@@ -32,6 +33,7 @@ export function start(): void {
   }
   setUpBack()
   setUpDialogs()
+  setUpDoubles()
   setUpScreens()
   setUpHeader()
   setUpSorting()

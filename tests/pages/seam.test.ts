@@ -242,6 +242,33 @@ describe('reads', () => {
     expect(lost).toBeGreaterThan(4)
   })
 
+  test('two tabs that renew the login in the same moment both go on with it', async () => {
+    const page = await open()
+    const other = await barePage(site, device)
+    await endLogin(page)
+    let renewals = 0
+    let arrive = () => {}
+    const held = new Promise<void>(done => {
+      arrive = done
+    })
+    site.line.by(async ({ path }, go) => {
+      const isFirst = path.startsWith('/auth/v1/token') && !renewals++
+      const reply = await go()
+      if (isFirst) await held
+      return reply
+    })
+    const read = (tab: Page) =>
+      inPage(tab, async ({ client }) => {
+        const { data, error } = await client.from('accounts').select('name')
+        return error?.message ?? data?.length
+      })
+    const slow = read(page)
+    await settles(() => renewals).toBe(1)
+    expect(await read(other)).toBe(2)
+    arrive()
+    expect([await slow, renewals]).toEqual([2, 2])
+  })
+
   test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {
     await stopTime(device)
     const page = await open()

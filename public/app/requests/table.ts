@@ -2,7 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { whileOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, draw, html, turned, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { decide, nameOf } from './decide.ts'
@@ -99,6 +99,8 @@ function drawRequests(): void {
     'Nothing has been decided yet.',
   )
   $('reqDecided').hidden = !decided.length
+  // The next request has moved up, and nobody has read that one.
+  turned()
 }
 
 async function press(button: HTMLButtonElement): Promise<void> {
@@ -121,8 +123,7 @@ export const requestTable: Card = {
     whenChanged(['requests'], drawRequests)
     $('reqCard').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
-      // By the second half of a double-click the next request may have moved up, and nobody has read that one.
-      if (button && !button.disabled && event.detail < 2) void press(button)
+      if (button && !button.disabled) void press(button)
     })
   },
 }
