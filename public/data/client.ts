@@ -194,12 +194,16 @@ function askForLogin({ auth }: Client): void {
     return { data: { session: stored() }, error: null } as Awaited<ReturnType<typeof ask>>
   }
   auth.getSession = async () => {
-    if (!stored()) return ask()
+    const before = stored()
+    if (!before) return ask()
     if (Date.now() < rnAuthStuckUntil) return standIn()
     // The auth client would repeat a failure for a minute. The pause above is enough.
     inside.lastRefreshFailure = null
     const asking = ask()
     const answer = await rnLoginOrNull(asking)
+    // Where another tab has renewed the login in the same moment, the library drops its own, and would ask as nobody.
+    if (answer && !answer.data.session && (stored()?.refresh_token ?? before.refresh_token) !== before.refresh_token)
+      return auth.getSession()
     if (answer && (answer.data.session || !unreachable(answer.error))) return answer
     rnTrustStoredLogin()
     if (!answer)

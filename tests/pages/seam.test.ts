@@ -251,8 +251,8 @@ describe('reads', () => {
     const held = new Promise<void>(done => {
       arrive = done
     })
-    site.line.by(async ({ path }, go) => {
-      const isFirst = path.startsWith('/auth/v1/token') && !renewals++
+    site.line.by(async ({ method, path }, go) => {
+      const isFirst = method === 'POST' && path.startsWith('/auth/v1/token') && !renewals++
       const reply = await go()
       if (isFirst) await held
       return reply
