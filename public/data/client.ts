@@ -97,6 +97,15 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
   return copy
 }
 
+/** A device whose clock is behind takes a login that has run out for a fresh one. Answers whether it has another one now. */
+async function renewLogin(): Promise<boolean> {
+  const token = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
+  const refused = await token()
+  if (!refused) return false
+  await RN_SB!.auth.refreshSession()
+  return (await token()) !== refused
+}
+
 const DEADLOCK = '40P01'
 const OVERFLOW = '22003'
 
@@ -115,6 +124,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
       rnExpectLogin()
       result = await builder
     }
+    if (result?.status === 401 && (await renewLogin())) result = await builder
     // Two writes stood in each other's way, and the database has undone this one whole. The other is through by now.
     if (result?.error?.code === DEADLOCK) result = await builder
   } catch (error) {
