@@ -107,6 +107,23 @@ async function countInTheDark(): Promise<void> {
   await page.locator('#v-sheet.on').waitFor()
 }
 
+test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
+  await onVan({ A: 50 })
+  await onSheet({ A: 2 })
+  const press = async (selector: string, clickCount: number) => {
+    const { x, y, width, height } = (await page.locator(selector).boundingBox())!
+    await page.mouse.move(x + width / 2, y + height / 2)
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+  }
+  await press('#toSummary', 1)
+  await settles(button).toBe('Generate invoice (1 line)')
+  await press('#sumInvoice', 2)
+  await page.locator('#sumBack').click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await papers()).toEqual([])
+})
+
 test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 6, B: 3, Q: 17 })
