@@ -9,14 +9,28 @@ export const turned = (): void => {
   hasTurned = true
 }
 
+let last = { timeStamp: -Infinity, clientX: 0, clientY: 0 }
+
+/** Not every tablet counts taps: there time and place tell. */
+const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerEvent): boolean =>
+  detail > 1 ||
+  (pointerType === 'touch' &&
+    timeStamp - last.timeStamp < 350 &&
+    Math.hypot(clientX - last.clientX, clientY - last.clientY) < 20)
+
 export function setUpDoubles(): void {
   document.addEventListener(
     'click',
     event => {
-      if (event.detail === 1) hasTurned = false
-      if (event.detail < 2 || !hasTurned) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
+      // A key presses by itself.
+      if (!event.detail) return
+      const isHalf = isSecond(event as PointerEvent)
+      last = event
+      if (!isHalf) hasTurned = false
+      else if (hasTurned) {
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      }
     },
     true,
   )
