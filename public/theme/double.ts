@@ -24,7 +24,7 @@ export function setUpDoubles(): void {
     event => {
       // A key presses by itself.
       if (!event.detail) return
-      const isHalf = isSecond(event as PointerEvent)
+      const isHalf = isSecond(event)
       last = event
       if (!isHalf) hasTurned = false
       else if (hasTurned) {
