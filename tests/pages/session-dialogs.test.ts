@@ -235,10 +235,11 @@ test('the second half of a double tap answers nothing, also where a tablet count
     const [opener, yes] = ['opener', 'yes'].map(id => document.getElementById(id)!)
     opener!.onclick = () => session.openModal('ask')
     yes!.onclick = () => given++
-    const tap = (button: HTMLElement | undefined) =>
-      button!.dispatchEvent(
-        new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1, pointerType: 'touch', clientX: 50 }),
-      )
+    const tap = (button: HTMLElement | undefined) => {
+      const finger = { bubbles: true, cancelable: true, pointerType: 'touch', clientX: 50 }
+      button!.dispatchEvent(new PointerEvent('pointerdown', finger))
+      button!.dispatchEvent(new PointerEvent('click', { ...finger, detail: 1 }))
+    }
     tap(opener)
     tap(yes)
     const atOnce = given
