@@ -97,6 +97,16 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
   return copy
 }
 
+/** A device whose clock is behind takes a login that has run out for a fresh one. Answers whether it has another one now. */
+async function renewLogin(): Promise<boolean> {
+  const token = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
+  const refused = await token()
+  if (!refused) return false
+  await RN_SB!.auth.refreshSession()
+  const fresh = await token()
+  return !!fresh && fresh !== refused
+}
+
 const DEADLOCK = '40P01'
 const OVERFLOW = '22003'
 
@@ -115,6 +125,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
       rnExpectLogin()
       result = await builder
     }
+    if (result?.status === 401 && (await renewLogin())) result = await builder
     // Two writes stood in each other's way, and the database has undone this one whole. The other is through by now.
     if (result?.error?.code === DEADLOCK) result = await builder
   } catch (error) {
@@ -194,12 +205,16 @@ function askForLogin({ auth }: Client): void {
     return { data: { session: stored() }, error: null } as Awaited<ReturnType<typeof ask>>
   }
   auth.getSession = async () => {
-    if (!stored()) return ask()
+    const before = stored()
+    if (!before) return ask()
     if (Date.now() < rnAuthStuckUntil) return standIn()
     // The auth client would repeat a failure for a minute. The pause above is enough.
     inside.lastRefreshFailure = null
     const asking = ask()
     const answer = await rnLoginOrNull(asking)
+    // Where another tab has renewed the login in the same moment, the library drops its own, and would ask as nobody.
+    if (answer && !answer.data.session && (stored()?.refresh_token ?? before.refresh_token) !== before.refresh_token)
+      return auth.getSession()
     if (answer && (answer.data.session || !unreachable(answer.error))) return answer
     rnTrustStoredLogin()
     if (!answer)

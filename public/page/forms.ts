@@ -29,6 +29,10 @@ export function settle(form: string, written: Record<string, Value>): void {
   for (const [name, value] of Object.entries(written)) stood.set(`${form} ${name}`, value)
 }
 
+/** What these controls read when they were last filled or written. */
+export const filledWith = (form: string, names: string[]): Record<string, Value> =>
+  Object.fromEntries(names.map(name => [name, stood.get(`${form} ${name}`) ?? '']))
+
 export const readForm = (form: string, names: string[]): Record<string, string> =>
   Object.fromEntries(names.map(name => [name, control(form, name).value]))
 

@@ -35,6 +35,7 @@ export {
 export { markSorted } from './sort.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
+export { replaced } from './twice.ts'
 export { capital, counted, listed } from './words.ts'
 
 // Tests of the rules import this without a page.

@@ -70,10 +70,12 @@ function offerHeadings(): void {
   for (const cell of [...document.querySelectorAll('thead')].flatMap(head => [
     ...head.querySelectorAll<HTMLTableCellElement>(headings),
   ])) {
-    if (cell.dataset.sort !== undefined || sorts(cell) === (cell.ariaSort !== null)) continue
-    cell.ariaSort = cell.ariaSort === null ? 'none' : null
-    if (cell.ariaSort) cell.tabIndex = 0
-    else cell.removeAttribute('tabindex')
+    const isOffered = cell.hasAttribute('tabindex')
+    if (cell.dataset.sort !== undefined || sorts(cell) === isOffered) continue
+    // Somebody may have sorted by it already.
+    cell.ariaSort = isOffered ? null : (cell.ariaSort ?? 'none')
+    if (isOffered) cell.removeAttribute('tabindex')
+    else cell.tabIndex = 0
   }
 }
 

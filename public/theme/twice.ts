@@ -3,6 +3,10 @@
 /** As far as a finger strays. Browsers also call it a double press where somebody quickly goes on to what stands beside it. */
 const near = 24
 
+let swaps = 0
+/** Called where a button makes way for another one and nothing else on the screen tells. */
+export const replaced = (): void => void (swaps += 1)
+
 /** The view, the card and the dialogs that are on the screen. One question may follow another in the same dialog. */
 const showing = () =>
   [
@@ -10,18 +14,24 @@ const showing = () =>
     ...document.querySelectorAll('dialog[open] h2'),
   ]
     .map(one => one.id + (one.matches('h2') ? one.textContent : ''))
+    .concat(String(swaps))
     .join()
 
 const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
 const idOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
 
-let first = { x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
+let first = { at: -Infinity, x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
 
 function begin(event: MouseEvent): void {
   const row = rowOf(event)
   const beside = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
-  first = { x: event.clientX, y: event.clientY, on: showing(), id: idOf(event), beside }
+  first = { at: event.timeStamp, x: event.clientX, y: event.clientY, on: showing(), id: idOf(event), beside }
 }
+
+/** Not every tablet counts taps: there the time tells. */
+const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerEvent): boolean =>
+  (detail > 1 || (pointerType === 'touch' && timeStamp - first.at < 350)) &&
+  Math.hypot(clientX - first.x, clientY - first.y) <= near
 
 /** Where a press takes its row away, another one moves up; in a list that is drawn anew only its id tells. */
 function isInOtherRow(event: Event): boolean {
@@ -33,11 +43,12 @@ export function setUpTwice(): void {
   addEventListener(
     'click',
     event => {
-      if (event.detail === 1) begin(event)
-      if (!(event.detail > 1) || Math.hypot(event.clientX - first.x, event.clientY - first.y) > near) return
+      // A key presses by itself.
+      if (!event.detail) return
+      if (!isSecond(event)) return begin(event)
       if (showing() === first.on && !isInOtherRow(event)) return
       event.preventDefault()
-      event.stopPropagation()
+      event.stopImmediatePropagation()
     },
     true,
   )

@@ -231,7 +231,8 @@ describe('a new account', () => {
     stored(`select a.name, phone, (select string_agg(role_label || ' ' || c.name, ', ') from rn_account_contacts c where account_id = a.id) as people
     from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by a.name`)
   async function begin(page: Page, name: string): Promise<void> {
-    await page.getByRole('button', { name: '+ New account' }).click()
+    // The way back stands where the button was.
+    await page.getByRole('button', { name: '+ New account' }).dblclick()
     await page.locator('#m_name').fill(name)
   }
   const press = (page: Page) => page.locator('#create').click()

@@ -194,6 +194,23 @@ test('the printed shelf and its workbook show what every line comes to', async (
   expect(await printed()).toEqual([])
 })
 
+test('every line shows how it is taken off, also when the window has been wider', async () => {
+  for (let i = 0; i < 40; i++) await aLine(`X-${i}`, { service_label: 'Our own words', sort: i }, 1)
+  await site.backend.sql(`update rn_products set description = 'Cleaner' where distributor_id = $1`, [
+    territory.distributor_id,
+  ])
+  const page = await open(admin)
+  const hidden = () =>
+    page.locator('#shelfList').evaluate(list => {
+      const remove = list.querySelector('[data-remove]')!.getBoundingClientRect()
+      return Math.max(0, remove.right - list.getBoundingClientRect().right)
+    })
+  await page.locator('[data-restore]').first().waitFor()
+  expect(await hidden()).toBe(0)
+  await page.setViewportSize({ width: 1000, height: 800 })
+  await settles(hidden).toBe(0)
+})
+
 test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {
   await aRow(site.backend, 'rn_distributor_settings', {
     distributor_id: territory.distributor_id,

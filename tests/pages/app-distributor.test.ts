@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
@@ -122,6 +122,11 @@ describe('the distributor’s settings', () => {
     await soon(() => says(page, 'weekMsg')).toBe(
       'Saved — week-ending boxes now expect a Saturday. Runs already entered keep the week they were filed under.',
     )
+    // Another admin has been here since.
+    await sql(
+      `update rn_distributor_settings set short_van_allowance = 5, drivers_see_prices = false where distributor_id = $1`,
+      marsh.id,
+    )
     await page.getByLabel('Reps pull their own loads').uncheck()
     await page.locator('#rulesSave').click()
     await soon(() => says(page, 'rulesMsg')).toMatch(
@@ -130,11 +135,14 @@ describe('the distributor’s settings', () => {
     expect(await settings()).toMatchObject({
       week_ends_on: 6,
       reps_pull_own_loads: false,
+      short_van_allowance: 5,
+      drivers_see_prices: false,
       spiff_approval: true,
       address: '418 Canal Loop',
       oem_case_low: '0.25',
       document_prefix: 'MS',
     })
+    expect(await page.getByLabel('units short').inputValue()).toBe('5')
     await page.locator('#bandsSave').click()
     await soon(() => says(page, 'bandsMsg')).toBe(
       'Saved — the count sheet suggests whole OEM cases from 0.9 of a case per call and none below 0.3.',
@@ -455,6 +463,40 @@ describe('requests', () => {
     }
     await pressIn(page, '$25.00', 'Approve')
     await soon(() => says(page, 'reqMsg')).toMatch(/^Approved .* — now approved\.$/)
+  })
+
+  test('the second half of a double-click decides nothing: neither the request that moved up nor the question that opened', async () => {
+    for (const new_terms of ['COD', 'Check']) {
+      const store = await aStore(site.backend, marsh.t12, { name: `${new_terms} Ford` })
+      await ask('rn_term_changes', marsh.rae, { account_id: store.id, new_terms })
+    }
+    const login = { account_id: marsh.alder.id, email: 'pat@alder.example', role: 'parts' }
+    await ask('rn_login_requests', marsh.rae, login)
+    const page = await open(marsh.ann, 'orgreq')
+    /** Twice at one place: the second time as soon as the first press has come to something. */
+    const pressTwice = async (button: Locator, until: () => Promise<unknown>) => {
+      const { x, y, width, height } = (await button.boundingBox())!
+      await page.mouse.move(x + width / 2, y + height / 2)
+      for (const clickCount of [1, 2]) {
+        await page.mouse.down({ clickCount })
+        await page.mouse.up({ clickCount })
+        if (clickCount === 1) await until()
+      }
+    }
+    await pressTwice(row(page, 'COD').getByRole('button', { name: 'Approve' }), () =>
+      soon(() => says(page, 'reqMsg')).toMatch(/^Approved the terms change on COD Ford/),
+    )
+    const yes = page.locator('#rnConfYes')
+    // A small window, where the answer lies right over the button that was pressed.
+    await page.addStyleTag({ content: '#rnConfYes { position: fixed; inset: 0; width: 100vw; height: 100vh }' })
+    await pressTwice(row(page, 'pat@alder').getByRole('button', { name: 'Approve' }), () => yes.waitFor())
+    expect([await yes.isVisible(), await row(page, 'Check').count(), await row(page, 'pat@alder').count()]).toEqual([
+      true,
+      1,
+      1,
+    ])
+    await yes.click()
+    await soon(() => says(page, 'reqMsg')).toMatch(/^Approved — pat@alder\.example can sign in/)
   })
 
   test('a new account is made with its settings and people; a press whose answer was lost makes no second one', async () => {

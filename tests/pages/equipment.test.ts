@@ -81,7 +81,8 @@ test('one machine goes out and comes back, and the ledger follows each step', as
 
   // The row stays open for the next one, and keeps what is typed there while another machine is seen to.
   await box('part').fill('937')
-  await press(page, 'Returned')
+  // The question stands where the button was, and waits for an answer of its own.
+  await page.getByRole('button', { name: 'Returned', exact: true }).dblclick()
   await press(page, 'Confirm')
   await says(page, 'Marked returned. Back on the territory North van.')
   expect(await box('part').inputValue()).toBe('937')

@@ -242,6 +242,60 @@ describe('reads', () => {
     expect(lost).toBeGreaterThan(4)
   })
 
+  test('two tabs that renew the login in the same moment both go on with it', async () => {
+    const page = await open()
+    const other = await barePage(site, device)
+    await endLogin(page)
+    let renewals = 0
+    let arrive = () => {}
+    const held = new Promise<void>(done => {
+      arrive = done
+    })
+    site.line.by(async ({ method, path }, go) => {
+      const isFirst = method === 'POST' && path.startsWith('/auth/v1/token') && !renewals++
+      const reply = await go()
+      if (isFirst) await held
+      return reply
+    })
+    const read = (tab: Page) =>
+      inPage(tab, async ({ client }) => {
+        const { data, error } = await client.from('accounts').select('name')
+        return error?.message ?? data?.length
+      })
+    const slow = read(page)
+    await settles(() => renewals).toBe(1)
+    expect(await read(other)).toBe(2)
+    arrive()
+    expect([await slow, renewals]).toEqual([2, 2])
+  })
+
+  test('a device whose clock is an hour behind is not refused when its login has run out', async () => {
+    await device.addInitScript(() => {
+      const RealDate = Date
+      const now = () => RealDate.now() - 3_600_000
+      window.Date = new Proxy(RealDate, {
+        construct: (target, given: []) => new target(...((given.length ? given : [now()]) as [])),
+        get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
+      })
+    })
+    const page = await open()
+    await endLogin(page)
+    const write = () =>
+      inPage(
+        page,
+        async ({ client }, id) => {
+          const { data, error } = await client
+            .from('accounts')
+            .update({ name: 'Alder West' })
+            .eq('id', id)
+            .select('name')
+          return error?.message ?? data
+        },
+        round.stores[0]!.id,
+      )
+    expect(await write()).toEqual([{ name: 'Alder West' }])
+  })
+
   test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {
     await stopTime(device)
     const page = await open()

@@ -227,6 +227,29 @@ test('Back closes a dialog and not the page, and so does one Cancel tapped twice
   }
 })
 
+test('the second half of a double tap answers nothing, also where a tablet counts no taps', async () => {
+  const dialog = '<dialog id="ask" class="modal"><div class="box"><button id="yes">Yes</button></div></dialog>'
+  const page = await open(rep, `<button id="opener">Open</button>${dialog}`, tablet)
+  const answers = await inPage(page, async ({ session }) => {
+    let given = 0
+    const [opener, yes] = ['opener', 'yes'].map(id => document.getElementById(id)!)
+    opener!.onclick = () => session.openModal('ask')
+    yes!.onclick = () => given++
+    const tap = (button: HTMLElement | undefined) => {
+      const finger = { bubbles: true, cancelable: true, pointerType: 'touch', clientX: 50 }
+      button!.dispatchEvent(new PointerEvent('pointerdown', finger))
+      button!.dispatchEvent(new PointerEvent('click', { ...finger, detail: 1 }))
+    }
+    tap(opener)
+    tap(yes)
+    const atOnce = given
+    await new Promise(done => setTimeout(done, 400))
+    tap(yes)
+    return [atOnce, given]
+  })
+  expect(answers).toEqual([0, 1])
+})
+
 describe('a short pick', () => {
   let document: Row
   let lines: Row[]

@@ -107,6 +107,19 @@ async function countInTheDark(): Promise<void> {
   await page.locator('#v-sheet.on').waitFor()
 }
 
+test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
+  await onVan({ A: 50 })
+  await onSheet({ A: 2 })
+  await page.locator('#toSummary').click()
+  await settles(button).toBe('Generate invoice (1 line)')
+  const style = await page.addStyleTag({ content: '#sumInvoice { position: fixed; inset: 0; z-index: 99; }' })
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+  await style.evaluate(tag => (tag as HTMLElement).remove())
+  await page.locator('#sumBack').click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await papers()).toEqual([])
+})
+
 test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 6, B: 3, Q: 17 })

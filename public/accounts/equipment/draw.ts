@@ -1,6 +1,6 @@
 // Draws the card as its register stands. What somebody types there meanwhile stays.
 import { drawRows, refocus } from '../../page/index.ts'
-import { $, draw, html } from '../../theme/index.ts'
+import { $, draw, html, replaced } from '../../theme/index.ts'
 import { offerPlaces } from './places.ts'
 import { addRows, lentRow, ownedRow } from './rows.ts'
 import { equipment } from './state.ts'
@@ -38,6 +38,8 @@ export function renderEquipmentCard(): void {
   for (const id of heads) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
+  // Where Returned was, Confirm is now.
+  replaced()
   // The button that was pressed may have made way for another.
   if (row && !held?.isConnected) refocus($('eqList').querySelector(`[data-id="${row}"] .acts button`))
 }

@@ -192,9 +192,9 @@ function pricingHead(): Markup {
     </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
 }
 
-/** No column is narrower; of a wide page descriptions get the most. */
+/** No column is narrower; of a wide page descriptions get the most. The last one has room for both of its buttons. */
 const widths = {
-  stock: [22, 100, 200, 92, 66, 66, 56, 44, 120],
+  stock: [22, 100, 180, 92, 66, 66, 56, 44, 148],
   pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],
 }
 

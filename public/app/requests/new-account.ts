@@ -1,6 +1,7 @@
 // Approving a new account makes it, with the settings and the people that were asked for.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, refusal, tell } from '../../page/index.ts'
+import { idFor } from '../../theme/index.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { clashing, contactsAsked, settingsAsked } from './account.ts'
@@ -22,8 +23,12 @@ async function writeContacts(account_id: string, contacts: ReturnType<typeof con
   if (!contacts.length) return null
   const distributor_id = page.ME!.distributor_id!
   // Their ids follow from the request's, so that nobody is written twice.
-  const idOf = (i: number) => account_id.slice(0, -2) + i.toString(16).padStart(2, '0')
-  const rows = contacts.map((contact, i) => ({ ...contact, id: idOf(i), account_id, distributor_id }))
+  const rows = contacts.map((contact, i) => ({
+    ...contact,
+    id: idFor(`${account_id} contact ${i}`),
+    account_id,
+    distributor_id,
+  }))
   const { error } = await client.from('rn_account_contacts').upsert(rows, { ignoreDuplicates: true })
   return error && error.message
 }

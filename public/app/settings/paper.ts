@@ -10,6 +10,7 @@ import {
   readForm,
   settle,
   tell,
+  unsettled,
   whenRead,
 } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
@@ -90,11 +91,12 @@ async function chooseLogo(): Promise<void> {
 }
 
 async function saveLetterhead(): Promise<void> {
-  const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
+  const names = [...letterhead, 'invoice_template']
+  const typed = readForm('letterhead', names)
   const logo = newLogo
   const saved = await saveSettings('letterhead', {
-    ...Object.fromEntries(letterhead.map(name => [name, typed[name]!.trim() || null])),
-    invoice_template: typed.invoice_template || 'classic',
+    // What nobody touched here stays as another admin may have set it since.
+    ...Object.fromEntries(unsettled('letterhead', names).map(name => [name, typed[name]!.trim() || null])),
     ...(logo !== undefined && { logo_data: logo }),
   })
   if (!saved) return

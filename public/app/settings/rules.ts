@@ -3,6 +3,7 @@ import {
   allowSave,
   client,
   fill,
+  filledWith,
   mayFill,
   newest,
   onSubmit,
@@ -74,6 +75,18 @@ function offerManagers(): void {
   draw($('whManagers'), html`Your warehouse manager${managers.length > 1 && 's'}: ${links} — tap to add.`)
 }
 
+/** What nobody touched here stays as another admin may have set it since. */
+function touched(rules: object, ticks: Record<string, boolean>): object {
+  const texts = filledWith(
+    'rules',
+    boxes().map(({ name }) => name),
+  ) as Record<string, string>
+  const was: Record<string, unknown> = { ...readRules(texts), ...filledWith('rules', Object.keys(ticks)) }
+  if (!isPullingSaid) delete was.reps_pull_own_loads
+  const now = Object.entries({ ...rules, ...ticks })
+  return Object.fromEntries(now.filter(([column, value]) => JSON.stringify(value) !== JSON.stringify(was[column])))
+}
+
 async function save(): Promise<void> {
   const typed = readForm(
     'rules',
@@ -82,12 +95,12 @@ async function save(): Promise<void> {
   const ticks = ticksOf('rules')
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  if (!(await saveSettings('rules', { ...rules, ...ticks }))) return
+  if (!(await saveSettings('rules', touched(rules, ticks)))) return
   settle('rules', { ...typed, ...ticks })
+  isPullingSaid = true
+  await loadRules()
   const spiffs = ticks.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
-  isPullingSaid = true
-  $('pullNote').textContent = ''
 }
 
 export const rules: Card = {

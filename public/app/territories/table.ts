@@ -16,12 +16,13 @@ const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'supe
 function repsOf({ id }: Territory): Markup {
   const reps = toldApart(page.PROFS.filter(person => isOn(person, id, page.ASSIGNS, rnToday())))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
-  const rep = ({ person, email }: { person: Person; email: string | null }) => {
+  const rep = ({ person, email }: { person: Person; email: string | null }, i: number) => {
     const address = email && html` <span class="muted">(${email})</span>`
     const covering = person.territory_id !== id && html` <span class="muted">· covering</span>`
-    return html`<span class="rep">${nameOf(person)}${address}${covering}</span>`
+    // Inside, the comma stays on the line of its name.
+    return html`<span class="rep">${nameOf(person)}${address}${covering}${i < reps.length - 1 && ','}</span> `
   }
-  return html`${reps.map((one, i) => html`${i > 0 && ', '}${rep(one)}`)}`
+  return html`${reps.map(rep)}`
 }
 
 function setUp({ id }: Territory): Markup {

@@ -1,6 +1,6 @@
 // The buttons of a delivery. One act at a time: the next would be about what no longer stands there.
 import { printDocument } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, replaced } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { backToQueue } from '../views.ts'
 import { completeDrop } from './complete.ts'
@@ -34,12 +34,13 @@ export function wireDrop(): void {
   wireSign()
   let isBusy = false
   for (const [button, act] of Object.entries(acts)) {
-    $(button).addEventListener('click', ({ detail }) => {
-      // The second half of a double press would take back what the first has done.
-      if (isBusy || detail > 1) return
+    $(button).addEventListener('click', () => {
+      if (isBusy) return
       isBusy = true
       void act().finally(() => {
         isBusy = false
+        // The same button takes back now what it has done.
+        replaced()
       })
     })
   }
