@@ -34,6 +34,8 @@ interface Draft {
   at: string
   /** The moment of the save that took it along, until that has ended. */
   sentAt?: string
+  /** Seen on file since, with nothing typed after that. */
+  landed?: boolean
   visit_date: string
   week_ending: string
   notes: string
@@ -189,16 +191,18 @@ export function draftedOn(account: string): string | null {
 }
 
 /** That call is there, though nobody heard of its first save: what was typed on it is not for another new one. */
-export function claimDraft(account: string): void {
-  const draft = draftOf(account)
-  if (draft?.newId) device.write(keyFor(account), JSON.stringify({ ...draft, visitId: draft.visitId ?? draft.newId }))
+export function claimDraft(account: string, savedAt: string | null): void {
+  const draft = draftOf(account)!
+  if (draft.visitId) return
+  const landed = Date.parse(draft.at) <= Date.parse(savedAt ?? '')
+  device.write(keyFor(account), JSON.stringify({ ...draft, visitId: draft.newId, landed }))
 }
 
 /** That call is not open any more: what was typed after its first save, or on one that was thrown away elsewhere, is for another one. */
 export function freeDraft(account: string, savedAt: string | null): void {
   const { newId: _, ...draft } = draftOf(account)!
   if (!!draft.visitId === !!savedAt) return
-  if (savedAt && Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
+  if (savedAt ? Date.parse(draft.at) <= Date.parse(savedAt) : draft.landed) device.remove(keyFor(account))
   else device.write(keyFor(account), JSON.stringify({ ...draft, visitId: null }))
 }
 

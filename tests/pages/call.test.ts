@@ -223,6 +223,11 @@ test('a new call whose save landed unheard keeps what was typed on it: one more 
   await answer('Start a new visit alongside')
   await page.locator('#v-sheet.on').waitFor()
   expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
+  // Nor does it come back once somebody has merged that call away.
+  await site.backend.sql(`delete from rn_visits v using rn_visit_lines l where l.visit_id = v.id and part_no = 'B2'`)
+  await page.reload()
+  await settles(() => box('A1').inputValue()).toBe('1')
+  expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
 })
 
 test('what was typed and taken back while a save ran is not offered as unsaved', async () => {

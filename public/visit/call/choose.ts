@@ -74,7 +74,8 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const drafted = visit ? null : draftedOn(account.id)
-  if (calls.some(call => call.visit.id === drafted)) claimDraft(account.id)
+  const there = calls.find(call => call.visit.id === drafted)
+  if (there) claimDraft(account.id, there.visit.updated_at)
   else if (drafted) {
     const answer = await client.from('rn_visits').select('updated_at').eq('id', drafted).maybeSingle()
     if (answer.data || isTold(answer)) freeDraft(account.id, answer.data?.updated_at ?? null)
