@@ -206,7 +206,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const over = savedOf(store).filter(
         entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text),
       )
-      if (!entries.has(text)) for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
+      if (!entries.has(text) || emptied.has(box))
+        for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
     }
     const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
     if (missing.length)
@@ -510,6 +511,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     mustStand(all, store, `after “${words}”`)
   }
 
+  /** Boxes that were empty for a moment while somebody typed last: a save may have met them so. */
+  const emptied = new Set<string>()
   let written = 0
   /** Each kind of figure in a range of its own, so that nothing reckoned from them is taken for typed. */
   const figures: Record<string, () => string> = {
@@ -528,6 +531,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const shown = (await look(tab.page)).boxes
     const { store, typed } = tab.sheet!
     const now = new Map<string, string>()
+    emptied.clear()
     const added = newParts.filter(part => `${part} order` in shown)
     for (let n = 1 + below(3); n > 0; n--) {
       const column = oneOf(['count', 'count', 'count', 'order', 'order', 'par', 'notes'])
@@ -550,6 +554,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
           tab: tab.name,
           copies: 1,
         })
+      if (now.get(box) === '') emptied.add(box)
       overtyped(now.get(box), text)
       now.set(box, text)
       // The order follows the count until somebody decides it.
