@@ -25,6 +25,8 @@ interface Sheet {
   over: Set<string>
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
   marks: Map<string, boolean | 'either'>
+  /** Came back from a draft just as they landed: the page may have been too early to see that, and states them anew. */
+  doubtful: string[]
 }
 interface Tab {
   name: string
@@ -251,6 +253,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const entry of savedOf(store))
         if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
     }
+    for (const text of tab.sheet!.doubtful) {
+      const { box, fate } = entries.get(text)!
+      if (!all.has(text)) continue
+      if (fate === 'gone') settle(text, 'either', 'stated anew')
+      for (const entry of savedOf(store))
+        if (entry.box === box && !all.has(entry.text)) settle(entry.text, 'either', `perhaps ${text} by now`)
+    }
     savedAgain(store, shown)
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
@@ -375,6 +384,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function arrive(tab: Tab, sight: Sight, isFresh = false, isAnew = isFresh): Promise<void> {
     const store = round.stores.find(({ name }) => name === sight.store)!
     const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
+    const doubtful: string[] = []
     // A save that nobody heard of has landed, or is held: the rep sees it as saved.
     if (texts.some(([, text]) => entries.get(text)!.fate !== 'saved')) {
       const all = await standing()
@@ -386,6 +396,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         if (!place && isBack && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
+        if (sight.sheet.startsWith('Restored')) doubtful.push(text)
         Object.assign(entries.get(text)!, { visit: isPar(place.box) && !place.held ? null : place.visit })
       }
     }
@@ -418,6 +429,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       isAnew,
       over: new Set(),
       marks: new Map(),
+      doubtful,
     }
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
     for (const other of beside)
