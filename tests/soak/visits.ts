@@ -462,8 +462,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (draft.sure && lost.length)
         fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
       tab.sheet.visit ??= draft.visit
-      // An emptied box comes back empty.
-      for (const [box, text] of draft.typed) if (sight.boxes[box] === text) tab.sheet.typed.set(box, text)
+      // An emptied box comes back empty. A stock level may show because its call has it, though another tab's draft took this one's place.
+      for (const [box, text] of draft.typed)
+        if (sight.boxes[box] === text && (draft.sure || !isPar(box))) tab.sheet.typed.set(box, text)
       drafts.delete(store.id)
     } else if (draft.sure && draft.visit === visit && !sight.state.includes('No signal')) {
       const all = await standing()
