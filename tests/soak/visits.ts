@@ -434,10 +434,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
     for (const other of beside)
       for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
-    // The store's draft may be that tab's, and brings the boxes back that were emptied there.
+    // The store's draft, which may be another tab's, brings the boxes back that were emptied there.
     if (sight.sheet.startsWith('Restored'))
-      for (const other of beside)
-        for (const [box, text] of other.typed) if (!text && !sight.boxes[box]) tab.sheet.typed.set(box, '')
+      for (const { typed: left } of [...beside, drafts.get(store.id) ?? { typed }])
+        for (const [box, text] of left) if (!text && !sight.boxes[box]) tab.sheet.typed.set(box, '')
     say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
     const draft = drafts.get(store.id)
     if (isFresh) {
