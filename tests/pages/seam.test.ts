@@ -95,6 +95,20 @@ async function endLogin(page: Page): Promise<void> {
   })
 }
 
+const rename = (page: Page) =>
+  inPage(
+    page,
+    async ({ client }, id) => {
+      const { data, error } = await client
+        .from('accounts')
+        .update({ name: 'Alder Ford West' })
+        .eq('id', id)
+        .select('name')
+      return error?.message ?? data
+    },
+    round.stores[0]!.id,
+  )
+
 test('a write that the database undid for another one is sent once more', async () => {
   const page = await open()
   let refusals = 1
@@ -103,22 +117,9 @@ test('a write that the database undid for another one is sent once more', async 
     const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
     return { status: 500, headers, body: Buffer.from('{"message":"deadlock detected","code":"40P01"}') }
   })
-  const write = () =>
-    inPage(
-      page,
-      async ({ client }, id) => {
-        const { data, error } = await client
-          .from('accounts')
-          .update({ name: 'Alder Ford West' })
-          .eq('id', id)
-          .select('name')
-        return error?.message ?? data
-      },
-      round.stores[0]!.id,
-    )
-  expect(await write()).toEqual([{ name: 'Alder Ford West' }])
+  expect(await rename(page)).toEqual([{ name: 'Alder Ford West' }])
   refusals = 2
-  expect(await write()).toBe('deadlock detected')
+  expect(await rename(page)).toBe('deadlock detected')
 })
 
 describe('reads', () => {
@@ -280,20 +281,7 @@ describe('reads', () => {
     })
     const page = await open()
     await endLogin(page)
-    const write = () =>
-      inPage(
-        page,
-        async ({ client }, id) => {
-          const { data, error } = await client
-            .from('accounts')
-            .update({ name: 'Alder West' })
-            .eq('id', id)
-            .select('name')
-          return error?.message ?? data
-        },
-        round.stores[0]!.id,
-      )
-    expect(await write()).toEqual([{ name: 'Alder West' }])
+    expect(await rename(page)).toEqual([{ name: 'Alder Ford West' }])
   })
 
   test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {

@@ -82,7 +82,7 @@ async function summary(): Promise<void> {
 /** What the page that a raise leads to says first. */
 async function raised(): Promise<string> {
   await page.waitForURL(/\/invoice\.html/)
-  await page.locator('#v-doc.on').waitFor()
+  await page.locator('#v-doc.on #arrive', { hasText: /\S/ }).waitFor()
   return words('#arrive')
 }
 

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { settles } from './kit.ts'
 import { frame, words } from './frame.ts'
 import { runsheetBook } from './runsheet-book.ts'
 
@@ -45,9 +46,8 @@ async function downloaded(page: Page): Promise<Buffer> {
 
 test('a card comes back with the call on it, and needs nothing the next time', async () => {
   const page = await open('writeback.html', { who: rep, now })
-  await page.locator('#who b').waitFor()
+  await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
   expect(await page.locator('#terr').isVisible()).toBe(false)
-  expect(await page.locator('#from').inputValue()).toBe('2026-08-01')
   await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
   await page.getByText('Done. Download the updated cards').waitFor()
   expect(await words(page, '#cards')).toBe(

@@ -2,7 +2,7 @@
 import { lots } from '../../data/index.ts'
 import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { rnToday, tidy } from '../../session/index.ts'
-import { $, counted, rnConfirm } from '../../theme/index.ts'
+import { $, counted, replaced, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { countOf, isOutstanding, isShort, unsaidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
@@ -105,6 +105,8 @@ export async function addPartToLoad(): Promise<void> {
   if (!typed) return refuse('Which part?', 'extraPart')
   if (!qty || qty < 0) return refuse('How many?', 'extraQty')
   await writing(() => add(typed, qty))
+  // The second half of a double press would ask for another part.
+  replaced()
 }
 
 async function fetched(trip: PullLine[]): Promise<void> {
