@@ -33,6 +33,9 @@ interface Settings {
 
 const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
+/** What a version's folder holds never changes: another version has another folder. */
+const versioned = /^[\da-f]{12}[/\\]/
+
 /** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
 export async function serveFiles({
   dir,
@@ -78,22 +81,26 @@ function fileOf(address: string): string | null {
 async function serve(
   dir: string,
   path: string | null,
-  { method, headers: { 'if-none-match': known } }: IncomingMessage,
+  { method, headers: { 'if-none-match': known, 'accept-encoding': takes = '' } }: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
   const file = path === null ? '' : join(dir, path)
-  const found = await stat(file).catch(() => null)
-  if (!found?.isFile()) return text(response, await missing(dir, path), types['.html']!, 404)
+  const plain = await stat(file).catch(() => null)
+  if (!plain?.isFile()) return text(response, await missing(dir, path), types['.html']!, 404)
+  const packed = /\bbr\b/.test(takes) ? await stat(`${file}.br`).catch(() => null) : null
+  const found = packed ?? plain
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
   const headers = {
     'content-type': types[extname(file)] ?? 'application/octet-stream',
-    'cache-control': 'no-cache',
+    'cache-control': versioned.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    vary: 'accept-encoding',
+    ...(packed && { 'content-encoding': 'br' }),
     etag: tag,
   }
   if (known === tag) return void response.writeHead(304, headers).end()
   response.writeHead(200, { ...headers, 'content-length': found.size })
   if (method === 'HEAD') return void response.end()
-  createReadStream(file)
+  createReadStream(packed ? `${file}.br` : file)
     .on('error', () => response.destroy())
     .pipe(response)
 }

@@ -22,7 +22,7 @@ const newest = (path: string): number =>
 
 async function build(): Promise<void> {
   // The last file that a build writes.
-  const made = join(dist, 'look.css')
+  const made = join(dist, 'version.json')
   const sources = ['public', 'vite.config.ts', 'package-lock.json'].map(name => newest(join(root, name)))
   if (existsSync(made) && statSync(made).mtimeMs > Math.max(...sources)) return
   const { build: bundle } = await import('vite')

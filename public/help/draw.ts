@@ -17,10 +17,13 @@ const place = (section: Section, i: number) => (isDone(section.id) ? '✓' : Str
 const entryHtml = (section: Section, i: number): Markup =>
   html`<a href="#${section.id}" class="${isDone(section.id) && 'done'}"><span>${place(section, i)}</span> ${section.h}</a>`
 
+/** Pictures lie beside the script that names them. */
+const addressOf = (img: string) => import.meta.resolve(`./help/${img}.jpg`)
+
 const pictureHtml = ({ img, cap, h }: Section): Markup | false =>
   !!img &&
-  html`<figure><button type="button" data-enlarge="help/${img}.jpg" aria-label="Enlarge: ${cap ?? h}">
-    <img src="help/${img}.jpg" alt="${cap ?? h}" width="1180" height="820" loading="lazy"></button>
+  html`<figure><button type="button" data-enlarge="${addressOf(img)}" aria-label="Enlarge: ${cap ?? h}">
+    <img src="${addressOf(img)}" alt="${cap ?? h}" width="1180" height="820" loading="lazy"></button>
     <figcaption>${cap} <span class="muted noprint">Names and figures in the pictures are samples. Tap to enlarge.</span></figcaption></figure>`
 
 const sectionHtml = (section: Section, i: number): Markup => html`

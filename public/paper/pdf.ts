@@ -10,7 +10,7 @@ export function rnPdfLib(): Promise<void> {
   if (window.html2pdf) return Promise.resolve()
   return (RN_PDF_LIB ??= new Promise((done, failed) => {
     const script = document.createElement('script')
-    script.src = 'html2pdf.js'
+    script.src = import.meta.resolve('./html2pdf.js')
     script.onload = () => done()
     script.onerror = () => {
       script.remove()

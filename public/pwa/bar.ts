@@ -85,8 +85,8 @@ export function startBar(): void {
   })
   window.addEventListener('rn-data-online', () => {
     offline = null
-    // Only a file tells the worker that its server is back, too, and an open page asks for none.
-    if (serverStale) fetch('manifest.webmanifest').catch(() => {})
+    // The worker asks its server when a page opens; this one is open, and a new version may have been cut short.
+    navigator.serviceWorker?.controller?.postMessage({ type: 'rn-sw-online' })
     // A patchy signal must not make the bar flicker.
     repaintAfter(1500)
   })

@@ -1,109 +1,111 @@
-// Keeps a copy of the application's own files, so that it opens without signal. Network first: while the server answers,
-// nobody sees an older page. Data is not this worker's business: it never touches a request to the backend.
+// Keeps the application on the device, so that it opens without signal. The server is asked which version it has whenever
+// a page opens; the files themselves come from the device. Data is not this worker's business: it never touches a request
+// to the backend.
 import { worker, type FileRequest } from './scope.ts'
-import { RN_SHELL } from './shell.ts'
+import { bring, copyOf, fromServer, latest, type Version } from './versions.ts'
 
-/** A new version starts a new copy and drops the old one. */
-const RN_CACHE = 'runsheet-shell-v2'
-
-/** Files come from the copy because their server does not answer; null until the first file tells. */
+/** The server did not answer when a page last opened; null until one does. */
 let RN_STALE: boolean | null = null
+
+/** The question on its way, and the version on its way: pages that open meanwhile start neither anew. */
+let asking: Promise<Version> | null = null
+let coming: Promise<void> | null = null
+
+/** The device has no room for the version that the server has. */
+let isFull = false
 
 const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
-  event.waitUntil(copyShell())
+  // Without a whole copy it is not installed: the next page tries again, and a worker that was there before goes on.
+  event.waitUntil(latest().then(bring))
 })
 
-worker.addEventListener('activate', event => event.waitUntil(takeOver()))
+worker.addEventListener('activate', event => event.waitUntil(worker.clients.claim()))
 
 worker.addEventListener('message', event => {
-  if (event.data?.type === 'rn-sw-status') event.source?.postMessage(state())
+  const type = event.data?.type
+  if (type === 'rn-sw-status') event.source?.postMessage(state())
+  if (type !== 'rn-sw-online') return
+  // What was asked before may hang on the line that was lost.
+  asking = null
+  event.waitUntil(update().settled)
 })
 
 /** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
 const backendPath = /^\/(rest|auth|functions)\/v1\//
 
 worker.addEventListener('fetch', event => {
-  const { method, url } = event.request
+  const { method, mode, url } = event.request
   const { origin, pathname } = new URL(url)
   if (method !== 'GET' || origin !== location.origin || backendPath.test(pathname)) return
-  event.respondWith(file(event))
+  event.respondWith(mode === 'navigate' ? page(event, pathname) : file(event.request))
 })
 
-/** Each file by itself: one that is missing must not leave the device without any. */
-async function copyShell(): Promise<void> {
-  const copy = await caches.open(RN_CACHE)
-  await Promise.all(RN_SHELL.map(address => copy.add(new Request(address, { cache: 'reload' })).catch(() => {})))
+/** Asks the server for its version and brings it. `answers` tells whether it did, `settled` when all is done that can be. */
+function update(): { answers: Promise<boolean>; settled: Promise<void> } {
+  const asked = (asking ??= latest().finally(() => {
+    asking = null
+  }))
+  const brought = asked.then(
+    version =>
+      (coming ??= bring(version).finally(() => {
+        coming = null
+      })),
+  )
+  return {
+    answers: asked.then(
+      () => tell(false).then(() => true),
+      () => false,
+    ),
+    settled: brought.then(
+      () => {
+        isFull = false
+      },
+      (error: Error) => {
+        isFull = error.name === 'QuotaExceededError'
+      },
+    ),
+  }
 }
 
-async function takeOver(): Promise<void> {
-  const others = (await caches.keys()).filter(name => name !== RN_CACHE)
-  await Promise.all(others.map(name => caches.delete(name)))
-  await worker.clients.claim()
-}
+/** How long the server may keep a page waiting that the device has. One long wait is enough. */
+const patience = () => (RN_STALE ? 1000 : 3000)
 
-/** How long the server may keep a page waiting for a file that the device has. One long wait a page is enough. */
-const patience = () => (RN_STALE ? 1000 : 5000)
+/** On a good line a newer version is there by then; on a bad one the page opens as it was. */
+const moment = 2000
 
-async function file(event: FileRequest): Promise<Response> {
+const within = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
+  Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
+
+/** These only lead on, to a page that waits itself. */
+const leadsOn = /^\/(index\.html|tracker\.html)?$/
+
+async function page(event: FileRequest, path: string): Promise<Response> {
   const { request } = event
-  const answer = fromServer(event)
-  const late = new Promise<null>(done => setTimeout(done, patience(), null))
+  const isUnderWay = !!coming
+  const { answers, settled } = update()
+  event.waitUntil(settled)
+  let isThere: boolean | null = false
+  if (!leadsOn.test(path)) {
+    isThere = await within(patience(), answers)
+    if (!isThere) await tell(true)
+    else if (!isUnderWay) await within(moment, settled)
+  }
+  const copy = isFull && isThere ? undefined : await copyOf(request.url)
+  if (copy) return copy
   try {
-    const response = await Promise.race([answer, late])
-    if (response) return response
+    return await fromServer(request)
   } catch (error) {
-    // Somebody who leaves a page calls its files off: that says nothing about the server.
-    if (request.signal.aborted) throw error
-  }
-  const kept = await copyOf(request)
-  if (!kept) {
-    return answer.catch(async (error: unknown) => {
-      const start = request.mode === 'navigate' && (await home())
-      if (start) return start
-      throw error
-    })
-  }
-  event.waitUntil(tell(true))
-  return kept
-}
-
-/** What answers late still makes the newer copy, and says that the server is there. */
-function fromServer(event: FileRequest): Promise<Response> {
-  const { request } = event
-  const answer = fetch(request).then(response => {
-    // Files have no errors of their own: something in front of their server says that it is out.
-    if (response.status >= 500) throw new Error(`No file, but ${response.status}.`)
-    if (response.ok) event.waitUntil(keep(request, response.clone()))
-    event.waitUntil(tell(false))
-    return response
-  })
-  event.waitUntil(answer.catch(() => {}))
-  return answer
-}
-
-async function keep(request: Request, response: Response): Promise<void> {
-  try {
-    await (await caches.open(RN_CACHE)).put(request, response)
-  } catch {
-    // A full device goes without the newer copy.
+    // Whoever opens a page that was never kept lands on one that explains itself.
+    const other = (await copyOf(request.url)) ?? (await copyOf('app.html'))
+    if (other) return other
+    throw error
   }
 }
 
-/** The copy of a file; a page is also found without its query. */
-async function copyOf(request: Request): Promise<Response | undefined> {
-  const copy = await caches.open(RN_CACHE)
-  const { origin, pathname } = new URL(request.url)
-  return (await copy.match(request)) ?? (await copy.match(origin + pathname))
-}
-
-/** Where somebody lands whose page was never kept: a page that explains itself. */
-async function home(): Promise<Response | undefined> {
-  const copy = await caches.open(RN_CACHE)
-  return (await copy.match('app.html')) ?? (await copy.match('./'))
-}
+const file = async (request: Request): Promise<Response> => (await copyOf(request.url)) ?? fromServer(request)
 
 /** One message a change, not one a file. */
 async function tell(stale: boolean): Promise<void> {

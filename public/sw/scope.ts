@@ -10,6 +10,7 @@ export interface FileRequest extends LifeEvent {
 }
 
 interface Window {
+  id: string
   postMessage(message: unknown): void
 }
 
@@ -21,5 +22,8 @@ export const worker = self as unknown as {
     listener: (event: LifeEvent & { data?: { type?: string }; source: Window | null }) => void,
   ): void
   skipWaiting(): Promise<void>
-  clients: { claim(): Promise<void>; matchAll(options: { type: 'window' }): Promise<Window[]> }
+  clients: {
+    claim(): Promise<void>
+    matchAll(options: { type: 'window'; includeUncontrolled?: true }): Promise<Window[]>
+  }
 }

@@ -1,6 +1,6 @@
 // Photographs every part of the look, in every preset, for a desk and for a tablet: `npx tsx tests/look/gallery.ts`.
 // With `--open` it serves the page instead, to look at by hand.
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type BrowserContextOptions, type Page } from 'playwright-core'
@@ -8,6 +8,7 @@ import { build } from 'vite'
 import { serveFiles } from '../../backend/files.ts'
 import { RN_PRESETS } from '../../public/theme/look.ts'
 import { findChromium } from '../pages/browser.ts'
+import { built } from '../pages/built.ts'
 
 type Theme = typeof import('../../public/theme/index.ts')
 
@@ -19,7 +20,7 @@ const sizes: Record<string, BrowserContextOptions> = {
 }
 
 const use = (page: Page, act: (theme: Theme) => void): Promise<void> =>
-  page.evaluate(`import('/theme.js').then(${act.toString()})`)
+  page.evaluate(built(`import('./theme.js').then(${act.toString()})`, dir))
 
 /** What to do on the page before each picture. */
 const states: Record<string, (page: Page) => Promise<void>> = {
@@ -64,7 +65,7 @@ const states: Record<string, (page: Page) => Promise<void>> = {
 
 const dir = mkdtempSync(join(tmpdir(), 'fieldhand-gallery-'))
 await build({ build: { outDir: dir, emptyOutDir: true } })
-cpSync(join(import.meta.dirname, 'gallery.html'), join(dir, 'gallery.html'))
+writeFileSync(join(dir, 'gallery.html'), built(readFileSync(join(import.meta.dirname, 'gallery.html'), 'utf8'), dir))
 const files = await serveFiles({ dir, settings: { url: 'http://localhost:1', key: 'none' } })
 
 if (process.argv.includes('--open')) {

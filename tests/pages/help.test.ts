@@ -2,16 +2,17 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { dist, version } from './built.ts'
 import { frame, words } from './frame.ts'
 
 const { site, open } = frame({ seeded: true })
 
-const built = (name: string) => readFileSync(join(import.meta.dirname, '../../dist', name), 'utf8')
+const read = (name: string) => readFileSync(join(dist, name), 'utf8')
 
 /** All that a page and its scripts write: much of it shows only after a press. */
 const writing = (page: string) =>
-  [`${page}.html`, ...[page, 'session', 'page', 'theme'].map(name => `${name}.js`)]
-    .map(built)
+  [`${page}.html`, ...[page, 'session', 'page', 'theme'].map(name => `${version().mark}/${name}.js`)]
+    .map(read)
     .join('\n')
     .replaceAll('&amp;', '&')
 

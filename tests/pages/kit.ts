@@ -1,5 +1,4 @@
 // The built application and a backend on two ports, and a real browser in front of them.
-import { join } from 'node:path'
 import {
   chromium,
   type Browser,
@@ -13,6 +12,7 @@ import { hashPassword } from '../../backend/auth/passwords.ts'
 import { serveFiles } from '../../backend/files.ts'
 import { testBackend, type Login, type TestBackend } from '../backend/kit.ts'
 import { findChromium } from './browser.ts'
+import { built, dist } from './built.ts'
 import { lineTo, type Line } from './line.ts'
 
 export interface TestSite {
@@ -23,6 +23,8 @@ export interface TestSite {
   files: Line
   line: Line
   browser: Browser
+  /** From now on the application is served from this folder. */
+  update(dir: string): Promise<void>
   /** A device of its own: nothing stored, nobody signed in. */
   device(options?: BrowserContextOptions): Promise<BrowserContext>
   stop(): Promise<void>
@@ -37,8 +39,8 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
   ])
   const line = await lineTo(backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
-  const server = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings })
-  const files = await lineTo(server.url)
+  const servers = [await serveFiles({ dir: dist, settings })]
+  const files = await lineTo(servers[0]!.url)
   const url = `http://localhost:${files.port}/`
   return {
     backend,
@@ -46,6 +48,11 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
     line,
     browser,
     url,
+    async update(dir) {
+      const server = await serveFiles({ dir, settings })
+      servers.push(server)
+      files.to(server.url)
+    },
     async device(options) {
       const device = await browser.newContext({
         baseURL: url,
@@ -59,7 +66,7 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
-      await server.close()
+      await Promise.all(servers.map(server => server.close()))
       await backend.stop()
     },
   }
@@ -122,13 +129,14 @@ export async function barePage(
   start: (tools: Tools) => unknown = () => {},
   address = 'bare.html',
 ): Promise<Page> {
-  const body =
-    Buffer.from(`<!doctype html><title>Bare</title><link rel="stylesheet" href="look.css"><body>${markup}<script src="settings.js"></script><script type="module">
+  const body = Buffer.from(
+    built(`<!doctype html><title>Bare</title><link rel="stylesheet" href="look.css"><body>${markup}<script src="settings.js"></script><script type="module">
     import * as data from './data.js'
     import * as session from './session.js'
     window.tools = { data, session, client: data.rnClient(RN_BACKEND.url, RN_BACKEND.key) };
     (${start.toString()})(window.tools)
-  </script>`)
+  </script>`),
+  )
   // Really served: a browser keeps a page that a test makes up from reaching servers on this machine.
   files.by(async ({ path }, pass) =>
     path.startsWith('/bare.html')

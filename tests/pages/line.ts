@@ -33,11 +33,13 @@ export interface Line {
   mend(): Promise<void>
   /** The way that every call takes from now on; without one, straight through. */
   by(way?: Way): void
+  /** Another server answers from now on. */
+  to(target: string): void
   close(): Promise<void>
 }
 
 export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> {
-  const { port: there } = new URL(target)
+  let there = new URL(target).port
   // Servers drop a quiet connection after five seconds; a call that is just then on its way would be lost.
   const agent = new Agent({ keepAlive: true, timeout: 2000 })
   let way: Way | undefined
@@ -93,6 +95,9 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
     },
     by(next) {
       way = next
+    },
+    to(next) {
+      there = new URL(next).port
     },
     async close() {
       await line.cut()

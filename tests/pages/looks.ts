@@ -2,6 +2,7 @@
 import { source } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
+import { built } from './built.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
 import { runsheetBook } from './runsheet-book.ts'
@@ -272,9 +273,11 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 /** What the check finds, as lines of a rule and the elements that break it. */
 async function faults(page: Page, preset: string): Promise<string[]> {
   // The page wears it, and so does a preview on it.
-  await page.evaluate(`import('/theme.js').then(theme => {
+  await page.evaluate(
+    built(`import('./theme.js').then(theme => {
     for (const host of document.querySelectorAll('[style*="--panel:"]')) theme.rnApplyTheme({ preset: '${preset}' }, host)
-  })`)
+  })`),
+  )
   const { violations } = await page.evaluate<import('axe-core').AxeResults>('axe.run()')
   return violations.map(
     ({ id, nodes }) => `${preset}: ${id} at ${nodes.map(({ target }) => target.join(' ')).join(', ')}`,

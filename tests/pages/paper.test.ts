@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { PaperDocument, PaperLine } from '../../public/paper/index.ts'
+import { built } from './built.ts'
 import { barePage, settles, tablet, testSite, type TestSite } from './kit.ts'
 
 type Sheet = [PaperDocument, PaperLine[]]
@@ -26,7 +27,7 @@ async function open(options: BrowserContextOptions = {}, start = () => {}): Prom
     `<style>@page { size: landscape; }</style><p style="height: 3000px">Words behind</p>
     <div class="wrap"><div style="position: fixed; width: 300px; overflow: hidden"><button>Print</button><div id="stack"></div></div></div>`,
   )
-  await page.evaluate(`import('/paper.js').then(paper => { window.paper = paper })`)
+  await page.evaluate(built(`import('./paper.js').then(paper => { window.paper = paper })`))
 }
 
 const invoice = (document_no: string, lines: number): Sheet => [

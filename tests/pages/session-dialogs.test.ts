@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { built } from './built.ts'
 import { frame, type Device } from './frame.ts'
 import { barePage, inPage, settles, stopTime, tablet, type Tools } from './kit.ts'
 
@@ -537,7 +538,7 @@ describe('a payment on account', () => {
   test('gives no receipt without its head', async () => {
     await aRow(site.backend, 'rn_distributor_settings', { distributor_id: marsh.id, legal_name: 'Marsh Supply LLC' })
     const page = await open(rep)
-    await page.evaluate(`import('/paper.js')`)
+    await page.evaluate(built(`import('./paper.js')`))
     await start(page)
     await page.fill('[name=amount]', '5')
     site.line.by(async (call, pass) => (call.path.includes('rn_distributor_settings') ? undefined : pass()))
@@ -561,7 +562,7 @@ describe('a payment on account', () => {
       address: '12 Service Lane',
     })
     const page = await open(rep, '<p style="height: 3000px">The page behind</p>')
-    await page.evaluate(`import('/paper.js')`)
+    await page.evaluate(built(`import('./paper.js')`))
     await start(page)
     await page.fill('[name=amount]', '1200')
     await page.fill('[name=reference]', ' 77 ')

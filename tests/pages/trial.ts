@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { built } from './built.ts'
 import { frame, type Device } from './frame.ts'
 
 export type Theme = typeof import('../../public/theme/index.ts')
@@ -27,7 +28,7 @@ export function trial() {
       const page = `<!doctype html><html lang="en"><head><title>${title}</title>${part('head')}</head><body>${part('header')}<div class="wrap">${body}</div></body></html>`
       await on.route(
         url => url.pathname === `/${name}.html`,
-        route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: page }),
+        route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: built(page) }),
       )
     }
     return on.newPage()
@@ -36,7 +37,7 @@ export function trial() {
 
 /** Runs something with the page's own theme script. */
 export const use = <R>(page: Page, act: (theme: Theme) => R): Promise<Awaited<R>> =>
-  page.evaluate(`import('/theme.js').then(${act.toString()})`)
+  page.evaluate(built(`import('./theme.js').then(${act.toString()})`))
 
 export const has = (page: Page, selector: string) =>
   page

@@ -1,11 +1,10 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { RN_SHELL } from '../../public/sw/shell.ts'
+import { dist, laterVersion, version } from './built.ts'
 import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
 import { barePage, inPage, pass, passUntil, settles } from './kit.ts'
+import { gate, type Way } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -15,38 +14,74 @@ const bar = (page: Page) =>
     return found?.offsetHeight ? [found.className, found.textContent] : null
   })
 
-describe('the application’s files', () => {
-  test('are all in the worker’s list', () => {
-    const built = readdirSync(join(import.meta.dirname, '../../dist'), { recursive: true, withFileTypes: true })
-      .filter(file => file.isFile())
-      .map(file => join(file.parentPath, file.name).split('/dist/')[1]!)
-    // The root address stands for the first; browsers ask for the icon past any worker, and only a server knows what is missing.
-    // No page reads licences.
-    const apart = ['index.html', 'sw.js', 'runsheet.ico', '404.html', 'html2pdf.bundle.min.js.LICENSE.txt']
-    const unlisted = built.filter(name => !name.endsWith('.map') && !apart.includes(name) && !RN_SHELL.includes(name))
-    expect(unlisted).toEqual([])
-    expect(new Set(RN_SHELL).size).toBe(RN_SHELL.length)
-  })
+const stale = [
+  'warn',
+  'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
+]
 
-  test('open without their server, and the page says so until it is back', async () => {
-    const page = await open('look.css', { serviceWorkers: 'allow' })
-    await page.evaluate(() => caches.open('an older copy'))
-    await page.goto('install.html')
-    await page.evaluate(async () => {
-      if (!navigator.serviceWorker.controller)
-        await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+/** A device that has its copy of the application. Its worker's time flies. */
+async function withCopy(on = {}): Promise<Page> {
+  const page = await open('install.html', { serviceWorkers: 'allow', ...on })
+  await page.evaluate(async () => {
+    if (!navigator.serviceWorker.controller)
+      await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+  })
+  await page
+    .context()
+    .serviceWorkers()[0]!
+    .evaluate(() => {
+      const wait = setTimeout
+      Object.assign(globalThis, {
+        setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 20, given),
+      })
     })
-    expect(await page.evaluate(async () => [(await fetch('no-such-page.html')).status, await caches.keys()])).toEqual([
-      404,
-      ['runsheet-shell-v2'],
-    ])
+  return page
+}
+
+/** What was asked of the files' server. */
+function asked(way: Way = (_, pass) => pass()): string[] {
+  const paths: string[] = []
+  site.files.by((call, pass) => {
+    paths.push(call.path.slice(1))
+    return way(call, pass)
+  })
+  return paths
+}
+
+/** The marks of the versions that a page's files are from. */
+const marksOn = (page: Page) =>
+  page.evaluate(() => [
+    ...new Set(
+      performance.getEntriesByType('resource').flatMap(({ name }) => /\/([\da-f]{12})\//.exec(name)?.[1] ?? []),
+    ),
+  ])
+
+const everyPage = () => Object.keys(version().files).filter(name => /^(?!index|tracker)[\w-]+\.html$/.test(name))
+
+/** Opens these pages, and tells which versions they came from. None may miss a file. */
+async function versionsOf(page: Page, names: string[]): Promise<string[]> {
+  const missing: string[] = []
+  page.on('console', message => {
+    const { url } = message.location()
+    // Which the install page only asks about.
+    if (message.text().startsWith('Failed to load') && !url.endsWith('.apk')) missing.push(url)
+  })
+  const marks = new Set<string>()
+  for (const name of names) {
+    await page.goto(name, { waitUntil: 'domcontentloaded' })
+    for (const mark of await marksOn(page)) marks.add(mark)
+  }
+  expect(missing).toEqual([])
+  return [...marks]
+}
+
+describe('the application’s files', () => {
+  test('open without their server, and the page says so until it is back', async () => {
+    const page = await withCopy()
+    expect(await page.evaluate(async () => (await fetch('no-such-page.html')).status)).toBe(404)
     await site.files.cut()
     await page.goto('install.html?seen=never')
     expect(await page.title()).toBe('Install — Fieldhand')
-    const stale = [
-      'warn',
-      'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
-    ]
     await settles(() => bar(page)).toEqual(stale)
     await settles(() =>
       page.evaluate(
@@ -60,6 +95,7 @@ describe('the application’s files', () => {
     await page.emulateMedia({ media: 'screen' })
     await page.goto('never-heard-of.html')
     expect(await page.title()).toBe('Home — Fieldhand')
+    expect(await versionsOf(page, everyPage())).toEqual([version().mark])
 
     await page.goto('install.html')
     await settles(() => bar(page)).toEqual(stale)
@@ -68,31 +104,112 @@ describe('the application’s files', () => {
     await settles(() => bar(page)).toBeNull()
   })
 
-  test('open from the copy also where a proxy answers for their server, or nobody although it takes every request', async () => {
-    const page = await open('install.html', { serviceWorkers: 'allow' })
-    await page.evaluate(async () => {
-      if (!navigator.serviceWorker.controller)
-        await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
-    })
-    // The worker's time flies.
-    await page
-      .context()
-      .serviceWorkers()[0]!
-      .evaluate(() => {
-        const wait = setTimeout
-        Object.assign(globalThis, {
-          setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given),
-        })
-      })
+  test('open from the copy where something else answers for their server, or nobody although it takes every request', async () => {
+    const page = await withCopy()
     for (const way of [
       async () => ({ status: 502, headers: {}, body: Buffer.from('') }),
       () => new Promise<never>(() => {}),
+      // A wifi's login page.
+      async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: Buffer.from('<h1>Welcome</h1>') }),
     ]) {
       site.files.by(way)
-      await page.goto('install.html')
-      expect(await page.title()).toBe('Install — Fieldhand')
+      await page.goto('help.html')
+      expect([await page.title(), await marksOn(page)]).toEqual(['Help & training — Fieldhand', [version().mark]])
+      await settles(() => bar(page)).toEqual(stale)
     }
-    await settles(() => bar(page)).toMatchObject(['warn', expect.stringContaining('running from cached files')])
+  })
+
+  test('keep a page waiting once: on a device without them, and on one that has them', async () => {
+    const first = asked()
+    const bare = await open('visit.html')
+    const scripts = first.filter(path => path.endsWith('.js'))
+    const named = await bare.evaluate(() => fetch('visit.html').then(answer => answer.text()))
+    // One that only another script names would be asked for once that has come.
+    expect([scripts.length > 5, scripts.filter(path => !named.includes(`"${path}"`))]).toEqual([true, []])
+
+    site.files.by()
+    const page = await withCopy()
+    await page.waitForLoadState('networkidle')
+    const both = gate()
+    const paths = asked(async ({ path }, pass) => {
+      // The browser looks for another worker by itself.
+      if (path === '/sw.js') return pass()
+      if (paths.length === 2) both.open()
+      await both.opened
+      return pass()
+    })
+    await page.goto('visit.html')
+    await page.waitForLoadState('networkidle')
+    expect(paths.filter(path => path !== 'sw.js').sort()).toEqual(['settings.js', 'version.json'])
+  })
+
+  test('come into use whole: no page mixes two versions, whatever happens to the line', async () => {
+    const tab = await withCopy()
+    const page = await open('help.html', tab.context())
+    const { mark } = version()
+    const some = ['app.html', 'visit.html', 'accounts.html']
+    let last = mark
+    let fetched: string[] = []
+    // Two updates in a row, each cut short within its files.
+    for (const nth of [1, 2]) {
+      const dir = laterVersion(nth)
+      last = version(dir).mark
+      await site.update(dir)
+      fetched = []
+      site.files.by(async ({ path }, pass) => {
+        const reply = await pass()
+        if (!path.startsWith(`/${last}/`)) return reply
+        if (fetched.length === 9) return { ...reply, body: reply.body.subarray(0, 99) }
+        fetched.push(path.slice(1))
+        return reply
+      })
+      await page.goto('visit.html')
+      await settles(() => fetched.length).toBe(9)
+      expect(await marksOn(page)).toEqual([mark])
+    }
+    await site.files.cut()
+    expect(await versionsOf(page, some)).toEqual([mark])
+
+    await site.files.mend()
+    const paths = asked()
+    await settles(async () => {
+      await page.goto('help.html')
+      return marksOn(page)
+    }).toEqual([last])
+    // What is there already isn't fetched again: neither what came before the cut, nor what has not changed.
+    expect(paths.filter(path => fetched.includes(path) || /\.(css|jpg|png)$/.test(path))).toEqual([])
+    await site.files.cut()
+    expect(await versionsOf(page, some)).toEqual([last])
+
+    // A tab that was open all the time goes on with its own version; once it is closed, nobody needs that any more.
+    await tab.evaluate(`import('/${mark}/xlsx.js')`)
+    await site.files.mend()
+    await tab.close()
+    await settles(async () => {
+      await page.goto('help.html')
+      return page.evaluate(
+        address => fetch(address, { cache: 'reload' }).then(({ status }) => status),
+        `/${mark}/xlsx.js`,
+      )
+    }).toBe(404)
+    expect(await marksOn(page)).toEqual([last])
+    await site.update(dist)
+  })
+
+  test('come from the server on a device without room for a new version, and from its old copy without signal', async () => {
+    const page = await withCopy()
+    const dir = laterVersion()
+    await site.update(dir)
+    const room = { origin: new URL(site.url).origin, quotaSize: 1 }
+    await (await page.context().newCDPSession(page)).send('Storage.overrideQuotaForOrigin', room)
+    await settles(async () => {
+      await page.goto('help.html')
+      return marksOn(page)
+    }).toEqual([version(dir).mark])
+    await site.files.cut()
+    await page.goto('help.html')
+    expect(await marksOn(page)).toEqual([version().mark])
+    await site.update(dist)
   })
 })
 

@@ -11,7 +11,7 @@ const patience = 120_000
 export function readingThread(known: Known): { read: ReadFile; end: () => void } {
   let worker: Worker | null = null
   const start = () => {
-    const thread = new Worker('workbook-reader.js', { type: 'module' })
+    const thread = new Worker(import.meta.resolve('./workbook-reader.js'), { type: 'module' })
     thread.postMessage({ known } satisfies Asked)
     return thread
   }

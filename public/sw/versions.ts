@@ -1,0 +1,118 @@
+// The versions of the application on this device. Each is one set of files, and comes into use once all of them are here.
+// Files lie under the mark of their content: one that a new version leaves as it was is there already.
+import { worker } from './scope.ts'
+
+export interface Version {
+  mark: string
+  /** Addresses of files, each with the mark of its content. */
+  files: Record<string, string>
+}
+
+interface Kept extends Version {
+  /** Windows that were open when it came into use. They go on with the version that they were opened on. */
+  before: string[]
+}
+
+const RN_CACHE = 'runsheet-shell-v3'
+
+/** How long a line may be silent. Whoever waits for it holds one of the six connections that a browser has for saves, too. */
+const silence = 15_000
+
+const store = () => caches.open(RN_CACHE)
+
+/** The one in use comes first. */
+const versions = async (): Promise<Kept[]> => (await (await store()).match('versions'))?.json() ?? []
+
+const note = async (kept: Kept[]) => (await store()).put('versions', new Response(JSON.stringify(kept)))
+
+const windows = async () =>
+  (await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })).map(({ id }) => id)
+
+/** Asks the server. A slow answer may take its time, one that stops coming is broken off. */
+export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {
+  const line = new AbortController()
+  let end: ReturnType<typeof setTimeout> | undefined
+  const heard = () => {
+    clearTimeout(end)
+    end = setTimeout(() => line.abort(), silence)
+  }
+  heard()
+  const answer = await fetch(file, { ...options, signal: line.signal })
+  // Files have no errors of their own: something in front of their server says that it is out.
+  if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
+  const parts = answer.body?.pipeThrough(
+    new TransformStream<Uint8Array, Uint8Array>({
+      transform(part, on) {
+        heard()
+        on.enqueue(part)
+      },
+      flush: () => clearTimeout(end),
+    }),
+  )
+  return parts ? new Response(parts, answer) : answer
+}
+
+/** A file counts once all of it is here, and only when it is what was asked for: a wifi's login page answers to any name. */
+async function whole(name: string, mark = ''): Promise<Response> {
+  const answer = await fromServer(name, { cache: 'no-cache' })
+  const content = await answer.blob()
+  const isPage = content.type.startsWith('text/html')
+  if (
+    !answer.ok ||
+    isPage !== name.endsWith('.html') ||
+    (isPage && !(await content.text()).includes(`<!-- ${mark} -->`))
+  )
+    throw new Error(`Something else answered for ${name}.`)
+  return new Response(content, answer)
+}
+
+/** What the server has now. Its settings are no version's; they come along, so that no page waits for them. */
+export async function latest(): Promise<Version> {
+  const [version, settings] = await Promise.all([whole('version.json'), whole('settings.js')])
+  const { mark, files } = (await version.json()) as Version
+  // A full device goes on with those that it has.
+  await (await store()).put('settings.js', settings).catch(() => {})
+  return { mark, files }
+}
+
+/** Takes a version into use. What an earlier try has fetched of it is there already. */
+export async function bring(version: Version): Promise<void> {
+  const [files, kept] = [await store(), await versions()]
+  if (kept[0]?.mark === version.mark) return tidy(kept)
+  const left = Object.entries(version.files)
+  const fetchSome = async () => {
+    for (let next; (next = left.pop());) {
+      const [name, content] = next
+      if (!(await files.match(content))) await files.put(content, await whole(name, version.mark))
+    }
+  }
+  try {
+    // A few at a time: the page that is open reads and saves meanwhile.
+    await Promise.all([fetchSome(), fetchSome(), fetchSome()])
+  } finally {
+    left.length = 0
+  }
+  await note([{ ...version, before: await windows() }, ...kept.filter(({ mark }) => mark !== version.mark)])
+}
+
+/** Drops what only older versions had, once no window that may show one of them is open any more. */
+async function tidy([inUse, ...older]: Kept[]): Promise<void> {
+  const others = (await caches.keys()).filter(name => name !== RN_CACHE)
+  if (!older.length && !others.length) return
+  const open = await windows()
+  if (inUse!.before.some(id => open.includes(id))) return
+  await note([inUse!])
+  const files = await store()
+  const needed = new Set(['versions', 'settings.js', ...Object.values(inUse!.files)])
+  for (const file of await files.keys()) if (!needed.has(new URL(file.url).pathname.slice(1))) await files.delete(file)
+  await Promise.all(others.map(name => caches.delete(name)))
+}
+
+/** The device's copy. A page is that of the version in use; what a page loads bears the mark of its own. */
+export async function copyOf(address: string): Promise<Response | undefined> {
+  const name = new URL(address, location.href).pathname.slice(1) || 'index.html'
+  const version = (await versions()).find(({ files }) => files[name])
+  const copy = await (await store()).match(version?.files[name] ?? name)
+  // Windows that were opened before there were versions find theirs in the copy of that time.
+  return copy ?? caches.match(name)
+}

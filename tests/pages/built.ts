@@ -1,0 +1,35 @@
+// The application as it was built: its files stand in a folder that bears the version's mark.
+import { cpSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export const dist = join(import.meta.dirname, '../../dist')
+
+export const version = (dir = dist) =>
+  JSON.parse(readFileSync(join(dir, 'version.json'), 'utf8')) as { mark: string; files: Record<string, string> }
+
+/** Markup or code that names scripts and styles as the sources do, such as `'./theme.js'`, with their addresses. */
+export function built(text: string, dir = dist): string {
+  const { mark, files } = version(dir)
+  return text.replace(/(["'])\.?\/?([\w-]+\.\w+)\1/g, (named, quote: string, name: string) =>
+    files[`${mark}/${name}`] ? `${quote}/${mark}/${name}${quote}` : named,
+  )
+}
+
+/** A later version in a folder of its own: its scripts and pages have changed, looks and pictures are as they were. */
+export function laterVersion(nth = 1): string {
+  const dir = mkdtempSync(join(tmpdir(), 'fieldhand-version-'))
+  const { mark, files } = version()
+  const later = mark.slice(nth) + mark.slice(0, nth)
+  cpSync(dist, dir, { recursive: true, filter: name => !/\.(map|br)$/.test(name) })
+  renameSync(join(dir, mark), join(dir, later))
+  const changed = Object.entries(files).map(([name, content]) => {
+    const address = name.replace(mark, later)
+    if (!/\.(js|html)$/.test(name)) return [address, content]
+    const text = readFileSync(join(dir, address), 'utf8')
+    writeFileSync(join(dir, address), name.endsWith('.js') ? `${text}\n//` : text.replaceAll(mark, later))
+    return [address, `${content}-${nth}`]
+  })
+  writeFileSync(join(dir, 'version.json'), JSON.stringify({ mark: later, files: Object.fromEntries(changed) }))
+  return dir
+}
