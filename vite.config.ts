@@ -37,7 +37,7 @@ const markup = (file: string): string =>
   )
 
 /** The shared look, then what each page adds for itself: the style that bears its folder's name. */
-const styles = () => [
+const looks = () => [
   ...readdirSync(join(pub, 'look'))
     .filter(name => name.endsWith('.css'))
     .sort()
@@ -45,12 +45,12 @@ const styles = () => [
   ...scripts.map(name => join(pub, name, `${name}.css`)).filter(file => existsSync(file)),
 ]
 
-/** Where a version is put together, until its mark is known. */
+/** Where the files that pages load are put together, until their version has its mark. */
 const made = 'files'
 
 const hash = (content: string | Buffer) => createHash('sha256').update(content).digest('hex').slice(0, 12)
 
-/** A page that names all of its version's files that it needs: one that only its scripts name would be a wait more. */
+/** A page that names all the scripts it needs: one that only another script names is asked for when that has come. */
 function pageOf(text: string, mark: string, bundle: Rolldown.OutputBundle): string {
   const needed = new Set<string>()
   const need = (file: string) => {
@@ -68,47 +68,53 @@ function pageOf(text: string, mark: string, bundle: Rolldown.OutputBundle): stri
   return `${page.replace(/(?=^ *<script)/m, links)}<!-- ${mark} -->\n`
 }
 
+/** Beside each text lies a smaller one, which the server hands out in its place: browsers unpack it by themselves. */
+function pack(file: string): void {
+  if (!/\.(js|css|html|json|webmanifest)$/.test(file)) return
+  const params = { [constants.BROTLI_PARAM_QUALITY]: 7 }
+  writeFileSync(`${file}.br`, brotliCompressSync(readFileSync(file), { params }))
+}
+
 const pages = (): Plugin => ({
   name: 'pages',
   writeBundle({ dir }, bundle) {
     const out = (...names: string[]) => join(dir!, ...names)
     cpSync(pdfMaker, out(made, 'html2pdf.js'))
     cpSync(`${pdfMaker}.LICENSE.txt`, out(made, 'html2pdf.bundle.min.js.LICENSE.txt'))
-    const looks = styles().map(file => readFileSync(file, 'utf8'))
-    writeFileSync(out(made, 'look.css'), looks.join('\n'))
+    writeFileSync(
+      out(made, 'look.css'),
+      looks()
+        .map(file => readFileSync(file, 'utf8'))
+        .join('\n'),
+    )
     for (const name of readdirSync(join(pub, 'help')))
       if (isStatic(name)) cpSync(join(pub, 'help', name), out(made, 'help', name))
 
-    const texts = readdirSync(pub).flatMap(name =>
-      name.endsWith('.html') ? [[name, markup(join(pub, name))] as const] : [],
-    )
-    const marked = readdirSync(out(made), { recursive: true, encoding: 'utf8' })
+    const loaded = readdirSync(out(made), { recursive: true, encoding: 'utf8' })
       .filter(name => /\.(js|css|jpg)$/.test(name))
       .sort()
       .map(name => [name, hash(readFileSync(out(made, name)))] as const)
-    const mark = hash(JSON.stringify([texts, marked]))
-    renameSync(out(made), out(mark))
+    const opened = readdirSync(pub)
+      .filter(name => isStatic(name) || name.endsWith('.html'))
+      .map((name): [string, string | Buffer] => {
+        const file = join(pub, name)
+        return [name, isStatic(name) ? readFileSync(file) : markup(file)]
+      })
+    const mark = hash(JSON.stringify([loaded, opened.map(([name, content]) => [name, hash(content)])]))
 
-    const files = Object.fromEntries(marked.map(([name, content]) => [`${mark}/${name}`, content]))
-    const add = (name: string, content: string | Buffer) => {
+    renameSync(out(made), out(mark))
+    const files = Object.fromEntries(loaded.map(([name, content]) => [`${mark}/${name}`, content]))
+    for (const [name, given] of opened) {
+      const content = typeof given === 'string' ? pageOf(given, mark, bundle) : given
       writeFileSync(out(name), content)
-      files[name] = hash(content)
+      // Only a server knows what is missing.
+      if (name !== '404.html') files[name] = hash(content)
     }
-    for (const name of readdirSync(pub)) if (isStatic(name)) add(name, readFileSync(join(pub, name)))
-    for (const [name, text] of texts) add(name, pageOf(text, mark, bundle))
-    // Only a server knows what is missing.
-    delete files['404.html']
+    for (const name of Object.keys(files)) pack(out(name))
     writeFileSync(out('version.json'), JSON.stringify({ mark, files }))
-    for (const name of ['version.json', ...Object.keys(files)]) if (!/\.(png|jpg|ico)$/.test(name)) compress(out(name))
+    pack(out('version.json'))
   },
 })
-
-/** The server hands this out in place of the file: a browser unpacks it by itself. */
-const compress = (file: string) =>
-  writeFileSync(
-    `${file}.br`,
-    brotliCompressSync(readFileSync(file), { params: { [constants.BROTLI_PARAM_QUALITY]: 7 } }),
-  )
 
 export default defineConfig({
   root: import.meta.dirname,

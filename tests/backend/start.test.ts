@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { runInNewContext } from 'node:vm'
+import { brotliCompressSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
@@ -136,12 +137,16 @@ test('of several that start at once one has the folder, and a killed one leaves 
 test('one address answers for files and backend, and its pages ask there', async () => {
   const dir = mkdtempSync(join(folder, 'dist-'))
   writeFileSync(join(dir, 'index.html'), 'The application')
+  writeFileSync(join(dir, 'index.html.br'), brotliCompressSync('The application'))
   const backend = await testBackend()
   const { token } = await backend.login({ role: 'admin' })
   const { url, close } = await serveFiles({ dir, settings: { key: 'the key' }, backend: backend.serve })
   const ask = async (path: string) =>
     (await fetch(url + path, { headers: { authorization: `Bearer ${token}` } })).text()
   expect(await ask('')).toBe('The application')
+  const packed = async (takes: string) =>
+    (await fetch(url, { headers: { 'accept-encoding': takes } })).headers.get('content-encoding')
+  expect([await packed('gzip, br'), await packed('gzip')]).toEqual(['br', null])
   const window: { RN_BACKEND?: object } = {}
   runInNewContext(await ask('settings.js'), { window, location: new URL(url) })
   expect(window.RN_BACKEND).toEqual({ url: url.slice(0, -1), key: 'the key' })

@@ -1,5 +1,5 @@
 // The application as it was built: its files stand in a folder that bears the version's mark.
-import { cpSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -19,6 +19,7 @@ export function built(text: string, dir = dist): string {
 /** A later version in a folder of its own: its scripts and pages have changed, looks and pictures are as they were. */
 export function laterVersion(nth = 1): string {
   const dir = mkdtempSync(join(tmpdir(), 'fieldhand-version-'))
+  process.on('exit', () => rmSync(dir, { recursive: true }))
   const { mark, files } = version()
   const later = mark.slice(nth) + mark.slice(0, nth)
   cpSync(dist, dir, { recursive: true, filter: name => !/\.(map|br)$/.test(name) })

@@ -39,8 +39,8 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
   ])
   const line = await lineTo(backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
-  const servers = [await serveFiles({ dir: dist, settings })]
-  const files = await lineTo(servers[0]!.url)
+  let server = await serveFiles({ dir: dist, settings })
+  const files = await lineTo(server.url)
   const url = `http://localhost:${files.port}/`
   return {
     backend,
@@ -49,9 +49,10 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
     browser,
     url,
     async update(dir) {
-      const server = await serveFiles({ dir, settings })
-      servers.push(server)
+      const before = server
+      server = await serveFiles({ dir, settings })
       files.to(server.url)
+      await before.close()
     },
     async device(options) {
       const device = await browser.newContext({
@@ -66,10 +67,27 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
-      await Promise.all(servers.map(server => server.close()))
+      await server.close()
       await backend.stop()
     },
   }
+}
+
+/** Waits until the device has its copy of the application, and lets its worker wait less: so many seconds pass in one of ours. */
+export async function keepsCopy(page: Page, pace: number): Promise<void> {
+  await page.evaluate(async () => {
+    if (!navigator.serviceWorker.controller)
+      await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+  })
+  await page
+    .context()
+    .serviceWorkers()[0]!
+    .evaluate(times => {
+      const wait = setTimeout
+      Object.assign(globalThis, {
+        setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / times, given),
+      })
+    }, pace)
 }
 
 /** Where the application's client stores who has signed in. */

@@ -3,7 +3,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { dist, laterVersion, version } from './built.ts'
 import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, pass, passUntil, settles } from './kit.ts'
+import { barePage, inPage, keepsCopy, pass, passUntil, settles } from './kit.ts'
 import { gate, type Way } from './line.ts'
 
 const { site, device, open } = frame()
@@ -19,22 +19,9 @@ const stale = [
   'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
 ]
 
-/** A device that has its copy of the application. Its worker's time flies. */
-async function withCopy(on = {}): Promise<Page> {
-  const page = await open('install.html', { serviceWorkers: 'allow', ...on })
-  await page.evaluate(async () => {
-    if (!navigator.serviceWorker.controller)
-      await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
-  })
-  await page
-    .context()
-    .serviceWorkers()[0]!
-    .evaluate(() => {
-      const wait = setTimeout
-      Object.assign(globalThis, {
-        setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 20, given),
-      })
-    })
+async function withCopy(): Promise<Page> {
+  const page = await open('install.html', { serviceWorkers: 'allow' })
+  await keepsCopy(page, 20)
   return page
 }
 

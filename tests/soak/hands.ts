@@ -3,7 +3,7 @@ import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { pause } from './dice.ts'
 
 /** So many seconds pass on the device in one of ours. */
-const pace = 10
+export const pace = 10
 
 /**
  * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:

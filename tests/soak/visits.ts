@@ -2,10 +2,26 @@
 // line. What the page told the rep is written down, and in the end the database must hold just that.
 import type { BrowserContext, Page } from 'playwright-core'
 import { aRow } from '../backend/make.ts'
+import { dist, laterVersion, version } from '../pages/built.ts'
 import type { Frame } from '../pages/frame.ts'
 import { aRound, type Store } from '../pages/held.ts'
+import { keepsCopy } from '../pages/kit.ts'
 import { dice, pause } from './dice.ts'
-import { answer, clicked, done, hurry, hush, look, press, raised, rest, waitsFor, write, type Sight } from './hands.ts'
+import {
+  answer,
+  clicked,
+  done,
+  hurry,
+  hush,
+  look,
+  pace,
+  press,
+  raised,
+  rest,
+  waitsFor,
+  write,
+  type Sight,
+} from './hands.ts'
 import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
 import { weatherOn, type Weather } from './weather.ts'
 
@@ -62,6 +78,9 @@ const isLine = (box: string) => box !== 'notes'
 /** Joins shelves by a call, and comes off them. */
 const [newParts, oldPart] = [['N1', 'N2', 'N3'], 'D1']
 
+/** What every day's devices are updated to. */
+let later = ''
+
 /** Answers how often the rep was told that something is saved. */
 export async function playVisits({ site, device: aDevice }: Frame, seed: number, steps: number): Promise<number> {
   // The line throws its own: how many requests go out is up to the machine, and the rep does the same all the same.
@@ -75,6 +94,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     throw new Error(what)
   }
 
+  const update = (later ||= laterVersion())
   const { backend } = site
   const round = await aRound(backend, ['Alder', 'Birch'])
   for (const part_no of newParts) await aRow(backend, 'rn_products', { distributor_id: round.distributor, part_no })
@@ -94,8 +114,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const now = Date.now()
   const devices = await Promise.all(
     ['tablet', 'phone'].map(async (name): Promise<Device> => {
-      const on = await aDevice({ who: round.rep })
+      const on = await aDevice({ who: round.rep, serviceWorkers: 'allow' })
       await hurry(on, now)
+      const first = await on.newPage()
+      await first.goto('install.html')
+      await keepsCopy(first, pace)
+      await first.close()
       return { name, on, drafts: new Map() }
     }),
   )
@@ -108,9 +132,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (method === 'DELETE') deleted = /rn_visits\?.*\bid=eq\.([\w-]+)/.exec(path)?.[1] ?? deleted
     for (const [text] of body.toString().matchAll(/note \d+|\d+\.[27]?5|1\d{6}/g)) arrived.add(text)
   })
-  const turn = (to: Weather) => {
+  const filesSky = weatherOn(site.files, dice(seed + 2), () => {})
+  const turn = async (to: Weather) => {
     say(`the line is ${to}`)
-    return sky.turn(to)
+    await Promise.all([sky.turn(to), filesSky.turn(to)])
   }
 
   // ———— what was told ————
@@ -1057,6 +1082,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const last = []
     for (const device of devices) {
       const { page } = await open(device)
+      for (let i = 0; !(await page.locator(`link[href^="${version(update).mark}"]`).count()); i++) {
+        if (i > 20) fault('the update never came into use')
+        await page.reload()
+      }
       for (let i = 0; await page.evaluate(() => window.rnOutbox!.count()); i++) {
         if (i > 60) fault('some work never went')
         await rest(3000)
@@ -1142,6 +1171,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   try {
     for (let step = 0; step < steps; step++) {
+      if (step === Math.floor(steps / 2)) {
+        say('the application is updated')
+        await site.update(update)
+      }
       const tab = tabs.length ? oneOf(tabs) : await open()
       await drawn([...anywhere, ...(tab.sheet ? onSheet : onList)])(tab)
     }
@@ -1157,7 +1190,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       { cause: error },
     )
   } finally {
-    await sky.end()
+    await Promise.all([sky.end(), filesSky.end()])
+    await site.update(dist)
     for (const { on } of devices) await on.close()
   }
 }
