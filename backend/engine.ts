@@ -1,9 +1,10 @@
 // The Postgres underneath: embedded in this process, or a server named by its address.
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statfsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
+import { filesOf, moveWhole } from './disk.ts'
 import { limitStatements } from './limit.ts'
 import { stopWith } from './settings.ts'
 
@@ -66,10 +67,13 @@ async function embed(dataDir: string | undefined, from: Blob | File | undefined)
       }))
     return connect()
   }) as typeof pool.connect
+  // A server does this by itself. Without it the log of all that was written grows until the disk is full.
+  const tidying = setInterval(() => void pool.query('checkpoint').catch(() => {}), 5 * 60_000).unref()
   return {
     pool,
     dump: () => lite.dumpDataDir('none'),
     async close() {
+      clearInterval(tidying)
       await pool.end()
       if (!stopped.has(lite)) await lite.close()
     },
@@ -100,7 +104,7 @@ async function make(dataDir: string, from: Blob | File | undefined): Promise<voi
   mkdirSync(draft, { recursive: true, mode: 0o700 })
   await (await wake({ dataDir: draft, from })).close()
   rmSync(dataDir, { recursive: true, force: true })
-  renameSync(draft, dataDir)
+  moveWhole(draft, dataDir)
 }
 
 export const damaged = (folder: string, why: string) =>
@@ -120,8 +124,9 @@ const stopped = new WeakMap<PGlite, Error>()
 
 async function wake({ dataDir, from }: Pick<EngineOptions, 'dataDir' | 'from'>): Promise<PGlite> {
   const lite = new PGlite({
-    ...(dataDir ? { dataDir } : {}),
+    ...(dataDir ? { fs: filesOf(dataDir) } : {}),
     ...(from ? { loadDataDir: from } : {}),
+    startParams: [...PGlite.defaultStartParams, '-c', 'fsync=on', '-c', 'wal_sync_method=fsync'],
     extensions: { btree_gist },
   })
   const release = () => lite.Module?.FS.quit()

@@ -6,6 +6,7 @@ import { json, packed, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
 import { listen } from './listen.ts'
 import { authService } from './auth/index.ts'
+import { callerOf, type Claims } from './auth/tokens.ts'
 import { functionService } from './functions.ts'
 import { whileThere } from './outage.ts'
 import { restService } from './rest/index.ts'
@@ -35,13 +36,15 @@ export interface Backend {
 type Service = [prefix: string, serve: Serve]
 
 const largestBody = 16 * 2 ** 20
+/** Signing in takes no more. */
+const smallBody = 64 * 2 ** 10
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   const services: Service[] = []
   const guarded = whileThere(engine.pool)
   const serve: RequestListener = (request, response) =>
-    void answer(request, services, trustedProxies)
+    void answer(request, services, keys, trustedProxies)
       .then(reply => packed(reply, String(request.headers['accept-encoding'] ?? '')))
       .then(reply => send(request, response, reply))
   const { address: own, close } = await listen(serve, host, port)
@@ -54,21 +57,23 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   return { url, serve, close }
 }
 
-async function answer(request: IncomingMessage, services: Service[], trusted?: BlockList): Promise<Answer> {
+async function answer(request: IncomingMessage, services: Service[], keys: Keys, trusted?: BlockList): Promise<Answer> {
   if (request.method === 'OPTIONS') return { status: 204 }
   const [path, query] = split(request.url ?? '/', '?')
   const service = services.find(([prefix]) => path === prefix || path.startsWith(prefix + '/'))
   if (!service) return json(404, { code: 'not_found', message: 'There is nothing at this address.' })
   try {
-    const body = await read(request)
-    if (!body)
-      return json(413, { code: 'too_large', message: 'The request is larger than 16 MB.' }, { connection: 'close' })
+    const headers = request.headers as Record<string, string | undefined>
+    const caller = callerOf(headers, keys)
+    const body = await bodyOf(request, caller)
+    if (!body && !caller) return json(401, { code: 'PGRST301', message: 'This session is not valid or has ended.' })
+    if (!body) return json(413, { code: 'too_large', message: 'The request is too large.' }, { connection: 'close' })
     return await service[1]({
       method: request.method ?? 'GET',
       path: path.slice(service[0].length) || '/',
       query,
       body,
-      headers: request.headers as Record<string, string | undefined>,
+      headers,
       from: senderOf(request, trusted),
     })
   } catch (error) {
@@ -92,16 +97,42 @@ function split(text: string, at: string): [string, string] {
   return i < 0 ? [text, ''] : [text.slice(0, i), text.slice(i + 1)]
 }
 
-/** The whole body, or null when it is too large. */
-async function read(request: IncomingMessage): Promise<Buffer | null> {
-  const parts: Buffer[] = []
+/** As many as a browser sends side by side. */
+const largeAtOnce = 6
+/** Large bodies on their way, by login. */
+const underway = new Map<string, Set<IncomingMessage>>()
+
+/** A body is kept until its end has come, which anybody can hold back: so a large one takes a login, which has few of them. */
+async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<Buffer | null> {
+  const { 'content-length': length = '0', 'transfer-encoding': inPieces } = request.headers
+  if (!caller || caller.role === 'anon') return read(request, smallBody)
+  if (!caller.sub || (!inPieces && Number(length) <= smallBody)) return read(request, largestBody)
+  const theirs = underway.get(caller.sub) ?? new Set()
+  underway.set(caller.sub, theirs.add(request))
+  // The oldest makes way, not the newest: its line may be dead, and the work in it be sent again just now.
+  if (theirs.size > largeAtOnce) [...theirs][0]!.destroy()
+  try {
+    return await read(request, largestBody)
+  } finally {
+    theirs.delete(request)
+    if (!theirs.size) underway.delete(caller.sub)
+  }
+}
+
+/**
+ * The whole body, or null when it is larger than `most`. It is heard out all the same, within limits: to a browser an answer that comes
+ * before the end is none.
+ */
+async function read(request: IncomingMessage, most: number): Promise<Buffer | null> {
+  let parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {
     size += part.length
     if (size > largestBody) return null
-    parts.push(part)
+    if (size > most) parts = []
+    else parts.push(part)
   }
-  return Buffer.concat(parts)
+  return size > most ? null : Buffer.concat(parts)
 }
 
 function send(request: IncomingMessage, response: ServerResponse, { status, headers, body }: Answer): void {

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openEngine, transaction } from '../../backend/engine.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { openEngine, transaction, type Engine } from '../../backend/engine.ts'
 import { migrate } from '../../backend/migrate.ts'
 import { freshEngine, testBackend, type TestBackend } from './kit.ts'
 
@@ -14,6 +15,31 @@ beforeAll(async () => {
   backend = await testBackend()
 })
 afterAll(() => backend?.stop())
+
+/** A folder as a power cut leaves it: of what is written from here on it has only what somebody waited for. */
+function diskOf(folder: string) {
+  const dir = `${folder}.disk`
+  cpSync(folder, dir, { recursive: true })
+  const names = new Map<number, string>()
+  const { openSync, fsyncSync } = fs
+  vi.spyOn(fs, 'openSync').mockImplementation((path, ...how) => {
+    const file = openSync(path, ...how)
+    names.set(file, String(path))
+    return file
+  })
+  vi.spyOn(fs, 'fsyncSync').mockImplementation(file => {
+    fsyncSync(file)
+    const name = names.get(file)
+    if (name && fs.statSync(name).isFile()) cpSync(name, name.replace(folder, dir))
+  })
+  syncBuiltinESMExports()
+  const cut = () => {
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+  }
+  onTestFinished(cut)
+  return { dir, cut }
+}
 
 test('a failing transaction leaves nothing behind and the next one runs', async () => {
   await backend.sql('create table tried (n integer check (n > 0))')
@@ -36,8 +62,9 @@ test('an address that is too long is refused in words that a page may read', asy
   ])
 })
 
-test('a process killed while it writes has lost nothing that it said was written', async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'fieldhand-killed-'))
+test('neither a killed process nor a power cut loses what was said to be written', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'fieldhand-killed-'))
+  const dataDir = join(dir, 'db')
   const writer = `
     import { openEngine } from '${pathToFileURL(join(import.meta.dirname, '../../backend/engine.ts')).href}'
     const { pool } = await openEngine({ dataDir: '${dataDir}' })
@@ -55,14 +82,28 @@ test('a process killed while it writes has lost nothing that it said was written
     if (said === 300) child.kill('SIGKILL')
   }
   expect(said).toBeGreaterThanOrEqual(300)
+  const landed = async ({ pool }: Engine) =>
+    (await pool.query('select count(*)::int as rows, max(n) as last from landed')).rows[0]
+  const disk = diskOf(dataDir)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const engine = await openEngine({ dataDir })
-  const {
-    rows: [found],
-  } = await engine.pool.query('select count(*)::int as rows, max(n) as last from landed')
-  await engine.close()
-  rmSync(dataDir, { recursive: true })
+  const found = await landed(engine)
+  for (let n = 1; n <= 20; n++) await engine.pool.query('insert into landed values ($1)', [found.last + n])
+  disk.cut()
   expect(found.last).toBeGreaterThanOrEqual(said)
   expect(found.rows).toBe(found.last)
+  const after = await openEngine({ dataDir: disk.dir })
+  expect(await landed(after)).toEqual({ rows: found.rows + 20, last: found.last + 20 })
+
+  // The log that a start repeats after a cut is no longer than five minutes.
+  const begins = async () =>
+    (await engine.pool.query('select redo_lsn from pg_control_checkpoint()')).rows[0].redo_lsn as string
+  const before = await begins()
+  vi.advanceTimersByTime(5 * 60_000)
+  expect(await begins()).not.toBe(before)
+  await Promise.all([engine.close(), after.close()])
+  rmSync(dir, { recursive: true })
 })
 
 test('a damaged folder is named, never made anew', async () => {

@@ -1,3 +1,4 @@
+import { request as begin } from 'node:http'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { signToken } from '../../backend/auth/tokens.ts'
@@ -512,6 +513,32 @@ test('what changes in the schema is served at once', async () => {
   await backend.sql('drop function shape; drop table shelves')
   expect(await client.rpc('shape')).toMatchObject({ status: 404 })
   expect(await client.from('shelves').select()).toMatchObject({ status: 404 })
+})
+
+test('a large body takes a login, and one that holds back its end makes way for the next', async () => {
+  const send = (token: string | undefined, size: number) =>
+    fetch(`${backend.url}/rest/v1/rpc/nowhere`, {
+      method: 'POST',
+      headers: { apikey: backend.keys.publishable, ...(token && { authorization: `Bearer ${token}` }) },
+      body: ' '.repeat(size),
+    }).then(({ status }) => status)
+  const { token } = await backend.login({})
+  expect([await send(undefined, 2 ** 17), await send('ended', 2 ** 17), await send(token, 2 ** 17)]).toEqual([
+    413, 401, 400,
+  ])
+
+  const closed: number[] = []
+  const held = Array.from({ length: 9 }, (_, i) => {
+    const request = begin(`${backend.url}/rest/v1/rpc/nowhere`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}`, 'content-length': 2 ** 20 },
+    })
+    request.on('error', () => closed.push(i)).write(' '.repeat(2 ** 17))
+    return request
+  })
+  await expect.poll(() => closed.length).toBe(3)
+  expect(await send(token, 2 ** 17)).toBe(400)
+  for (const request of held) request.destroy()
 })
 
 test('what can’t be served is refused with a sentence, and nothing changes', async () => {

@@ -65,12 +65,18 @@ const madePdf = (sheets: Sheet[]) =>
 
 test('a page with paper on it prints the paper alone, upright, each document on pages of its own', async () => {
   await open()
-  await stack([invoice('A', 1), invoice('B', 60), invoice('C', 1)])
-  const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
-  expect([pagesOf(paper), new Set(paper.match(/\/MediaBox \[[^\]]*\]/g))]).toEqual([
-    4,
-    new Set(['/MediaBox [0 0 612 792]']),
-  ])
+  const print = async (...sheets: Sheet[]) => {
+    await stack(sheets)
+    const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
+    return { pages: pagesOf(paper)!, sizes: new Set(paper.match(/\/MediaBox \[[^\]]*\]/g)) }
+  }
+  // How many pages a long one takes is up to the machine's fonts.
+  const long = await print(invoice('B', 60))
+  expect(long.pages).toBeGreaterThan(1)
+  expect(await print(invoice('A', 1), invoice('B', 60), invoice('C', 1))).toEqual({
+    pages: 1 + long.pages + 1,
+    sizes: new Set(['/MediaBox [0 0 612 792]']),
+  })
   expect(await page.locator('.rnPrintDoc, .rnSheetPath').count()).toBe(0)
 })
 
