@@ -3,8 +3,8 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, settles as soon } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { copied, quiet, settles as soon, stopTime } from './kit.ts'
+import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { distributor: string; t01: Row; t05: Row; t12: Row; admin: Login; sam: Login; rae: Login; alder: Row }
@@ -402,6 +402,35 @@ describe('logins', () => {
     await press(page, 'Delete', '#rnConfirm')
     await page.locator('#mUser.on').waitFor({ state: 'hidden' })
     expect(await sql('select 1 from profiles where id = $1', bea!.id)).toEqual([])
+  })
+
+  test('a new one, and what a manager was given, stay when an older reading lands after them', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    await manage(page, marsh.t12)
+    await page.locator('#editName').fill('13')
+    // A read that takes long is given up.
+    await stopTime(page)
+    const old = late(site.line, 'rest/v1/role_assignments')
+    await press(page, 'Save', '#mEdit')
+    await old.asked
+    await saved(page)
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orgusers]').click()
+    await press(page, 'Expand all')
+    await press(page, 'Manage', '#userTree .node:has-text("Management") .person')
+    await tick(page, 'Territory 05').check()
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toBe('+1 saved.')
+    await press(page, 'Close', '#mUser')
+    await press(page, '+ Add a login')
+    await page.locator('#u_role').selectOption('driver')
+    await page.locator('#u_email').fill('dee@marsh.example')
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toMatch(/^Created\./)
+    old.land()
+    await quiet(page)
+    expect(await branch(page, 'Warehouse').textContent()).toContain('dee@marsh.example')
+    expect(await branch(page, 'Territory 05').textContent()).toContain('Sam')
   })
 
   test('one whose password was lost on the way is there all the same, and gets another', async () => {

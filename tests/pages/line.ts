@@ -141,3 +141,17 @@ export const holding =
     if (method !== 'GET' && method !== 'OPTIONS') await opened
     return pass()
   }
+
+/** Holds back the next answer to this: it tells how things stood when it was asked for, and lands after all that came since. */
+export function late(line: Line, what: string): { asked: Promise<void>; land: () => void } {
+  const [asked, answer] = [gate(), gate()]
+  line.by(async (call, pass) => {
+    if (call.method !== 'GET' || !call.path.includes(what)) return pass()
+    line.by()
+    const reply = await pass()
+    asked.open()
+    await answer.opened
+    return reply
+  })
+  return { asked: asked.opened, land: answer.open }
+}

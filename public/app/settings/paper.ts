@@ -113,6 +113,7 @@ async function saveBands(): Promise<void> {
   if (problem) return tell('bandsMsg', problem)
   if (!(await saveSettings('bands', { oem_case_high: high, oem_case_low: low }))) return
   settle('bands', typed)
+  void loadPaper()
   const rule = `the count sheet suggests whole OEM cases from ${high} of a case per call and none below ${low}.`
   tell('bandsMsg', `Saved — ${rule}`, 'ok')
 }
@@ -122,6 +123,7 @@ async function saveSheet(): Promise<void> {
   const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
   if (!(await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null }))) return
   settle('sheet', typed)
+  void loadPaper()
   tell(
     'sheetMsg',
     typed.equipment_price_list_id
@@ -136,6 +138,7 @@ async function saveWeek(): Promise<void> {
   const day = Number(typed.week_ends_on)
   if (!(await saveSettings('week', { week_ends_on: day }))) return
   settle('week', typed)
+  void loadPaper()
   rnSetWeekEnd(day)
   const expected = `week-ending boxes now expect a ${rnWeekEndName()}.`
   tell('weekMsg', `Saved — ${expected} Runs already entered keep the week they were filed under.`, 'ok')
