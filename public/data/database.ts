@@ -5525,13 +5525,17 @@ Functions: {
 "norm_account_name":
 { Args: { "": string }; Returns: string
 },
+"rn_account_attached":
+{ Args: { "p_id": string }; Returns: Json
+},
 "rn_account_copy":
 { Args: { "p_id": string,
 "p_kept": string }; Returns: Json
 },
 "rn_account_delete":
 { Args: { "p_copy_of"?: string,
-"p_id": string }; Returns: Json
+"p_id": string,
+"p_seen"?: string }; Returns: Json
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean

@@ -936,6 +936,12 @@ const acts: {
     ask: p => ({ p_id: p.account_id, p_kept: p.account_id }),
     tells: () => day,
   },
+  {
+    name: 'rn_account_attached',
+    may: '* o o * * o',
+    ask: p => ({ p_id: p.account_id }),
+    tells: ({ rows }) => rows['rn_invoices delivered']!.document_no,
+  },
   { name: 'rn_account_delete', may: '* - - - - -', ask: p => ({ p_id: p.rows.accounts!.id }) },
   {
     name: 'rn_paper',

@@ -449,7 +449,7 @@ describe('deleting', () => {
     await press(page)
     expect(await text(page, '#removeBody')).toMatch(/^Acme Motors has 1 shop-side login attached\. Those logins point/)
     await page.locator('#removeCancel').click()
-    site.line.by(refusing('profiles', 'HEAD'))
+    site.line.by(refusing('rpc/rn_account_attached'))
     await press(page)
     expect([await ended(page), await page.locator('#mRemove.on').count()]).toEqual([
       expect.stringMatching(/^Stopped: /),
