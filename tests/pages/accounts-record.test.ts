@@ -125,6 +125,15 @@ describe('a save', () => {
       await text(page, '#detailName'),
       await one('select name from accounts where id = $1'),
     ]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
+
+    // The new name stands, though nothing else was written.
+    site.line.by(async (call, pass) => {
+      if (call.method !== 'POST' || !(call.path + call.body.toString()).includes('rn_account_settings')) return pass()
+      return refusing('', 'POST')({ ...call, path: '/rest/v1/' }, pass)
+    })
+    await type(page, { acct_name: 'Acme Toyota', phone: '2' })
+    expect(await save(page)).toMatch(/out of order$/)
+    expect(await text(page, '#detailName')).toBe('Acme Toyota')
   })
 
   test('keeps what is typed while it runs, as unsaved', async () => {

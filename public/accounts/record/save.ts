@@ -106,17 +106,21 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   const missing = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
   if (missing)
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
+  let stopped: string | undefined
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
     const now = card.state?.()
     const { failed, note } = (await card.save?.(account, now, stoodAt(card))) ?? {}
     wrote(account.id)
-    if (failed) return failed
+    stopped = failed
+    if (stopped) break
     if (note) notes.unshift(note)
     settle(card, now)
   }
+  // What was written before a refusal stands: a new name, say.
   await changed('list')
   drawHead(account)
+  if (stopped) return stopped
   for (const card of theCards()) refill(card, account)
   return null
 }
