@@ -11,7 +11,8 @@ type Fields = Record<string, unknown>
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
-const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
+/** All that a field may hold on file. */
+export const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 const isRow = (value: unknown): value is Fields & { id: string } => isFields(value) && 'id' in value

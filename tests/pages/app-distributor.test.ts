@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, quiet, settles as soon, stopTime } from './kit.ts'
+import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
 import { late, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -173,8 +173,7 @@ describe('the distributor’s settings', () => {
     const page = await open(marsh.ann, 'orginvoice')
     await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)
     await page.getByLabel('City').fill('Provo')
-    // A read that takes long is given up.
-    await stopTime(page)
+    await holdTime(page)
     const old = late(site.line, 'rn_distributor_settings?select=*')
     await page.locator('#letterheadSave').click()
     await old.asked
@@ -372,7 +371,7 @@ describe('requests', () => {
 
     await site.line.cut()
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('No connection — nothing was changed.')
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
     await site.line.mend()
     await pressIn(page, 'COD', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe(

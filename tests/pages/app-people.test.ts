@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, quiet, settles as soon, stopTime } from './kit.ts'
+import { copied, holdTime, quiet, settles as soon } from './kit.ts'
 import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -322,10 +322,8 @@ describe('logins', () => {
     for (const name of ['05', '12']) await tick(page, `Territory ${name}`).check()
     site.line.by(losing('role_assignments'))
     await press(page, 'Save territories')
-    await soon(() => says(page, 'u_covmsg')).toMatch(/^Could not add: /)
-    site.line.by()
-    await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toBe('+2 −1 saved.')
+    site.line.by()
     await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toBe('No change.')
     expect(await sql('select role from role_assignments where person_id = $1', sam.id)).toEqual([
@@ -408,8 +406,7 @@ describe('logins', () => {
     const page = await open(marsh.admin, 'orgterr')
     await manage(page, marsh.t12)
     await page.locator('#editName').fill('13')
-    // A read that takes long is given up.
-    await stopTime(page)
+    await holdTime(page)
     const old = late(site.line, 'rest/v1/role_assignments')
     await press(page, 'Save', '#mEdit')
     await old.asked
@@ -470,11 +467,20 @@ describe('logins', () => {
     await tick(page, 'Driver: Deliver').click()
     await soon(() => says(page, 'capNote')).toBe('Could not save: out of order')
     expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(false)
+    // Only the answer is lost.
+    site.line.by(losing('rn_role_capabilities'))
+    await tick(page, 'Driver: Deliver').click()
+    await soon(() => says(page, 'capNote')).toBe('Saved — Driver may now deliver.')
+    expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(true)
 
     refuse('role_capabilities')
     await page.reload()
     await soon(() => says(page, 'capNote')).toBe('Could not read what is granted: out of order')
-    expect(await tick(page, 'Sales Manager: Manage logins').isDisabled()).toBe(true)
+    const unread = tick(page, 'Sales Manager: Manage logins')
+    expect([await unread.isDisabled(), await unread.evaluate((box: HTMLInputElement) => box.indeterminate)]).toEqual([
+      true,
+      true,
+    ])
     expect(await tick(page, 'Driver: Deliver').isDisabled()).toBe(false)
   })
 
