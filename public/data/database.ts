@@ -5525,6 +5525,13 @@ Functions: {
 "norm_account_name":
 { Args: { "": string }; Returns: string
 },
+"rn_account_approve":
+{ Args: { "p_account_no": string,
+"p_contacts": Json,
+"p_id": string,
+"p_seen": string,
+"p_settings": Json }; Returns: Json
+},
 "rn_account_attached":
 { Args: { "p_id": string }; Returns: Json
 },
