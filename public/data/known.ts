@@ -12,7 +12,7 @@ const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
 /** All that a field may hold on file. */
-export const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
+export const possible = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 const isRow = (value: unknown): value is Fields & { id: string } => isFields(value) && 'id' in value
@@ -34,7 +34,7 @@ function doubted(known: unknown, sent: unknown): unknown {
     const fields = Object.entries(sent).map(([name, value]) => [name, doubted(known[name], value)])
     return { ...known, ...Object.fromEntries(fields) }
   }
-  const oneOf = maybe(known)
+  const oneOf = possible(known)
   return { oneOf: oneOf.some(one => isSame(one, sent)) ? oneOf : [...oneOf, sent] } satisfies Doubt
 }
 
@@ -83,7 +83,7 @@ function toSend<Name extends keyof Tables>(table: Name, { key, now, known = {}, 
   const fields = Object.keys(changes).filter(field => field in known)
   const seen = fields.map((field): [string, unknown[]] => {
     const place = placeOf(table, key, field)
-    return [field, [...maybe((known as Fields)[field]), ...(told.has(place) ? [told.get(place)] : [])]]
+    return [field, [...possible((known as Fields)[field]), ...(told.has(place) ? [told.get(place)] : [])]]
   })
   return { key, changes: { ...changes, ...along }, seen: statesOf(seen), ...(rest && { rest: { ...now, ...rest } }) }
 }
@@ -94,13 +94,20 @@ interface Other {
   stands: unknown
 }
 
-/** How a field is called, and what it holds where that says something. */
-export type Naming = (field: string, stands: unknown) => string
+/** How a field stands by now, in the words of its form. */
+export type Telling = (field: string, stands: unknown, key: Fields) => string
 
-function tell(table: string, others: Other[], naming: Naming): string {
+export function standsNow(label: string, stands: unknown): string {
+  if (typeof stands === 'boolean') return `${label} is ${stands ? '' : 'not '}ticked now`
+  if (typeof stands === 'number' || (typeof stands === 'string' && !/^[\da-f-]{36}$/.test(stands)))
+    return `${label} is ${stands || 'blank'} now`
+  return `${label} is ${stands === null ? 'blank' : 'another one'} now`
+}
+
+function tell(table: string, others: Other[], telling: Telling): string {
   for (const { key, field, stands } of others) told.set(placeOf(table, key, field), stands)
-  const names = [...new Set(others.map(({ field, stands }) => naming(field, stands)))].join(', ')
-  return `somebody else has changed this meanwhile: ${names}. Save again to put yours in its place.`
+  const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
+  return `this has changed meanwhile: ${fields.join(', ')}. Save again to put yours in its place.`
 }
 
 /**
@@ -112,7 +119,7 @@ export async function saveRows<Name extends keyof Tables>(
   client: Client,
   table: Name,
   rows: FormRow<Name>[],
-  naming: Naming = field => field.replaceAll('_', ' '),
+  telling: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands),
 ): Promise<{ data: Row<Name>[] | null; error: { message: string; code?: string } | null; status: number }> {
   const changed = rows.filter(({ now, known }) => Object.keys(changesOf(now, known)).length)
   if (!changed.length) return { data: [], error: null, status: 200 }
@@ -120,7 +127,7 @@ export async function saveRows<Name extends keyof Tables>(
   const { data, error, status } = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent) })
   if (error) return { data: null, error, status }
   const { rows: written = [], others } = data as unknown as { rows?: Row<Name>[]; others?: Other[] }
-  if (others) return { data: null, error: { message: tell(table, others, naming) }, status }
+  if (others) return { data: null, error: { message: tell(table, others, telling) }, status }
   for (const { key, changes } of sent) for (const field of Object.keys(changes)) told.delete(placeOf(table, key, field))
   const isWhole = written.length === sent.length
   return { data: written, error: isWhole ? null : { message: NOT_ALLOWED }, status }

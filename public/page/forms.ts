@@ -1,5 +1,5 @@
 // Forms whose controls are named after columns, and which are filled again while somebody may be typing in them.
-import { inDoubt, isHeard, maybe, saveRows, type Insert, type Tables } from '../data/index.ts'
+import { inDoubt, isHeard, possible, saveRows, standsNow, type Insert, type Tables } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
 import { pressed } from './controls.ts'
@@ -71,7 +71,7 @@ interface Saved<Name extends keyof Tables> {
 /** The columns as they may stand on file: in one state, or in one more for each save that had no answer. */
 function knownOf<Name extends keyof Tables>(form: string, { typed, columnsOf, known }: Saved<Name>) {
   const states = Object.entries(filledWith(form, Object.keys(typed))).map(
-    ([name, value]) => [name, maybe(value) as Value[]] as const,
+    ([name, value]) => [name, possible(value) as Value[]] as const,
   )
   const state = (i: number) => columnsOf(Object.fromEntries(states.map(([name, all]) => [name, all[i] ?? all.at(-1)!])))
   const more = Array.from({ length: Math.max(...states.map(([, all]) => all.length)) - 1 }, (_, i) => state(i + 1))
@@ -83,7 +83,7 @@ export async function saveForm<Name extends keyof Tables>(form: string, save: Sa
   const { table, key, typed, columnsOf } = save
   const row = { key, now: columnsOf(typed), known: knownOf(form, save), rest: {} }
   const answer = await pressed(`${form}Save`, null, () =>
-    saveRows(client, table, [row], column => called(form, column)),
+    saveRows(client, table, [row], (column, stands) => standsNow(called(form, column), stands)),
   )
   if (!isHeard(answer)) doubt(form, typed)
   else if (!answer.error) settle(form, typed)

@@ -58,7 +58,9 @@ test('of two who change the same field the second is told, once', async () => {
   const { stands, save } = await aStoreWith(stood)
   const said = await Promise.all([save(0, { phone: '1' }), save(1, { phone: '2', city: 'Reno' })])
   const second = said.findIndex(one => typeof one === 'string')
-  expect(said[second]).toBe('somebody else has changed this meanwhile: phone. Save again to put yours in its place.')
+  expect(said[second]).toBe(
+    `this has changed meanwhile: phone is ${second ? 1 : 2} now. Save again to put yours in its place.`,
+  )
   expect(said[1 - second]).toBe(1)
   expect(await stands()).toEqual(
     [
@@ -82,5 +84,5 @@ test('what was sent without an answer is written again when it is typed back', a
   }
   // Neither of the two that it may be: somebody else was there.
   await save(1, { labor_rate: 12 })
-  expect(await save(0, {}, inDoubt(stood, sent))).toMatch('somebody else has changed this meanwhile: labor rate.')
+  expect(await save(0, {}, inDoubt(stood, sent))).toMatch('labor rate is 12 now')
 })
