@@ -34,6 +34,7 @@ export const loadList = newest(
     page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
     page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
     if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
+    page.SETTINGS_READ ||= !settings.error
     page.LISTS = lists.data ?? page.LISTS
     page.ATYPES = types.data ?? page.ATYPES
     page.REQS = requests.data ?? page.REQS
@@ -73,6 +74,7 @@ const overtaken = new Set<Set<string>>()
 /** What the page has just written and knows is newer than an answer that is still on its way. */
 export function wrote(account: string): void {
   for (const written of overtaken) written.add(account)
+  loadList.outdate()
 }
 
 /** Reads what the records of these accounts are filled from. What could not be read stays as it was. */

@@ -44,6 +44,8 @@ export const page = {
   ORPHANS: [] as Account[],
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
+  /** They were answered at least once, from the device's copy perhaps. */
+  SETTINGS_READ: false,
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The backend itself has answered the accounts and their settings. */
   LIST_READ: false,

@@ -1,5 +1,5 @@
 // The organisation: what every view of this page is drawn from, in as few waves as it allows.
-import { isLive, rnFetchAll } from '../data/index.ts'
+import { rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd, rnToday } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
@@ -7,41 +7,46 @@ import { byName } from './people/places.ts'
 import { reaches } from './people/reach.ts'
 import { changed, page, take } from './state.ts'
 
-/** Everybody whom this login may see, and the territories that they oversee. */
-const readPeople = () =>
-  Promise.all([
-    rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
-    rnFetchAll(() =>
-      client
-        .from('role_assignments')
-        .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-        .eq('scope_kind', 'territory')
-        .lte('starts_on', rnToday()),
-    ),
-  ])
-
-function takePeople([people, coverage]: Awaited<ReturnType<typeof readPeople>>): void {
-  take('profiles', people, rows => {
-    page.PROFS = byName(rows)
-  })
-  take('coverage', coverage, rows => {
-    page.ASSIGNS = rows
-  })
-}
+/**
+ * Everybody whom this login may see, and the territories that they oversee. Whoever needs them asks here: of two readings the later one counts,
+ * whatever else was read beside them.
+ */
+const loadPeople = newest(
+  () =>
+    Promise.all([
+      rnFetchAll(() =>
+        client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id'),
+      ),
+      rnFetchAll(() =>
+        client
+          .from('role_assignments')
+          .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+          .eq('scope_kind', 'territory')
+          .lte('starts_on', rnToday()),
+      ),
+    ]),
+  ([people, coverage]) => {
+    take('profiles', people, rows => {
+      page.PROFS = byName(rows)
+    })
+    take('coverage', coverage, rows => {
+      page.ASSIGNS = rows
+    })
+  },
+)
 
 /** After every change to a login: what the service filled in is read back, never guessed. */
-export const refreshPeople = newest(readPeople, async people => {
-  takePeople(people)
+export async function refreshPeople(): Promise<void> {
+  await loadPeople()
   await changed('people')
-  return people.every(isLive)
-})
+  if (page.FAILED.has('profiles') || page.FAILED.has('coverage')) loadTerritories.later()
+}
 
 function readOrganisation() {
   const distributor = page.ME?.distributor_id
   return Promise.all([
     client.from('territories').select('id, name, distributor_id').order('name'),
     rnFetchAll(() => client.from('accounts').select('id, territory_id, name, group_id')),
-    readPeople(),
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
     client.from('rn_stock_locations').select('id, territory_id').eq('kind', 'territory'),
@@ -56,19 +61,19 @@ function readOrganisation() {
       : { data: null, error: null, statusText: '' },
     // Every pay week that is reckoned from these is the distributor's.
     rnLoadWeekEnd(client, distributor),
+    loadPeople(),
   ])
 }
 
 export const loadTerritories = newest(
   readOrganisation,
-  async ([territories, accounts, people, settings, territorySettings, vans, grants, organisation]) => {
+  async ([territories, accounts, settings, territorySettings, vans, grants, organisation]) => {
     take('territories', territories, rows => {
       page.TERRS = rows
     })
     take('distributor', organisation, ({ name }) => {
       page.ORG_NAME = name
     })
-    takePeople(people)
     take('territory settings', territorySettings, rows => {
       page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
     })

@@ -5525,13 +5525,24 @@ Functions: {
 "norm_account_name":
 { Args: { "": string }; Returns: string
 },
+"rn_account_approve":
+{ Args: { "p_account_no": string,
+"p_contacts": Json,
+"p_id": string,
+"p_seen": string,
+"p_settings": Json }; Returns: Json
+},
+"rn_account_attached":
+{ Args: { "p_id": string }; Returns: Json
+},
 "rn_account_copy":
 { Args: { "p_id": string,
 "p_kept": string }; Returns: Json
 },
 "rn_account_delete":
 { Args: { "p_copy_of"?: string,
-"p_id": string }; Returns: Json
+"p_id": string,
+"p_seen"?: string }; Returns: Json
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
@@ -5666,6 +5677,10 @@ Functions: {
 },
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
+},
+"rn_rows_save":
+{ Args: { "p_rows": Json,
+"p_table": string }; Returns: Json
 },
 "rn_setup_distributor":
 { Args: { "p_prefix": string,

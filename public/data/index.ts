@@ -15,6 +15,17 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export {
+  changesOf,
+  inDoubt,
+  isHeard,
+  NOT_ALLOWED,
+  possible,
+  saveRows,
+  standsNow,
+  type FormRow,
+  type Telling,
+} from './known.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
@@ -43,7 +54,7 @@ export {
 } from './sign.ts'
 export { rnCleanName, rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
 export type { Database } from './database.ts'
-export type { Client, Insert, Row } from './types.ts'
+export { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {

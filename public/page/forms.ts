@@ -1,5 +1,9 @@
 // Forms whose controls are named after columns, and which are filled again while somebody may be typing in them.
+import { inDoubt, isHeard, possible, saveRows, standsNow, type Insert, type Tables } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
+import { client } from './client.ts'
+import { pressed } from './controls.ts'
+import { refusal } from './written.ts'
 
 /** A box for a tick holds a yes or a no, every other control text. */
 type Value = string | boolean
@@ -29,9 +33,62 @@ export function settle(form: string, written: Record<string, Value>): void {
   for (const [name, value] of Object.entries(written)) stood.set(`${form} ${name}`, value)
 }
 
+/** This was sent, and nothing says whether it landed: whatever these controls read next counts as changed. */
+export function doubt(form: string, sent: Record<string, Value>): void {
+  for (const [name, value] of Object.entries(sent)) {
+    const place = `${form} ${name}`
+    stood.set(place, inDoubt(stood.get(place) ?? '', value))
+  }
+}
+
 /** What these controls read when they were last filled or written. */
 export const filledWith = (form: string, names: string[]): Record<string, Value> =>
   Object.fromEntries(names.map(name => [name, stood.get(`${form} ${name}`) ?? '']))
+
+/** A column as its control is called. */
+function called(form: string, column: string): string {
+  const box = $<HTMLFormElement>(form).elements.namedItem(column) as HTMLInputElement | null
+  const label = box?.labels?.[0]
+  return (
+    box?.ariaLabel ||
+    label?.firstChild?.textContent?.trim() ||
+    label?.textContent?.trim() ||
+    column.replaceAll('_', ' ')
+  )
+}
+
+interface Saved<Name extends keyof Tables> {
+  table: Name
+  /** What finds its row on file; where there is none, one is made. */
+  key: Partial<Insert<Name>>
+  typed: Record<string, Value>
+  /** The columns for what is typed, and for what the form was filled with. */
+  columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
+  /** What is on file otherwise than the form was filled. */
+  known?: Partial<Insert<Name>>
+}
+
+/** The columns as they may stand on file: in one state, or in one more for each save that had no answer. */
+function knownOf<Name extends keyof Tables>(form: string, { typed, columnsOf, known }: Saved<Name>) {
+  const states = Object.entries(filledWith(form, Object.keys(typed))).map(
+    ([name, value]) => [name, possible(value) as Value[]] as const,
+  )
+  const state = (i: number) => columnsOf(Object.fromEntries(states.map(([name, all]) => [name, all[i] ?? all.at(-1)!])))
+  const more = Array.from({ length: Math.max(...states.map(([, all]) => all.length)) - 1 }, (_, i) => state(i + 1))
+  return more.reduce(inDoubt, { ...state(0), ...known })
+}
+
+/** Writes what was changed on a form, with its button `<form>Save` out of reach. Answers why it did not, or null. */
+export async function saveForm<Name extends keyof Tables>(form: string, save: Saved<Name>): Promise<string | null> {
+  const { table, key, typed, columnsOf } = save
+  const row = { key, now: columnsOf(typed), known: knownOf(form, save), rest: {} }
+  const answer = await pressed(`${form}Save`, null, () =>
+    saveRows(client, table, [row], (column, stands) => standsNow(called(form, column), stands)),
+  )
+  if (!isHeard(answer)) doubt(form, typed)
+  else if (!answer.error) settle(form, typed)
+  return refusal(answer, 0)
+}
 
 export const readForm = (form: string, names: string[]): Record<string, string> =>
   Object.fromEntries(names.map(name => [name, control(form, name).value]))

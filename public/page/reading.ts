@@ -4,6 +4,8 @@ export interface Load<Given extends unknown[]> {
   (...given: Given): Promise<void>
   /** Reads as soon as something answers, for whoever can't tell whether what was read still holds. */
   later: (...given: Given) => void
+  /** What it fills was just written, or answered by somebody else: a reading that is under way is older, and is made again. */
+  outdate: () => void
 }
 
 /**
@@ -17,10 +19,13 @@ export function newest<Given extends unknown[], Read>(
   let asked = 0
   let last = Promise.resolve()
   let again: Given | null = null
+  let written = 0
 
   async function go(mine: number, given: Given): Promise<void> {
+    const before = written
     const answer = await read(...given)
     if (mine !== asked) return last
+    if (before !== written) return go(mine, given)
     again = (await draw(answer, ...given)) === false ? given : null
   }
   const load = (...given: Given) => {
@@ -34,6 +39,9 @@ export function newest<Given extends unknown[], Read>(
   return Object.assign(load, {
     later: (...given: Given) => {
       again = given
+    },
+    outdate: () => {
+      written += 1
     },
   })
 }

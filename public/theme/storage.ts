@@ -1,5 +1,8 @@
 // Device and tab storage that never throws: full, forbidden or broken, it behaves as if it were empty.
 
+/** Keys whose last value found no room: what stands there is older, if anything does. */
+const lost = new Set<string>()
+
 const store = (area: () => Storage) => ({
   read(key: string): string | null {
     try {
@@ -10,13 +13,17 @@ const store = (area: () => Storage) => ({
   },
   /** Answers whether the value stands there now. */
   write(key: string, value: string): boolean {
+    lost.add(key)
     try {
       area().setItem(key, value)
-      return area().getItem(key) === value
+      if (area().getItem(key) === value) lost.delete(key)
     } catch {
-      return false
+      // It stays with those that are lost.
     }
+    return !lost.has(key)
   },
+  /** Whether what was last written there is there. */
+  holds: (key: string): boolean => !lost.has(key),
   remove(key: string): void {
     try {
       area().removeItem(key)

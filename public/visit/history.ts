@@ -1,12 +1,15 @@
 // An account's past calls: what each counted and ordered, and the last note that somebody left.
-import { lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
+import { lots, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, device } from '../theme/index.ts'
+import { readLines } from './call/lines.ts'
 import { keyOf } from './catalogue.ts'
 import { mdOf } from './figures.ts'
 import { HISTORY_STEP, page, type PastVisit } from './state.ts'
 
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
+
+type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered'>
 
 interface History {
   past: PastVisit[]
@@ -28,7 +31,10 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
 export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
-  const steps = lots(others.slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
+  // Beside a second call the one in progress shows, too. Its lines are asked for as its own sheet does, and the others as beside that sheet.
+  const open = others.find(({ status }) => status === 'open')
+  const steps = lots(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
+  const begun = open && readLines(open.id)
   // Step by step, so that whoever asks for more or fewer asks for the first ones as ever.
   const answers = await Promise.all(
     steps.map(some =>
@@ -44,14 +50,22 @@ export async function readHistory(account: string, except: string | null): Promi
     ),
   )
   const failed = answers.findIndex(({ error }) => error)
-  const read = answers.slice(0, failed < 0 ? undefined : failed)
-  const past = steps.slice(0, read.length).flat()
+  const read: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
+  const shown = new Set(steps.slice(0, read.length).flat())
+  const lines = await begun
+  if (lines && !lines.error) {
+    read.push(lines)
+    shown.add(open!)
+  }
+  const past = others.filter(visit => shown.has(visit)).slice(0, page.HISTORY_DEPTH)
   const by: History['by'] = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
   for (const { visit_id, part_no, counted, ordered } of read.flatMap(({ data }) => data)) {
+    const place = places.get(visit_id)
+    if (place === undefined) continue
     const key = keyOf(part_no)
     const slots = by.get(key) ?? past.map(() => null)
-    slots[places.get(visit_id)!] = { counted, ordered }
+    slots[place] = { counted, ordered }
     by.set(key, slots)
   }
   return {

@@ -175,7 +175,7 @@ create trigger rn_term_changes_15_stamp before insert on rn_term_changes
 create trigger rn_term_changes_30_settings after update on rn_term_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();
 
--- New accounts: stores that a rep asks the distributor to open. The approving page makes the store first, then decides.
+-- New accounts: stores that a rep asks the distributor to open
 
 create table rn_account_requests (
   like private.request including all,
@@ -205,7 +205,48 @@ end $$;
 create trigger rn_account_requests_15_approval before update on rn_account_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
 
--- Store logins. The approving page has the login made first, then decides.
+-- The store takes the request's id, so nobody asks for one under the id of a store that is on file. A request that is sent once more is left to
+-- its own key.
+create function private.account_request_id() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from accounts where id = new.id) or exists (select from rn_account_requests where id = new.id),
+    'An account is on file under this id already.');
+  return new;
+end $$;
+create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();
+
+-- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
+-- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
+create function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb
+language plpgsql as $$
+declare
+  asked rn_account_requests;
+  taken accounts;
+begin
+  select * into asked from rn_account_requests where id = p_id for update;
+  perform private.check(found, 'This request was withdrawn meanwhile.');
+  if asked.status <> 'approved' or asked.approved_by <> auth.uid() then
+    perform private.check(asked.status = 'requested', 'This request has already been decided.');
+    select * into taken from accounts
+    where distributor_id = asked.distributor_id and norm_account_name(name) = norm_account_name(asked.name) or id = p_id;
+    if found then
+      raise exception '"%" already exists on % territory. Decline this request, or rename that account first.',
+        taken.name, case when taken.territory_id = asked.territory_id then 'this' else 'another' end;
+    end if;
+    insert into accounts (id, distributor_id, territory_id, name) values (p_id, asked.distributor_id, asked.territory_id, btrim(asked.name));
+    if p_settings is not null then
+      perform rn_rows_save('rn_account_settings', jsonb_build_array(jsonb_build_object('key', jsonb_build_object('account_id', p_id),
+        'changes', p_settings, 'rest', jsonb_build_object('distributor_id', asked.distributor_id))));
+    end if;
+    insert into rn_account_contacts (distributor_id, account_id, role_label, name, email, sort)
+    select asked.distributor_id, p_id, role_label, name, email, sort from jsonb_populate_recordset(null::rn_account_contacts, p_contacts);
+    update rn_account_requests set approved_at = now(), updated_at = p_seen, account_id = p_id, account_no = p_account_no
+    where id = p_id returning * into asked;
+  end if;
+  return jsonb_build_object('account_no', asked.account_no);
+end $$;
+
+-- Store logins
 
 create table rn_login_requests (
   like private.request including all,
@@ -226,8 +267,15 @@ create unique index rn_login_requests_one_open on rn_login_requests (account_id,
 call private.request_table('rn_login_requests', 'store', 'approve_login_request', brought => '{login_user_id}',
   final => 'A store login is removed under Users, not taken back here.');
 
+-- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
+-- opens anything that somebody else has declined.
 create function private.login_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
+  insert into profiles (id, email, name, role, distributor_id, territory_id, dealer_id)
+  select u.id, new.email, new.name, new.role, new.distributor_id, a.territory_id, a.id
+  from auth.users u, accounts a
+  where u.id = new.login_user_id and lower(u.email) = lower(new.email) and a.id = new.account_id
+  on conflict (id) do nothing;
   perform private.check(
     exists (select from profiles where id = new.login_user_id and distributor_id = new.distributor_id and dealer_id = new.account_id),
     'An approval of a store login has to name the login that was created.');

@@ -102,9 +102,36 @@ create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language s
       where k.account_id = p_kept and k.visit_date = v.visit_date and k.week_ending is not distinct from v.week_ending)), '[]'))
   from rn_visits v where v.account_id = p_id $$;
 
+-- What hangs on a store besides its calls and documents, in an order that carries the references between them.
+create function private.account_tables() returns text[] language sql immutable as $$
+  select '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
+    rn_spiff_rates,rn_equipment_returns,rn_equipment_agreements,rn_account_equipment,rn_planned_calls,rn_payments,rn_account_settings}'::text[] $$;
+
+-- What somebody is shown before they delete a store: how many rows of each table, and what forbids it. `mark` changes with every write to any of
+-- these rows, a signature included.
+create function rn_account_attached(p_id uuid) returns jsonb language plpgsql stable as $$
+declare
+  name text;
+  n integer;
+  versions text;
+  mark text := '';
+  counts jsonb := '[]';
+begin
+  foreach name in array '{rn_visits,rn_invoices}' || private.account_tables() loop
+    execute format('select count(*), string_agg(id::text || xmin, '','' order by id) from %I where account_id = $1', name) into n, versions using p_id;
+    counts := counts || jsonb_build_array(jsonb_build_array(name, n));
+    mark := md5(concat(mark, versions));
+  end loop;
+  return jsonb_build_object('counts', counts, 'mark', mark,
+    'committed', (select coalesce(jsonb_agg(document_no order by document_no), '[]') from rn_invoices
+                  where account_id = p_id and status not in ('draft', 'void')),
+    'logins', (select count(*) from profiles where dealer_id = p_id));
+end $$;
+
 -- Deletes a store with all that hangs on it. One with a history goes only as a copy, proven at this very moment: otherwise the proof that
--- failed comes back, and everything stands. Null when the store is gone, an earlier time included.
-create function rn_account_delete(p_id uuid, p_copy_of uuid default null) returns jsonb language plpgsql as $$
+-- failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever came since stops it. Null when
+-- the store is gone, an earlier time included.
+create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
   step text;
   proof jsonb;
@@ -115,27 +142,25 @@ begin
   -- Two copies may be deleted for each other's sake at once.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
   if not exists (select from accounts where id = p_id) then return null; end if;
-  if p_copy_of is null then
-    perform private.check(not exists (select from rn_visits where account_id = p_id) and not exists (select from rn_invoices where account_id = p_id)
-      and not exists (select from rn_payments where account_id = p_id) and not exists (select from rn_spiff_runs where account_id = p_id),
-      'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.');
-  else
+  perform from rn_invoices where account_id = p_id order by id for update;
+  if p_copy_of is not null then
     perform from rn_visits where account_id = p_copy_of order by id for share;
     proof := rn_account_copy(p_id, p_copy_of);
     if proof -> 'calls' = '0' or proof -> 'alone' <> '[]' then return proof; end if;
   end if;
+  perform private.check(
+    (p_seen is null or p_seen = rn_account_attached(p_id) ->> 'mark') and (p_copy_of is not null or not exists (
+      select from rn_visits where account_id = p_id union all select from rn_invoices where account_id = p_id
+      union all select from rn_payments where account_id = p_id union all select from rn_spiff_runs where account_id = p_id)),
+    'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.');
 
-  -- In an order that carries the references between them.
-  step := 'Invoices';
-  perform from rn_invoices where account_id = p_id order by id for update;
   step := 'Stock movements';
   delete from rn_stock_moves where invoice_id in (select id from rn_invoices where account_id = p_id);
   step := 'Invoices';
   delete from rn_invoices where account_id = p_id;
   step := 'Visits';
   delete from rn_visits where account_id = p_id;
-  foreach step in array '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
-    rn_spiff_rates,rn_equipment_returns,rn_equipment_agreements,rn_account_equipment,rn_planned_calls,rn_payments,rn_account_settings}'::text[] loop
+  foreach step in array private.account_tables() loop
     execute format('delete from %I where account_id = $1', step) using p_id;
   end loop;
   step := 'The account row';

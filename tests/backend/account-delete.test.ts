@@ -22,10 +22,14 @@ beforeEach(async () => {
   await aCall(backend, kept, { visit_date: call.visit_date, week_ending: call.week_ending })
 })
 
-const remove = async (who: Login, { id }: Row, copy?: Row) => {
-  const { data, error } = await who.client.rpc('rn_account_delete', { p_id: id, ...(copy && { p_copy_of: copy.id }) })
+const remove = async (who: Login, { id }: Row, copy?: Row, seen?: string) => {
+  const asked = { p_id: id, ...(copy && { p_copy_of: copy.id }), ...(seen && { p_seen: seen }) }
+  const { data, error } = await who.client.rpc('rn_account_delete', asked)
   return error?.message ?? data
 }
+/** What somebody is shown before they agree. */
+const attached = async ({ id }: Row) =>
+  (await admin.client.rpc('rn_account_attached', { p_id: id })).data as { mark: string; counts: [string, number][] }
 const stands = async ({ id }: Row) => (await backend.sql('select id from accounts where id = $1', [id])).length === 1
 const left = async (table: string, { id }: Row) =>
   (await backend.sql(`select id from ${table} where account_id = $1`, [id])).length
@@ -109,6 +113,40 @@ test('what happens at the same moment counts: a call, a signature, a payment', a
   const paid = [randomUUID(), distributor_id, bare.id]
   expect(await whileUncommitted(backend, rep, pay, paid, () => remove(admin, bare))).toMatch(/^Somebody has worked/)
   expect(await stands(bare)).toBe(true)
+})
+
+test('what came while the question stood open stops it, for a copy as for a store without a history', async () => {
+  const { store, distributor_id, territory, invoice } = counter
+  const at = (account: Row) => ({ distributor_id, account_id: account.id })
+  const bare = await aStore(backend, territory)
+  const since: [string, Row, Row | undefined, () => Promise<unknown>][] = [
+    ['a machine', bare, undefined, () => aRow(backend, 'rn_account_equipment', { ...at(bare), part_no: '937' })],
+    ['a machine', store, kept, () => aRow(backend, 'rn_account_equipment', { ...at(store), part_no: '937' })],
+    ['a payout', store, kept, () => aRow(backend, 'rn_spiff_runs', { ...at(store), run_date: '2026-10-16' })],
+    [
+      'a payment',
+      store,
+      kept,
+      () => aRow(backend, 'rn_payments', { ...at(store), method: 'cash', amount: 5, received_on: '2026-10-14' }),
+    ],
+    [
+      'a signature',
+      store,
+      kept,
+      () => backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [invoice.id]),
+    ],
+  ]
+  for (const [what, account, copy, come] of since) {
+    const { mark } = await attached(account)
+    await come()
+    expect([what, await remove(admin, account, copy, mark), await stands(account)]).toEqual([
+      what,
+      'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.',
+      true,
+    ])
+  }
+  const { mark } = await attached(bare)
+  expect([await remove(admin, bare, undefined, mark), await stands(bare)]).toEqual([null, false])
 })
 
 test('of two copies deleted for each other one stays, and nothing is written onto the one that goes', async () => {

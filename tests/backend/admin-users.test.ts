@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { functionService } from '../../backend/functions.ts'
 import { secretKey } from '../../supabase/functions/admin-users/keys.ts'
 import { testBackend, type Login, type Person, type TestBackend } from './kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
 
@@ -64,6 +64,59 @@ const halves = async (email: string) =>
 
 let made = 0
 const address = () => `new${++made}@example.com`
+
+describe('a login that a rep has asked for', () => {
+  const wanted = async (more: Row = {}) => {
+    const rep = await here({ role: 'fieldhand', territory_id: places.north!.id })
+    return aRow(backend, 'rn_login_requests', {
+      distributor_id: firm,
+      account_id: places.alpine!.id,
+      email: address(),
+      role: 'parts',
+      name: 'Pat',
+      requested_by: rep.id,
+      ...more,
+    })
+  }
+  const open = (who: Login, { id, updated_at }: Row) =>
+    call(who, 'approve', { request: id, seen: updated_at.toISOString() })
+
+  test('is made by the approval, once', async () => {
+    const request = await wanted()
+    const { userId, tempPassword } = await open(admin, request)
+    expect(await signIn(request.email, tempPassword)).toBe('signed in')
+    expect(
+      await backend.sql(
+        `select r.status, r.login_user_id, p.dealer_id, p.territory_id, p.name, p.role from rn_login_requests r join profiles p on p.id = r.login_user_id
+        where r.id = $1`,
+        [request.id],
+      ),
+    ).toEqual([
+      {
+        status: 'approved',
+        login_user_id: userId,
+        dealer_id: places.alpine!.id,
+        territory_id: places.north!.id,
+        name: 'Pat',
+        role: 'parts',
+      },
+    ])
+    expect(await open(await here({ role: 'admin' }), request)).toMatchObject({
+      error: 'This request has already been decided.',
+    })
+  })
+
+  test('is nobody’s where somebody else declines it at the same moment, or the approver asked for it', async () => {
+    const request = await wanted()
+    const other = await here({ role: 'admin' })
+    const no = 'update rn_login_requests set declined_at = now() where id = $1'
+    const late = await whileUncommitted(backend, other, no, [request.id], () => open(admin, request))
+    expect(late).toMatchObject({ status: 409, error: 'This request has already been decided.' })
+    const own = await wanted({ requested_by: admin.id })
+    expect((await open(admin, own)).error).toMatch(/^You raised this one/)
+    for (const { email } of [request, own]) expect(await halves(email)).toEqual({ users: 0, profiles: 0 })
+  })
+})
 
 describe('who may issue what', () => {
   const stores = 'manager advisor parts'

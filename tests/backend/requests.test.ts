@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -468,6 +468,45 @@ test('an admin without any capability still takes approvals back, and the old fi
   )
   for (const [table, id] of approved) expect(await takeBack(boss, table, id)).toMatchObject([{ status: 'revoked' }])
   expect(await figures()).toEqual({ advisor: 2, terms: 'COD', token: 1 })
+})
+
+test('a new account is made by its approval: not by a second one, nor where somebody else has declined', async () => {
+  const open = async (who: Login, { id, updated_at }: Row, more: Row = {}) => {
+    const given = { p_id: id, p_seen: updated_at, p_account_no: '83800', p_settings: { terms: 'COD' }, ...more }
+    const contacts = [{ role_label: 'Owner', name: 'Olga', sort: 0 }]
+    const { data, error } = await who.client.rpc('rn_account_approve', { p_contacts: contacts, ...given })
+    return error?.message ?? data
+  }
+  const stands = (id: string) =>
+    backend.sql(
+      `select a.name, s.terms, c.name as contact, r.status, r.account_no from accounts a join rn_account_requests r on r.id = a.id
+      join rn_account_settings s on s.account_id = a.id join rn_account_contacts c on c.account_id = a.id where a.id = $1`,
+      [id],
+    )
+  const wanted = (name: string) => asked('rn_account_requests', { territory_id: north.id, name })
+  const [fern, gale, ferns] = [await wanted(' Fern Auto'), await wanted('Gale Auto'), await wanted('fern  AUTO')]
+
+  expect(await open(rep, fern)).toBe('Your role may not decide this kind of request.')
+  expect(await open(admin, { ...fern, updated_at: '2026-01-01T00:00Z' })).toMatch(/changed since you read it/)
+  expect(await stands(fern.id)).toEqual([])
+  for (let press = 0; press < 2; press++) expect(await open(admin, fern)).toEqual({ account_no: '83800' })
+  expect(await open(boss, fern)).toBe('This request has already been decided.')
+  expect(await stands(fern.id)).toEqual([
+    { name: 'Fern Auto', terms: 'COD', contact: 'Olga', status: 'approved', account_no: '83800' },
+  ])
+  expect(await open(admin, ferns)).toBe(
+    '"Fern Auto" already exists on this territory. Decline this request, or rename that account first.',
+  )
+
+  const no = 'update rn_account_requests set declined_at = now() where id = $1'
+  const late = await whileUncommitted(backend, boss, no, [gale.id], () => open(admin, gale))
+  expect([late, await stands(gale.id)]).toEqual(['This request has already been decided.', []])
+})
+
+test('nobody asks for a new account under the id of one that is on file', async () => {
+  const far = await aStore(backend, south)
+  const row = { id: far.id, territory_id: north.id, name: 'Fern Motors' }
+  expect(await ask(rep, 'rn_account_requests', row)).toBe('An account is on file under this id already.')
 })
 
 test('what an approval creates has to be named with it', async () => {

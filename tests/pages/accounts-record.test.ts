@@ -125,6 +125,15 @@ describe('a save', () => {
       await text(page, '#detailName'),
       await one('select name from accounts where id = $1'),
     ]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
+
+    // The new name stands, though nothing else was written.
+    site.line.by(async (call, pass) => {
+      if (call.method !== 'POST' || !(call.path + call.body.toString()).includes('rn_account_settings')) return pass()
+      return refusing('', 'POST')({ ...call, path: '/rest/v1/' }, pass)
+    })
+    await type(page, { acct_name: 'Acme Toyota', phone: '2' })
+    expect(await save(page)).toMatch(/out of order$/)
+    expect(await text(page, '#detailName')).toBe('Acme Toyota')
   })
 
   test('keeps what is typed while it runs, as unsaved', async () => {
@@ -173,6 +182,11 @@ describe('a save', () => {
         `This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`,
       )
       site.line.by()
+      if (what === 'settings')
+        // The box was blank, and hid a number that nobody here has seen.
+        expect(await save(page)).toBe(
+          'Failed: this has changed meanwhile: Phone is contacts now. Save again to put yours in its place.',
+        )
       expect(await save(page)).toBe('Saved.')
       await page.context().close()
     }
@@ -449,7 +463,7 @@ describe('deleting', () => {
     await press(page)
     expect(await text(page, '#removeBody')).toMatch(/^Acme Motors has 1 shop-side login attached\. Those logins point/)
     await page.locator('#removeCancel').click()
-    site.line.by(refusing('profiles', 'HEAD'))
+    site.line.by(refusing('rpc/rn_account_attached'))
     await press(page)
     expect([await ended(page), await page.locator('#mRemove.on').count()]).toEqual([
       expect.stringMatching(/^Stopped: /),

@@ -3,8 +3,8 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, settles as soon, stopTime } from './kit.ts'
-import { refusing } from './line.ts'
+import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
+import { late, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { id: string; t01: Row; t05: Row; t12: Row; alder: Row; ann: Login; sam: Login; rae: Login }
@@ -167,6 +167,31 @@ describe('the distributor’s settings', () => {
     // The organisation was read again, and the rules with it.
     await soon(() => says(page, 'rulesMsg')).toBe('')
     expect(await page.getByLabel('units short').inputValue()).toBe('3')
+  })
+
+  test('what was saved stays when an older reading lands after it', async () => {
+    const page = await open(marsh.ann, 'orginvoice')
+    await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)
+    await page.getByLabel('City').fill('Provo')
+    await holdTime(page)
+    const old = late(site.line, 'rn_distributor_settings?select=*')
+    await page.locator('#letterheadSave').click()
+    await old.asked
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orgsettings]').click()
+    const low = page.locator('#bands [name=oem_case_low]')
+    await low.fill('0.3')
+    await page.getByLabel('Day that the week ends on').selectOption('Saturday')
+    for (const form of ['bands', 'week']) {
+      await page.locator(`#${form}Save`).click()
+      await soon(() => says(page, `${form}Msg`)).toMatch(/^Saved/)
+    }
+    old.land()
+    await quiet(page)
+    expect([await low.inputValue(), await page.getByLabel('Day that the week ends on').inputValue()]).toEqual([
+      '0.3',
+      '6',
+    ])
   })
 
   test('a logo is scaled and printed until it is removed', async () => {
@@ -346,7 +371,7 @@ describe('requests', () => {
 
     await site.line.cut()
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('No connection — nothing was changed.')
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
     await site.line.mend()
     await pressIn(page, 'COD', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe(

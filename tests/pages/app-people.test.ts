@@ -3,8 +3,8 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, settles as soon } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { copied, holdTime, quiet, settles as soon } from './kit.ts'
+import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { distributor: string; t01: Row; t05: Row; t12: Row; admin: Login; sam: Login; rae: Login; alder: Row }
@@ -322,10 +322,8 @@ describe('logins', () => {
     for (const name of ['05', '12']) await tick(page, `Territory ${name}`).check()
     site.line.by(losing('role_assignments'))
     await press(page, 'Save territories')
-    await soon(() => says(page, 'u_covmsg')).toMatch(/^Could not add: /)
-    site.line.by()
-    await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toBe('+2 −1 saved.')
+    site.line.by()
     await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toBe('No change.')
     expect(await sql('select role from role_assignments where person_id = $1', sam.id)).toEqual([
@@ -404,6 +402,34 @@ describe('logins', () => {
     expect(await sql('select 1 from profiles where id = $1', bea!.id)).toEqual([])
   })
 
+  test('a new one, and what a manager was given, stay when an older reading lands after them', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    await manage(page, marsh.t12)
+    await page.locator('#editName').fill('13')
+    await holdTime(page)
+    const old = late(site.line, 'rest/v1/role_assignments')
+    await press(page, 'Save', '#mEdit')
+    await old.asked
+    await saved(page)
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orgusers]').click()
+    await press(page, 'Expand all')
+    await press(page, 'Manage', '#userTree .node:has-text("Management") .person')
+    await tick(page, 'Territory 05').check()
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toBe('+1 saved.')
+    await press(page, 'Close', '#mUser')
+    await press(page, '+ Add a login')
+    await page.locator('#u_role').selectOption('driver')
+    await page.locator('#u_email').fill('dee@marsh.example')
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toMatch(/^Created\./)
+    old.land()
+    await quiet(page)
+    expect(await branch(page, 'Warehouse').textContent()).toContain('dee@marsh.example')
+    expect(await branch(page, 'Territory 05').textContent()).toContain('Sam')
+  })
+
   test('one whose password was lost on the way is there all the same, and gets another', async () => {
     const page = await open(marsh.admin, 'orgusers')
     await press(page, '+ Add a login')
@@ -441,11 +467,20 @@ describe('logins', () => {
     await tick(page, 'Driver: Deliver').click()
     await soon(() => says(page, 'capNote')).toBe('Could not save: out of order')
     expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(false)
+    // Only the answer is lost.
+    site.line.by(losing('rn_role_capabilities'))
+    await tick(page, 'Driver: Deliver').click()
+    await soon(() => says(page, 'capNote')).toBe('Saved — Driver may now deliver.')
+    expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(true)
 
     refuse('role_capabilities')
     await page.reload()
     await soon(() => says(page, 'capNote')).toBe('Could not read what is granted: out of order')
-    expect(await tick(page, 'Sales Manager: Manage logins').isDisabled()).toBe(true)
+    const unread = tick(page, 'Sales Manager: Manage logins')
+    expect([await unread.isDisabled(), await unread.evaluate((box: HTMLInputElement) => box.indeterminate)]).toEqual([
+      true,
+      true,
+    ])
     expect(await tick(page, 'Driver: Deliver').isDisabled()).toBe(false)
   })
 

@@ -3,7 +3,8 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
-import { copied, givePassword, settles as soon, tablet } from './kit.ts'
+import { copied, givePassword, holdTime, quiet, settles as soon, tablet } from './kit.ts'
+import { late } from './line.ts'
 
 const { site, open } = frame()
 let password: string
@@ -316,6 +317,27 @@ describe('a territory’s day', () => {
     await page.goto('app.html')
     await soon(() => badge(page, 'invoices')).toBe('2 unsigned')
     expect([await at(page).isVisible(), await badge(page, 'calendar')]).toEqual([false, ''])
+  })
+
+  test('figures that come late for one territory are not written into another’s tiles', async () => {
+    const page = await enter(admin, 'app.html?v=orgterr')
+    await page.locator('#terrRows tr').first().waitFor()
+    await holdTime(page)
+    const figures = late(
+      site.line,
+      `rn_week_checkins?select=week_ending%2Csubmitted_at&territory_id=eq.${territories['12'].id}`,
+    )
+    const drop = (name: string) => page.locator('#terrRows tr', { hasText: name }).getByText('Open').click()
+    await drop('12')
+    await figures.asked
+    await soon(() => heading(page)).toBe('Territory 12')
+    await page.goBack()
+    await soon(() => heading(page)).toBe('Territories')
+    await drop('01')
+    await soon(() => heading(page)).toBe('Territory 01')
+    figures.land()
+    await quiet(page)
+    expect(await badges(page, 'calendar', 'visits', 'invoices')).toEqual(['week view', 'needs accounts', ''])
   })
 
   test('an admin drops into a territory, and Back and a reload keep their place', async () => {

@@ -5,7 +5,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { frame, type Device } from './frame.ts'
 import { aRound, type Round } from './held.ts'
-import { barePage, copied, givePassword, inPage, quiet, settles, type Tools } from './kit.ts'
+import { barePage, copied, fillStorage, givePassword, inPage, quiet, settles, type Tools } from './kit.ts'
 
 const { site, device } = frame()
 let round: Round
@@ -164,15 +164,7 @@ describe('whoever signs in', () => {
     await signIn(page, manager)
     await settles(() => shows(page)).toBe('Sam: none')
     await inPage(page, ({ client }) => client.auth.signOut())
-    await page.evaluate(() => {
-      for (let size = 2 ** 20; size; size = Math.floor(size / 2)) {
-        try {
-          for (let i = 0; ; i++) localStorage.setItem(`${size}.${i}`, 'x'.repeat(size))
-        } catch {
-          // Half as much may still fit.
-        }
-      }
-    })
+    await fillStorage(page)
     const before = await loads(page)
     const state = async () => [(await loads(page)) - before, await shows(page)]
     await signIn(page, round.rep)

@@ -123,6 +123,18 @@ export const keep = (device: BrowserContext, items: Record<string, string>) =>
     for (const [key, value] of Object.entries({ ...given, 'test.kept': 'yes' })) localStorage.setItem(key, value)
   }, items)
 
+/** Leaves no room in a device's key storage. */
+export const fillStorage = (page: Page) =>
+  page.evaluate(() => {
+    for (let size = 2 ** 20; size; size = Math.floor(size / 2)) {
+      try {
+        for (let i = 0; ; i++) localStorage.setItem(`${size}.${i}`, 'x'.repeat(size))
+      } catch {
+        // Half as much may still fit.
+      }
+    }
+  })
+
 /** Lets a login sign in by typing. */
 export async function givePassword(backend: TestBackend, login: Login, password = 'route 66'): Promise<string> {
   await backend.sql('update auth.users set encrypted_password = $2 where id = $1', [
@@ -204,6 +216,13 @@ export async function quiet(page: Page): Promise<void> {
     calm = -1
     await new Promise(done => setTimeout(done, 2))
   }
+}
+
+/** For a read that a test holds back: a page gives up what takes long. Nothing else is under way by then, nor does the bar of a load run. */
+export async function holdTime(page: Page): Promise<void> {
+  await quiet(page)
+  await stopTime(page)
+  await page.clock.runFor(2000)
 }
 
 /** Plays time on a page. Not for calls that a test holds up: it waits for every answer. */

@@ -807,19 +807,22 @@ describe('a notice', () => {
     page.on('dialog', dialog => void dialog.accept())
     await start(page, { notice: { ...notice, ...day }, mine: true })
     for (const act of ['save', 'remove']) {
+      await page.fill('[name=title]', act)
       await press(page, act)
       await said(page, 'this login may not change this notice')
-      await page.fill('[name=title]', act)
     }
     site.line.by(async () => undefined)
     await press(page, 'save')
-    await said(page, 'No connection — nothing was written.')
+    await said(page, unheard)
     expect([await page.inputValue('[name=title]'), (await notices()).map(({ title }) => title)]).toEqual([
       'remove',
       ['Stock count'],
     ])
   })
 })
+
+const unheard =
+  'No connection, so nobody can tell whether this was written. Save again when you are back in signal: nothing is written twice.'
 
 test('a notice whose answer was lost is put up once, as it was written last', async () => {
   const page = await open(admin)
@@ -836,7 +839,7 @@ test('a notice whose answer was lost is put up once, as it was written last', as
     return isLost ? undefined : reply
   })
   await press(page, 'save')
-  await said(page, 'No connection — nothing was written.')
+  await said(page, unheard)
   site.line.by()
   await page.fill('[name=title]', 'New prices')
   await press(page, 'save')

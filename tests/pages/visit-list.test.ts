@@ -95,6 +95,19 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
 })
 
+test('a second call shows the one in progress and those before it, without signal, too', async () => {
+  await ended(alder, '2026-09-29')
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+  await begin()
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await page.locator(`${rowOf(alder)} [data-new]`).click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
+})
+
 test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
   await begin()
   await page.evaluate(

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { quiet, settles } from './kit.ts'
+import { fillStorage, quiet, settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -379,6 +379,23 @@ test('what was typed on one call outlives a look at another', async () => {
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
   expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
+test('a device without room promises nothing back, and whoever is told so may stay', async () => {
+  await begin()
+  await openStore()
+  await fillStorage(page)
+  await box('109', 'count').fill('2')
+  await page.locator('#crumbSheet .toPick').click()
+  const question = page.locator('#mAsk.on')
+  expect(await question.innerText()).toContain('if you leave without saving, it is gone.')
+  await question.getByRole('button', { name: 'Stay here' }).click()
+  await question.waitFor({ state: 'hidden' })
+  expect(await box('109', 'count').inputValue()).toBe('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await question.getByRole('button', { name: 'Save and carry on' }).click()
+  await page.locator('#v-pick.on').waitFor()
+  expect((await stored()).find(({ part_no }) => part_no === '109')).toMatchObject({ counted: 2 })
 })
 
 test('a draft brings back what was typed, an emptied box too, and leaves what another tab has saved since', async () => {

@@ -18,6 +18,7 @@ import type { Markup } from '../../public/theme/index.ts'
 const today = '2026-09-25'
 
 const known: Known = {
+  areSettingsRead: true,
   lists: new Map([['std', 'Standard']]),
   calls: new Map(),
   openVisits: new Map(),
@@ -114,6 +115,11 @@ test('stores are found by any part of the name or of the number', () => {
     'Acme, Birch, Cedar 838',
     '',
   ])
+})
+
+test('a store whose settings could not be read is not said to lack any', () => {
+  const unread = store('S', undefined, { areSettingsRead: false })
+  expect([unread.number, unread.list, words(summary([unread], false))]).toEqual(['—', '—', '1 account'])
 })
 
 test('a price list that could not be read is not said to be missing', () => {

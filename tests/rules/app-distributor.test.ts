@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { clashing, contactsAsked, settingsAsked } from '../../public/app/requests/account.ts'
+import { contactsAsked, settingsAsked } from '../../public/app/requests/account.ts'
 import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/app/stock/words.ts'
 import { logoSize } from '../../public/app/settings/logo.ts'
 import { isPast, ntcWhen } from '../../public/app/notices/rows.ts'
@@ -321,17 +321,5 @@ describe('an approved account', () => {
       { role_label: 'Owner', name: 'O', email: null, sort: 1 },
     ])
     expect(contactsAsked(null)).toEqual([])
-  })
-
-  test('clashes with a store of its name, not with itself', () => {
-    const stores = [
-      { id: 'r', name: 'Fern Auto' },
-      { id: 's', name: 'Elm_Honda' },
-    ]
-    expect(clashing(stores, { id: 'q', name: ' fern  AUTO' })?.id).toBe('r')
-    expect([
-      clashing(stores, { id: 'r', name: 'Fern Auto' }),
-      clashing(stores, { id: 'q', name: 'Elm Honda' }),
-    ]).toEqual([undefined, undefined])
   })
 })

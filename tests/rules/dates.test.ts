@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest'
+import type { Client } from '../../public/data/index.ts'
 import {
   rnAddDays,
   rnCheckinWeek,
@@ -51,6 +52,14 @@ test('a day that is none changes nothing', async () => {
     'soon',
     '',
   ])
+})
+
+test('a day that was chosen stays when an older answer lands after it', async () => {
+  const query = { select: () => query, eq: () => query, maybeSingle: async () => ({ data: { week_ends_on: 3 } }) }
+  const client = { from: () => query } as unknown as Client
+  const old = rnLoadWeekEnd(client, 'x')
+  expect([rnSetWeekEnd(6), await old, rnWeekEndName()]).toEqual([6, 6, 'Saturday'])
+  expect(await rnLoadWeekEnd(client, 'x')).toBe(3)
 })
 
 test('today is the day on the wall, also when the clocks change', () => {

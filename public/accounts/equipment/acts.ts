@@ -1,6 +1,7 @@
 // What happens to machines, each as one act of the database: it answers how the store's register stands afterwards.
 import type { Client } from '../../data/index.ts'
 import { client, inWords, newest, tell, working, type Tone } from '../../page/index.ts'
+import { sayUnread } from './draw.ts'
 import { equipment, machineWith, take, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
@@ -26,16 +27,22 @@ export const readRegister = async (account: string) => {
 }
 
 /** Told how the register stands after an act that had no answer. */
-let sayOutcome: ((register: Register) => unknown) | null = null
+let unsure: { account: string; say: (register: Register) => unknown } | null = null
 
-/** For whoever doesn't know what became of a press: the card shows it as soon as something answers, and says it. */
-const lookAfter = newest(readRegister, async ({ data }, account) => {
-  if (!data) return false
-  await take(account, data)
-  if (isOpen(account)) sayOutcome?.(data)
-  sayOutcome = null
-  return true
-})
+/** For the card as it opens, and for whoever doesn't know what became of a press: that is said as soon as something answers. */
+export const loadRegister = newest(
+  (account: string, _isOpening?: boolean) => readRegister(account),
+  async ({ data, error }, account, isOpening?) => {
+    if (!data) {
+      if (isOpening) sayUnread(error?.message)
+      return false
+    }
+    await take(account, data)
+    if (unsure?.account === account && isOpen(account)) unsure.say(data)
+    unsure = null
+    return true
+  },
+)
 
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
@@ -43,19 +50,20 @@ export async function act(
   name: Act,
   account: string,
   given: Record<string, unknown>,
-  outcome: typeof sayOutcome = null,
+  outcome?: (register: Register) => unknown,
 ): Promise<Done | Failed> {
-  sayOutcome = null
+  unsure = null
   const answer = await working('cardEquip', () => client.rpc(name, { p_account: account, ...given } as never))
   if (answer.error) {
     if (!answer.status) {
-      sayOutcome = outcome
-      lookAfter.later(account)
+      if (outcome) unsure = { account, say: outcome }
+      loadRegister.later(account)
     }
     return { why: inWords(answer), isUnsure: !answer.status, step: answer.error.details }
   }
   const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
+  loadRegister.outdate()
   await take(account, register)
   return changed.length
     ? { why: `${parts || 'this machine'} has changed meanwhile. Look how it stands now.` }

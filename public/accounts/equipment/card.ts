@@ -1,9 +1,9 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
-import { guard, newest, pressed, working } from '../../page/index.ts'
+import { guard, pressed, working } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
-import { eqSay, readRegister } from './acts.ts'
+import { eqSay, loadRegister } from './acts.ts'
 import { addMachine, escapeAdding, isMachineTyped, lookUpPrice, openAdding } from './add.ts'
 import { renderEquipmentCard, sayUnread } from './draw.ts'
 import {
@@ -23,9 +23,9 @@ import { wireReceipt } from './paper/receipt.ts'
 import { wirePaper } from './paper/sheet.ts'
 import { wireSigning } from './paper/sign.ts'
 import { rememberPlace } from './places.ts'
-import { changed, equipment, machineWith, take, whenChanged, type Machine } from './state.ts'
+import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
-function begin({ id }: Account) {
+async function begin({ id }: Account): Promise<void> {
   Object.assign(equipment, {
     EQUIP_FOR: id,
     EQUIP_ROWS: [],
@@ -37,14 +37,8 @@ function begin({ id }: Account) {
   eqSay('')
   sayUnread()
   renderAgreements()
-  return readRegister(id)
+  return loadRegister(id, true)
 }
-
-const loadEquipment = newest(begin, async ({ data, error }, { id }) => {
-  if (error) sayUnread(error.message)
-  else await take(id, data!)
-  return !error
-})
 
 const acts: Record<string, (machine: Machine) => unknown> = {
   returned: ({ id }) => askReturn(id),
@@ -87,7 +81,7 @@ function leave({ target }: FocusEvent): void {
     void saveMachineField(machine, box.name as Field, box.value)
 }
 
-export const equipmentCard: RecordCard = { read: loadEquipment }
+export const equipmentCard: RecordCard = { read: begin }
 
 export function wireEquipment(): void {
   whenChanged(['register'], renderEquipmentCard)

@@ -135,6 +135,7 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
     writeDraft()
   }
   forgetAccount()
+  refresh.outdate()
   Object.assign(spiff, { FAILED, WEEK_FAILED })
   takeGrid(grid)
   spiff.SHOWN_WEEK = week

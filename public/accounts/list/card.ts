@@ -27,6 +27,7 @@ const draftKey = 'rn.draft.'
 
 function gather(): Store[] {
   const known = {
+    areSettingsRead: page.SETTINGS_READ,
     lists: new Map(page.LISTS.map(({ id, name }) => [id, name])),
     calls: page.LASTCALL,
     openVisits: page.OPENVIS,

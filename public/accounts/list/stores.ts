@@ -10,7 +10,8 @@ export interface Store {
   isInactive: boolean
   /** The territory's own account, on which nothing is revenue. */
   kind: string | null
-  isConfigured: boolean
+  /** Null where nobody could read it. */
+  isConfigured: boolean | null
   number: string
   list: string
   /** Weeks between calls; 0 for none. */
@@ -24,6 +25,8 @@ export interface Store {
 
 /** What the page knows besides the accounts and their settings. */
 export interface Known {
+  /** A store without settings has none: they were read. */
+  areSettingsRead: boolean
   lists: Map<string, string>
   calls: Map<string, string> | null
   openVisits: Map<string, number> | null
@@ -32,7 +35,8 @@ export interface Known {
 }
 
 export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
-  const { lists, calls, openVisits, drafts } = known
+  const { areSettingsRead, lists, calls, openVisits, drafts } = known
+  const unread = row || areSettingsRead ? '' : '—'
   const kind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
   return {
@@ -42,10 +46,10 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     weeks,
     isRetired: !!archived_at,
     isInactive: row?.active === false,
-    isConfigured: rnConfigured(row),
-    number: row?.account_no ?? '',
+    isConfigured: unread ? null : rnConfigured(row),
+    number: row?.account_no ?? unread,
     // A store that has one, where none is known at all: without signal they could not be read.
-    list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : ''),
+    list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unread),
     lacksWeeks: !!row && !kind && !weeks,
     lastCall: calls && (calls.get(id) ?? ''),
     resumes: openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,

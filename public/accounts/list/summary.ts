@@ -21,11 +21,12 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
     : retired > 0 && press('retired', `${retired} retired`)
   if (!live.length) return joined(['No live accounts', toggle])
 
-  const bare = count(({ isConfigured }) => !isConfigured)
+  const bare = count(({ isConfigured }) => isConfigured === false)
+  const isRead = live.every(({ isConfigured }) => isConfigured !== null)
   const unplanned = count(({ lacksWeeks }) => lacksWeeks)
   return joined([
     counted(live.length, 'account'),
-    `${live.length - bare} with account settings`,
+    isRead && `${live.length - bare} with account settings`,
     bare > 0 && html`<span class="gold">${bare} still need a price list</span>`,
     unplanned > 0 && html`${unplanned} with no call frequency — ${press('estimate', 'estimate from their history')}`,
     toggle,

@@ -13,9 +13,9 @@ export function drawHead(account: Account): void {
   crumb('detailCrumb', name)
   draw(
     $('detailState'),
-    html`<span class="pill ${settings ? 'good' : 'gold'}">${settings ? 'configured' : 'not configured'}</span>${
-      archived_at && html` <span class="pill">retired</span>`
-    }`,
+    html`<span class="pill ${settings ? 'good' : 'gold'}">${
+      settings ? 'configured' : page.SETTINGS_READ ? 'not configured' : 'settings not read'
+    }</span>${archived_at && html` <span class="pill">retired</span>`}`,
   )
   drawCounter(account)
 

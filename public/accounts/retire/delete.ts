@@ -5,7 +5,7 @@ import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { ACCOUNT_CHILDREN, accountAttachments, type Attachments } from './attached.ts'
+import { accountAttachments, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
@@ -17,9 +17,9 @@ const bold = (items: string[], between: string): Markup =>
 const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
   proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
 
-/** Answers why the account still stands, or null. The backend makes the proof again: somebody may have called there meanwhile. */
-async function deleteCompletely(account: Account, copyOf?: string): Promise<string | null> {
-  const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf })
+/** Answers why the account still stands, or null. The backend makes the proof again: somebody may have worked there meanwhile. */
+async function deleteCompletely(account: Account, seen: string, copyOf?: string): Promise<string | null> {
+  const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seen })
   if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
   return removal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
 }
@@ -33,7 +33,7 @@ async function deleteAccount(): Promise<void> {
   if (attached.committed.length || attached.logins) return refuse(account, attached)
   const run = (copyOf?: string) =>
     pressed('delete', 'Deleting…', async () => {
-      const why = await deleteCompletely(account, copyOf)
+      const why = await deleteCompletely(account, attached.mark, copyOf)
       if (why !== null) throw new Error(why)
       backToList('deleted', account.name)
     }).catch(stopped)
@@ -47,7 +47,7 @@ function refuse({ name }: Account, { committed, logins }: Attachments): void {
   if (committed.length) {
     const numbers = committed
       .slice(0, 4)
-      .map(({ document_no }) => document_no ?? 'no number')
+      .map(number => number ?? 'no number')
       .join(', ')
     confirmRemove(
       name,
@@ -72,13 +72,17 @@ function refuse({ name }: Account, { committed, logins }: Attachments): void {
   onlyCancel()
 }
 
-const historyOf = ({ visits, documents, counts }: Attachments): string[] =>
-  [
+function historyOf({ counts }: Attachments): string[] {
+  const [visits, documents, payments, runs] = ['rn_visits', 'rn_invoices', 'rn_payments', 'rn_spiff_runs'].map(table =>
+    counts.get(table),
+  )
+  return [
     visits && `${counted(visits, 'call')} with their lines`,
     documents && counted(documents, 'document'),
-    counts.rn_payments && `${counts.rn_payments} payments received`,
-    counts.rn_spiff_runs && `${counts.rn_spiff_runs} incentive payout runs`,
+    payments && `${payments} payments received`,
+    runs && `${runs} incentive payout runs`,
   ].filter(item => typeof item === 'string')
+}
 
 const staysOf = ({ presentations, accountApps }: Attachments): string[] =>
   [
@@ -87,9 +91,7 @@ const staysOf = ({ presentations, accountApps }: Attachments): string[] =>
   ].filter(item => typeof item === 'string')
 
 function whatGoes(attached: Attachments): Markup {
-  const rows = ACCOUNT_CHILDREN.filter(table => attached.counts[table]).map(
-    table => `${attached.counts[table]} × ${table.replace('rn_', '').replaceAll('_', ' ')}`,
-  )
+  const rows = [...attached.counts].map(([table, n]) => `${n} × ${table.replace('rn_', '').replaceAll('_', ' ')}`)
   const stays = staysOf(attached)
   return html`<p>${rows.length ? html`This removes ${bold(rows, ', ')}, and then the account itself.` : 'Nothing is attached to it. Only the account row goes.'}</p>
     <p>${

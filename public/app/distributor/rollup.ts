@@ -92,6 +92,7 @@ export const rollup: Card = {
   wire() {
     whenChanged(['distributor'], () => void loadRollup())
     whenChanged(['rollup'], drawTables)
+    whenChanged(['warehouse'], loadRollup.outdate)
     // A press anywhere on a row is a press on its link.
     document.addEventListener('click', event => {
       const pressed = event.target as Element

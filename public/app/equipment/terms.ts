@@ -1,5 +1,5 @@
 // The wording that machines go out on loan under, one in force for each state, and who signs it for the distributor.
-import { isLive, type Row } from '../../data/index.ts'
+import { isHeard, isLive, type Row } from '../../data/index.ts'
 import {
   allowSave,
   boxOf,
@@ -20,7 +20,8 @@ import {
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { closed, writeSettings } from '../settings/row.ts'
+import { closed, saveSettings } from '../settings/row.ts'
+import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
 /** One that was added here has no id until it is saved. */
@@ -136,6 +137,8 @@ const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[nam
 
 /** The wording's id, the same for as long as its words are: saved again after an answer that was lost, it comes into force once. */
 let sent = { words: '', id: '' }
+/** It may be in force, though nobody has heard so. */
+let isUnheard = false
 
 /** Answers why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
@@ -147,17 +150,22 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
     body: typed.body!,
   }
   const isSame = (['code', 'title', 'body'] as const).every(name => (stands?.[name] || null) === wording[name])
-  if (stands?.id && isSame) return null
+  if (stands?.id && isSame && !isUnheard) return null
   const words = JSON.stringify(wording)
+  const { id: before } = sent
   if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {
     p_wording: { id: sent.id, ...wording },
     p_seen: (stands?.id ?? null) as string,
   })
+  isUnheard = !isHeard(answer)
   if (answer.error) return inWords(answer)
   if (answer.data) return null
   await loadEquipTerms()
-  return (await mayReplace()) ? putInForce(typed) : `${EQ_PICK}'s wording has changed meanwhile.`
+  // What was sent from here and not heard of is nobody else's.
+  return picked()?.id === before || (await mayReplace())
+    ? putInForce(typed)
+    : `${EQ_PICK}'s wording has changed meanwhile.`
 }
 
 /** Somebody else's wording is not on the form: what is typed there stays. */
@@ -170,30 +178,31 @@ function mayReplace(): Promise<boolean> {
   })
 }
 
-async function save(): Promise<void> {
-  const typed = readForm('equip', [...signer, ...text])
+/** Answers what to say of it beside the signatory, who is saved. */
+async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
-  say('Saving…', 'busy')
-  const problem = await writeSettings('equipSave', {
-    signatory_name: typed.signatory_name!.trim() || null,
-    signatory_title: typed.signatory_title!.trim() || null,
-  })
-  if (problem !== null) return say(`Could not save: ${problem}`)
-  settle('equip', { signatory_name: typed.signatory_name!, signatory_title: typed.signatory_title! })
-  if (hasText && !state) return say('Signatory saved. Add a state before the wording can be stored against one.')
-  if (hasText && !title) {
+  if (!hasText) {
+    return state && title
+      ? [`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`]
+      : ['Signatory saved.', 'ok']
+  }
+  if (!state) return ['Signatory saved. Add a state before the wording can be stored against one.']
+  if (!title) {
     boxIn('title').focus()
-    return say('Signatory saved. Give the agreement a heading — it prints at the top of the terms.')
+    return ['Signatory saved. Give the agreement a heading — it prints at the top of the terms.']
   }
-  if (state && title && !hasText)
-    return say(`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`)
-  if (hasText) {
-    const why = await pressed('equipSave', null, () => putInForce(typed))
-    if (why !== null) return say(`Could not save: ${why}`)
-    settle('equip', { code: typed.code!, title: typed.title!, body: typed.body! })
-  }
+  const why = await pressed('equipSave', null, () => putInForce(typed))
+  if (why !== null) return [`Could not save: ${why}`]
+  settle('equip', typed)
+  return [`Saved. ${state} agreements raised from now on carry this wording.`, 'ok']
+}
+
+async function save(): Promise<void> {
+  const typed = readForm('equip', text)
+  if (!(await saveSettings('equip', readForm('equip', signer), textOrNull))) return
+  const [words, tone] = await saveWording(typed)
   await loadEquipTerms()
-  say(hasText ? `Saved. ${state} agreements raised from now on carry this wording.` : 'Signatory saved.', 'ok')
+  say(words, tone)
 }
 
 export const agreementTerms: Card = {

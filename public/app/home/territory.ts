@@ -131,10 +131,13 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
 /** A grid that shows one territory: its tiles with their figures, and the calls of its day above them. */
 export function territoryGrid(grid: string): (territory: Territory, accounts: Store[]) => void {
   const drawToday = todayAbove(grid)
-  const loadFigures = newest(readFigures, figures => writeFigures(grid, figures))
+  const loadFigures = newest(
+    async (territory: Territory, accounts: Store[]) => (accounts.length ? readFigures(territory, accounts) : null),
+    figures => !figures || writeFigures(grid, figures),
+  )
   return (territory, accounts) => {
     drawTiles($(grid), tilesOf(territory, accounts))
     page.TODAY = Promise.all([page.TODAY, drawToday(territory, accounts)])
-    if (accounts.length) void loadFigures(territory, accounts)
+    void loadFigures(territory, accounts)
   }
 }

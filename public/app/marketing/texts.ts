@@ -1,10 +1,23 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import { client, fill, newest, pressed, readForm, refusal, removal, settle, tell, type Tone } from '../../page/index.ts'
+import {
+  client,
+  doubt,
+  fill,
+  newest,
+  pressed,
+  readForm,
+  removal,
+  saveForm,
+  settle,
+  tell,
+  type Tone,
+} from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { ntcDate } from '../notices/rows.ts'
+import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { isEmpty, isShipped, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
 
@@ -61,6 +74,7 @@ const loadTexts = newest(readTexts, answer => {
     })
     $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
   }
+  countTexts.outdate()
   void announce(answer.data)
   return isLive(answer)
 })
@@ -85,17 +99,18 @@ function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
   tell('shopMsg', message, tone)
 }
 
-/** Answers what went wrong, or null. */
-async function write({ key }: Slot, text: ShopText | null): Promise<string | null> {
+/** A card without a text has no row. Answers what went wrong, or null. */
+async function clear(slot: Slot, typed: Record<string, string>): Promise<string | null> {
   const table = () => client.from('rn_shop_cards')
-  const its = { distributor_id: page.ME!.distributor_id!, slot: key }
-  if (!text) return removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its))
-  const columns = Object.fromEntries(Object.entries(text).map(([name, value]) => [name, value || null]))
-  return refusal(
-    await table()
-      .upsert({ ...columns, ...its }, { onConflict: 'distributor_id,slot' })
-      .select('id'),
+  const its = { distributor_id: page.ME!.distributor_id!, slot: slot.key }
+  const form = formOf(slot)
+  const problem = await pressed(`${form}Save`, null, async () =>
+    removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its)),
   )
+  if (problem === null) settle(form, typed)
+  // It may be gone all the same.
+  else doubt(form, Object.fromEntries(Object.keys(typed).map(name => [name, ''])))
+  return problem
 }
 
 async function save(key: string): Promise<void> {
@@ -112,9 +127,15 @@ async function save(key: string): Promise<void> {
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
     return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
   }
-  const wanted = isShipped(slot, text) || isEmpty(text) ? null : text
-  const problem = await pressed(`${form}Save`, null, () => write(slot, wanted))
-  if (problem === null) settle(form, typed)
+  const problem =
+    isShipped(slot, text) || isEmpty(text)
+      ? await clear(slot, typed)
+      : await saveForm(form, {
+          table: 'rn_shop_cards',
+          key: { distributor_id: page.ME!.distributor_id!, slot: key },
+          typed,
+          columnsOf: given => textOrNull(given as typeof typed),
+        })
   await loadTexts()
   if (problem === null) tellAt(slot, savedWords(slot, text))
   else tellAt(slot, `Not saved: ${problem}`, 'bad')

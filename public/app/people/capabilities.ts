@@ -118,29 +118,29 @@ const CAPS: Capability[] = [
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
-/** What is granted, as `role|capability`. */
-let granted = new Set<string>()
-
 const tables = ['rn_role_capabilities', 'role_capabilities'] as const
 type Table = (typeof tables)[number]
 const tableOf = (capability: string): Table =>
   CAP_SHARED.has(capability) ? 'role_capabilities' : 'rn_role_capabilities'
 
-/** The tables that did not answer: what they hold is drawn as not granted, and cannot be changed. */
+/** What is granted, as `role|capability`, by table as it was last read. */
+const granted = new Map<Table, Set<string>>()
+/** The tables that did not answer: what they hold cannot be changed. */
 let unread = new Map<Table, string>()
 
 const readGrants = () => Promise.all(tables.map(table => client.from(table).select('role, capability')))
 
 const loadCaps = newest(readGrants, answers => {
-  const rows = answers.flatMap(({ data }) => data ?? [])
-  granted = new Set(rows.map(({ role, capability }) => `${role}|${capability}`))
+  for (const [i, { data }] of answers.entries())
+    if (data) granted.set(tables[i]!, new Set(data.map(({ role, capability }) => `${role}|${capability}`)))
   unread = new Map(answers.flatMap(({ error }, i) => (error ? [[tables[i]!, error.message]] : [])))
   drawCaps()
   return answers.every(isLive)
 })
 
 function tick(role: string, { key, label }: Capability): Markup {
-  const state = html`${granted.has(`${role}|${key}`) && html` checked`}${unread.has(tableOf(key)) && html` disabled`}`
+  const isGranted = granted.get(tableOf(key))?.has(`${role}|${key}`)
+  const state = html`${isGranted && html` checked`}${unread.has(tableOf(key)) && html` disabled`}`
   const name = `${rnRoleLabel(role)}: ${label}`
   return html`<td><input type="checkbox" data-role="${role}" data-cap="${key}" aria-label="${name}"${state}></td>`
 }
@@ -159,6 +159,8 @@ function drawCaps(): void {
     </tr>`,
     )}</tbody>`,
   )
+  // Neither granted nor not, for all that is known.
+  for (const box of $('capTable').querySelectorAll('input')) box.indeterminate = !granted.has(tableOf(box.dataset.cap!))
   if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
   $('capNote').className = 'sub'
   const rows = html`A tick is a row in <code>rn_role_capabilities</code> and clearing one deletes it`
@@ -181,12 +183,17 @@ async function write(role: string, capability: string, isGranted: boolean): Prom
 async function save(box: HTMLInputElement): Promise<void> {
   const { checked } = box
   const { role, cap } = box.dataset as { role: string; cap: string }
+  const held = () => granted.get(tableOf(cap))!
   const problem = await whileOff([box], () => write(role, cap, checked))
-  if (problem !== null) {
-    box.checked = !checked
-    return tell('capNote', `Could not save: ${problem}`)
+  if (problem === null) {
+    held()[checked ? 'add' : 'delete'](`${role}|${cap}`)
+    loadCaps.outdate()
+  } else {
+    // It may have landed all the same: the boxes show what is on file.
+    await loadCaps()
+    if (unread.has(tableOf(cap))) return
+    if (held().has(`${role}|${cap}`) !== checked) return tell('capNote', `Could not save: ${problem}`)
   }
-  granted[checked ? 'add' : 'delete'](`${role}|${cap}`)
   const { label } = CAPS.find(({ key }) => key === cap)!
   tell('capNote', `Saved — ${rnRoleLabel(role)} may ${checked ? 'now' : 'no longer'} ${label.toLowerCase()}.`, 'ok')
 }

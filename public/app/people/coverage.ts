@@ -5,19 +5,20 @@ import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { refreshPeople } from '../load.ts'
-import { page, type Person, type Territory } from '../state.ts'
+import { page, whenChanged, type Person, type Territory } from '../state.ts'
 import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
 
 const couldNotRead = 'Could not read which territories this person covers.'
 
 const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
+const isTurned = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
 
 /** Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
   const changed = new Map(
     ticks()
-      .filter(tick => tick.checked !== tick.defaultChecked)
+      .filter(isTurned)
       .map(tick => [tick.value, tick.checked]),
   )
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
@@ -26,7 +27,7 @@ export function drawCoverage(person: Person): void {
   const unread = page.FAILED.has('coverage')
   // Each tick brings the id of its row along: pressed again after an answer that was lost, Save adds nothing twice.
   const tick = ({ id, name }: Territory) => html`<label class="tick">
-    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}>
+    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}${unread && html` disabled`}>
     <span>Territory ${name}</span>
   </label>`
   const why = `${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here.`
@@ -75,9 +76,10 @@ async function save(person: Person): Promise<void> {
   tell('u_covmsg', 'Saving…', 'busy')
   await working('mUser', async () => {
     const problem = await write(person, add, drop)
-    if (problem !== null) return tell('u_covmsg', problem)
     await refreshPeople()
     drawCoverage(person)
+    // The ticks that still differ were not written, whatever was heard of them.
+    if (problem !== null && (page.FAILED.has('coverage') || ticks().some(isTurned))) return tell('u_covmsg', problem)
     const changes = [add.length && `+${add.length}`, drop.length && `−${drop.length}`].filter(Boolean)
     tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
   })
@@ -85,6 +87,10 @@ async function save(person: Person): Promise<void> {
 
 export const coverage: Card = {
   wire() {
+    whenChanged(['distributor'], () => {
+      // What could not be read has come.
+      if (page.LOGIN && $('u_coverbox').querySelector(':disabled')) drawCoverage(page.LOGIN)
+    })
     $('u_coverbox').addEventListener('click', event => {
       if ((event.target as Element).id === 'u_covsave' && page.LOGIN) void save(page.LOGIN)
     })

@@ -205,8 +205,10 @@ async function changeEmail({ id, email: was }: Person): Promise<void> {
   tell('u_msg', 'Changing…', 'busy')
   await working('mUser', async () => {
     const { error } = await askAdmin({ action: 'email', userId: id, email })
-    if (error) return tell('u_msg', error)
     await refreshPeople()
+    // Perhaps only the answer was lost.
+    const isChanged = page.PROFS.some(person => person.id === id && person.email === email.toLowerCase())
+    if (error && !isChanged) return tell('u_msg', error)
     openUserDialog(id)
     tell('u_msg', 'Email changed.', 'ok')
   })

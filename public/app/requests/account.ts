@@ -1,6 +1,5 @@
 // What an approved request for a new account writes besides the account itself.
 import type { Insert } from '../../data/index.ts'
-import { norm } from '../../session/index.ts'
 
 type Settings = Insert<'rn_account_settings'>
 
@@ -67,12 +66,3 @@ export function contactsAsked(asked: unknown): Contact[] {
       sort,
     }))
 }
-
-interface Named {
-  id: string
-  name: string
-}
-
-/** The account that has this name already. One with the request's own id was made for it, by an earlier press. */
-export const clashing = <A extends Named>(accounts: A[], request: Named): A | undefined =>
-  accounts.find(({ id, name }) => id !== request.id && norm(name) === norm(request.name))

@@ -1,12 +1,12 @@
-// For approvals that make something first, an account or a store's login: the request is stamped last.
-import { client, refusal, tell } from '../../page/index.ts'
+// For approvals that make something, an account or a store's login, in the same act.
+import { tell } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { loadRequests } from './queue.ts'
+import { askLater, loadRequests, queue } from './queue.ts'
+import type { Kind } from './words.ts'
 
-type Table = 'rn_account_requests' | 'rn_login_requests'
 type Asked = { status: string; requested_by: string; updated_at: string } | null
 
-/** Why a request can't be approved by this person, who has seen it as it was then, or null. */
+/** Why a request can't be approved by this person, who has seen it as it was then, or null. The database asks the same once more. */
 export function barred(request: Asked, error: { message: string } | null, what: string, seen: string): string | null {
   if (!request) return `Could not read the request: ${error?.message ?? 'not found'}`
   if (request.status !== 'requested') return 'This request has already been decided.'
@@ -16,29 +16,20 @@ export function barred(request: Asked, error: { message: string } | null, what: 
     : 'This request has been changed since you read it. Look at it again, then decide.'
 }
 
-/** A question can stand for long: somebody else may have decided meanwhile, or the asker withdrawn the request. */
-export async function barredSince(table: Table, id: string, what: string, seen: string): Promise<string | null> {
-  const { data, error } = await client
-    .from(table as 'rn_login_requests')
-    .select('status, requested_by, updated_at')
-    .eq('id', id)
-    .maybeSingle()
-  return barred(data, error, what, seen)
-}
-
 export async function notApproved(why: string): Promise<void> {
   await loadRequests()
   tell('reqMsg', why)
 }
 
-/** Answers what went wrong, or null. */
-export async function stamp(table: Table, id: string, seen: string, made: object): Promise<string | null> {
-  const approved = { approved_at: new Date().toISOString(), updated_at: seen, ...made }
-  return refusal(
-    await client
-      .from(table as 'rn_login_requests')
-      .update(approved)
-      .eq('id', id)
-      .select('id'),
-  )
+/** For an approval that had no answer: whether it has landed, as the list tells; says so itself where nobody can tell. */
+export async function hasLanded(kind: Kind, id: string): Promise<boolean> {
+  await loadRequests()
+  const request = queue.byKind.get(kind)?.find(one => one.id === id)
+  if (request?.status === 'approved' && request.approved_by === page.ME?.id) return true
+  if (queue.decidedUnread) askLater()
+  tell('reqMsg', queue.decidedUnread ? UNHEARD : 'No connection — nothing was changed.')
+  return false
 }
+
+export const UNHEARD =
+  'No connection, so nobody can tell whether this went through. This list shows it when you are back in signal.'

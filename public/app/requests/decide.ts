@@ -2,6 +2,7 @@
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { page } from '../state.ts'
+import { UNHEARD } from './approve.ts'
 import { askLater, loadRequests, tableOf } from './queue.ts'
 import { inWords, type Act, type Kind, type Request } from './words.ts'
 
@@ -42,7 +43,8 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   // Somebody else may have decided meanwhile, or the asker withdrawn it.
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn meanwhile.')
-  else tell('reqMsg', answer.status ? (refusal(answer) ?? '') : 'No connection — nothing was changed.')
+  else if (answer.status) tell('reqMsg', refusal(answer) ?? '')
+  else tell('reqMsg', error ? UNHEARD : 'No connection — nothing was changed.')
   if (!answer.status && error) askLater()
 }
 

@@ -59,6 +59,7 @@ const readAgain = newest(readQueue, async ([open, kinds]) => {
   if (!open.error) {
     queue.waiting = open.data
     page.WAITING = open.data.length
+    countRequests.outdate()
   }
   for (const { kind, rows } of kinds) if (rows) queue.byKind.set(kind, rows)
   queue.waitingUnread = open.error

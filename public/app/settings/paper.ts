@@ -1,32 +1,25 @@
 // What the distributor prints on its paper, and the rules of its cases, machines and weeks.
 import type { Row } from '../../data/index.ts'
-import {
-  allowSave,
-  client,
-  fill,
-  mayFill,
-  newest,
-  onSubmit,
-  readForm,
-  settle,
-  tell,
-  unsettled,
-  whenRead,
-} from '../../page/index.ts'
+import { allowSave, client, fill, mayFill, newest, onSubmit, readForm, tell, whenRead } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
 import { closed, saveSettings } from './row.ts'
-import { bandsProblem } from './values.ts'
+import { bandsProblem, textOrNull } from './values.ts'
 
-/** As last read; null before, and when the distributor has none yet. */
-let stored: Row<'rn_distributor_settings'> | null = null
-/** The logo chosen since the last save: a PNG in text, null for none; undefined leaves the stored one alone. */
-let newLogo: string | null | undefined
-
-const letterhead = ['legal_name', 'address', 'city', 'state', 'postal_code', 'phone', 'supplier_no'] as const
+/** The logo is a PNG in text. */
+const letterhead = [
+  'legal_name',
+  'address',
+  'city',
+  'state',
+  'postal_code',
+  'phone',
+  'supplier_no',
+  'logo_data',
+] as const
 
 function readPaper() {
   const distributor = page.ME!.distributor_id!
@@ -38,16 +31,13 @@ function readPaper() {
 
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
-  if (mayFill('letterhead', settings)) {
-    if (!settings.error) stored = settings.data
-    fillForms()
-  }
+  if (mayFill('letterhead', settings)) fillForms(settings.data)
   for (const form of ['week', 'bands', 'letterhead']) allowSave(form, closed(), settings)
   // A list that the choice cannot show would be saved away.
   allowSave('sheet', closed(), settings, lists)
 })
 
-function fillForms(): void {
+function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })
@@ -57,7 +47,7 @@ function fillForms(): void {
     ...Object.fromEntries(letterhead.map(name => [name, text(stored?.[name])])),
     invoice_template: text(stored?.invoice_template, 'classic'),
   })
-  if (newLogo === undefined) showLogo(stored?.logo_data)
+  showLogo()
 }
 
 function drawLists(lists: { id: string; name: string }[]): void {
@@ -71,8 +61,11 @@ function drawLists(lists: { id: string; name: string }[]): void {
   choice.value = chosen
 }
 
-function showLogo(src: string | null | undefined): void {
-  $<HTMLImageElement>('logoShown').src = src ?? ''
+const logo = () => $('letterhead').querySelector<HTMLInputElement>('[name=logo_data]')!
+
+function showLogo(src = logo().value): void {
+  logo().value = src
+  $<HTMLImageElement>('logoShown').src = src
   $('logoShown').hidden = $('logoRemove').hidden = !src
   $('logoNone').hidden = !!src
 }
@@ -85,34 +78,28 @@ async function chooseLogo(): Promise<void> {
   // Choosing the same file again has to be noticed.
   picker.value = ''
   if ('why' in read) return tell('letterheadMsg', read.why)
-  newLogo = read.logo
-  showLogo(newLogo)
+  showLogo(read.logo)
   tell('letterheadMsg', '')
 }
 
 async function saveLetterhead(): Promise<void> {
-  const names = [...letterhead, 'invoice_template']
-  const typed = readForm('letterhead', names)
-  const logo = newLogo
-  const saved = await saveSettings('letterhead', {
-    // What nobody touched here stays as another admin may have set it since.
-    ...Object.fromEntries(unsettled('letterhead', names).map(name => [name, typed[name]!.trim() || null])),
-    ...(logo !== undefined && { logo_data: logo }),
-  })
-  if (!saved) return
-  settle('letterhead', typed)
-  if (newLogo === logo) newLogo = undefined
+  const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
+  if (!(await saveSettings('letterhead', typed, textOrNull))) return
   tell('letterheadMsg', 'Saved — the next invoice opened prints with this.', 'ok')
   await loadPaper()
 }
 
 async function saveBands(): Promise<void> {
   const typed = readForm('bands', ['oem_case_high', 'oem_case_low'])
-  const [high, low] = [Number(typed.oem_case_high), Number(typed.oem_case_low)]
+  const columnsOf = (given: typeof typed) => ({
+    oem_case_high: Number(given.oem_case_high),
+    oem_case_low: Number(given.oem_case_low),
+  })
+  const { oem_case_high: high, oem_case_low: low } = columnsOf(typed)
   const problem = bandsProblem(high, low)
   if (problem) return tell('bandsMsg', problem)
-  if (!(await saveSettings('bands', { oem_case_high: high, oem_case_low: low }))) return
-  settle('bands', typed)
+  if (!(await saveSettings('bands', typed, columnsOf))) return
+  loadPaper.outdate()
   const rule = `the count sheet suggests whole OEM cases from ${high} of a case per call and none below ${low}.`
   tell('bandsMsg', `Saved — ${rule}`, 'ok')
 }
@@ -120,8 +107,8 @@ async function saveBands(): Promise<void> {
 async function saveSheet(): Promise<void> {
   const typed = readForm('sheet', ['equipment_price_list_id'])
   const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
-  if (!(await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null }))) return
-  settle('sheet', typed)
+  if (!(await saveSettings('sheet', typed, textOrNull))) return
+  loadPaper.outdate()
   tell(
     'sheetMsg',
     typed.equipment_price_list_id
@@ -133,10 +120,9 @@ async function saveSheet(): Promise<void> {
 
 async function saveWeek(): Promise<void> {
   const typed = readForm('week', ['week_ends_on'])
-  const day = Number(typed.week_ends_on)
-  if (!(await saveSettings('week', { week_ends_on: day }))) return
-  settle('week', typed)
-  rnSetWeekEnd(day)
+  if (!(await saveSettings('week', typed, ({ week_ends_on }) => ({ week_ends_on: Number(week_ends_on) })))) return
+  loadPaper.outdate()
+  rnSetWeekEnd(typed.week_ends_on)
   const expected = `week-ending boxes now expect a ${rnWeekEndName()}.`
   tell('weekMsg', `Saved — ${expected} Runs already entered keep the week they were filed under.`, 'ok')
 }
@@ -152,9 +138,6 @@ export const paper: Card = {
     onSubmit('sheet', saveSheet)
     onSubmit('week', saveWeek)
     $('logoFile').addEventListener('change', () => void chooseLogo())
-    $('logoRemove').addEventListener('click', () => {
-      newLogo = null
-      showLogo(newLogo)
-    })
+    $('logoRemove').addEventListener('click', () => showLogo(''))
   },
 }

@@ -3,12 +3,10 @@ import {
   allowSave,
   client,
   fill,
-  filledWith,
   mayFill,
   newest,
   onSubmit,
   readForm,
-  settle,
   tell,
   ticksOf,
   whenRead,
@@ -18,7 +16,7 @@ import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { closed, saveSettings } from './row.ts'
-import { readRules, rulesShown, withAddress } from './values.ts'
+import { readRules, rulesShown, withAddress, type Columns, type Typed } from './values.ts'
 
 /** Its texts, numbers and choices; the rest is ticks. */
 const boxes = () => [...$('rules').querySelectorAll<HTMLInputElement>('[name]:not([type=checkbox])')]
@@ -75,31 +73,16 @@ function offerManagers(): void {
   draw($('whManagers'), html`Your warehouse manager${managers.length > 1 && 's'}: ${links} — tap to add.`)
 }
 
-/** What nobody touched here stays as another admin may have set it since. */
-function touched(rules: object, ticks: Record<string, boolean>): object {
-  const texts = filledWith(
-    'rules',
-    boxes().map(({ name }) => name),
-  ) as Record<string, string>
-  const was: Record<string, unknown> = { ...readRules(texts), ...filledWith('rules', Object.keys(ticks)) }
-  if (!isPullingSaid) delete was.reps_pull_own_loads
-  const now = Object.entries({ ...rules, ...ticks })
-  return Object.fromEntries(now.filter(([column, value]) => JSON.stringify(value) !== JSON.stringify(was[column])))
-}
-
 async function save(): Promise<void> {
-  const typed = readForm(
-    'rules',
-    boxes().map(({ name }) => name),
-  )
-  const ticks = ticksOf('rules')
+  const names = boxes().map(({ name }) => name)
+  const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  if (!(await saveSettings('rules', touched(rules, ticks)))) return
-  settle('rules', { ...typed, ...ticks })
+  const unsaid = isPullingSaid ? {} : { reps_pull_own_loads: null }
+  if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, unsaid))) return
   isPullingSaid = true
   await loadRules()
-  const spiffs = ticks.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
+  const spiffs = typed.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
 }
 

@@ -19,6 +19,10 @@ export function proposedPrefix(name: string): string {
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 
+/** Columns of text that are named like their boxes. */
+export const textOrNull = (typed: Record<string, string>): Record<string, string | null> =>
+  Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
+
 /** What is wrong with the shares of a case that the count sheet suggests cases by, or null. */
 export function bandsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
@@ -34,7 +38,7 @@ export function withAddress(typed: string, address: string): string {
   return known.some(one => one.toLowerCase() === address.toLowerCase()) ? typed : [...known, address].join(', ')
 }
 
-type Columns = Insert<'rn_distributor_settings'>
+export type Columns = Insert<'rn_distributor_settings'>
 
 /** The operating rules of a distributor that never set any. */
 const DEFAULTS = {
@@ -82,8 +86,12 @@ export function rulesShown(
   }
 }
 
+/** What the form holds: text, and a yes or no for each tick. */
+export type Typed = Record<string, string | boolean>
+
 /** The columns to write for what was typed, or what is wrong with it. */
-export function readRules(typed: Record<string, string>): Columns | { why: string } {
+export function readRules(given: Typed): Columns | { why: string } {
+  const typed = given as Record<string, string>
   const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => fractionOf(typed[name]))
   const quarters = QUARTERS.map(name => fractionOf(typed[name]))
   const year = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
@@ -104,6 +112,7 @@ export function readRules(typed: Record<string, string>): Columns | { why: strin
   if (wrong) return { why: `The warehouse email does not read as an address: ${wrong}` }
 
   return {
+    ...Object.fromEntries(Object.entries(given).filter(([, value]) => typeof value === 'boolean')),
     ...Object.fromEntries(RATES.map((name, i) => [name, rates[i]])),
     quota_q_weights: quarters as number[],
     quota_oem_reward: typed.quota_oem_reward!.trim() || null,

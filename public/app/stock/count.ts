@@ -32,6 +32,8 @@ const loadCounts = newest(readCounts, answer => {
 
 /** The counts as the dialog showed them: what somebody opened since is not closed by it. */
 let shown = opened
+/** The territories that a press without an answer may have opened or closed. */
+let unheard = new Set<string>()
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]
 
@@ -82,10 +84,14 @@ async function writeCounts(add: string[], drop: string[]): Promise<string | null
 }
 
 async function save(): Promise<void> {
-  const turned = ticks().filter(({ value, checked }) => checked !== shown.has(value))
+  const turned = ticks().filter(({ value, checked }) => checked !== shown.has(value) || unheard.has(value))
   const idsOf = (opens: boolean) => turned.filter(({ checked }) => checked === opens).map(({ value }) => value)
   const problem = await working('mCount', () => writeCounts(idsOf(true), idsOf(false)))
-  if (problem !== null) return tell('tcMsg', `Could not save: ${problem}`)
+  unheard = new Set(problem === null ? [] : turned.map(({ value }) => value))
+  if (problem !== null) {
+    void loadCounts()
+    return tell('tcMsg', `Could not save: ${problem}`)
+  }
   closeModal('mCount')
   await loadCounts()
 }

@@ -1,5 +1,5 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
-import { isLive, NO_SIGNAL, type Row } from '../../data/index.ts'
+import { changesOf, inDoubt, isHeard, isLive, NO_SIGNAL, saveRows, type Row } from '../../data/index.ts'
 import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
 import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
@@ -14,8 +14,9 @@ import { saveReps, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
 
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
-/** As stored when the dialog opened; null when that could not be read, and then nothing of it is written. */
+/** As known to stand on file; null when it could not be read, and then nothing of it is written. */
 let stored: Delivery | null = null
+let knownName: { name: string }
 
 const mode = () => $<HTMLSelectElement>('editDelivery')
 
@@ -32,6 +33,7 @@ export async function editTerritory(id: string): Promise<void> {
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
   boxOf('editName').value = territory.name
+  knownName = { name: territory.name }
   // The device's copy may be older than what another one has set since.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
@@ -73,11 +75,14 @@ function deliveryNote(): void {
 }
 
 async function rename(territory: Territory, name: string): Promise<string | null> {
-  if (name === territory.name) return null
-  const problem = refusal(await client.from('territories').update({ name }).eq('id', territory.id).select('id'))
+  const answer = await saveRows(client, 'territories', [{ key: { id: territory.id }, now: { name }, known: knownName }])
+  if (!isHeard(answer)) knownName = inDoubt(knownName, { name })
+  const problem = refusal(answer, 0)
   if (problem !== null) return `Rename failed: ${problem}`
+  knownName = { name }
   for (const { account, kind } of namedAfter(territory, page)) {
     const renamed = { name: rnInternalName(name, kind) }
+    if (account.name === renamed.name) continue
     const left = refusal(await client.from('accounts').update(renamed).eq('id', account.id).select('id'))
     if (left !== null) return `Renamed, but its account ${account.name} was not: ${left}`
   }
@@ -87,33 +92,23 @@ async function rename(territory: Territory, name: string): Promise<string | null
 
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
-  const renamed = wanted.salesperson !== stored?.salesperson
-  if (!stored || (!renamed && wanted.delivery_mode === stored.delivery_mode)) return null
-  const table = () => client.from('rn_territory_settings')
+  if (!stored || !Object.keys(changesOf(wanted, stored)).length) return null
+  let answer: { error: { message: string } | null; data: unknown[] | null; status: number } | null = null
   if (wanted.delivery_mode === 'none' && !wanted.salesperson) {
     // The row may carry a van number by now, which the check-in page wrote: that one stays.
-    const { data, error } = await table().delete().eq('territory_id', territory_id).is('van_no', null).select('id')
-    if (error) return `Delivery setting failed: ${error.message}`
-    if (data.length) {
-      stored = wanted
-      return null
-    }
+    answer = await client
+      .from('rn_territory_settings')
+      .delete()
+      .eq('territory_id', territory_id)
+      .is('van_no', null)
+      .select('id')
   }
-  const problem = refusal(
-    await table()
-      .upsert(
-        {
-          territory_id,
-          distributor_id,
-          delivery_mode: wanted.delivery_mode,
-          updated_at: new Date().toISOString(),
-          ...(renamed && { salesperson: wanted.salesperson }),
-        },
-        { onConflict: 'territory_id' },
-      )
-      .select('id'),
-  )
-  if (problem !== null) return `Delivery setting failed: ${problem}`
+  if (!answer?.error && !answer?.data?.length) {
+    const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
+    answer = await saveRows(client, 'rn_territory_settings', [row])
+  }
+  if (!isHeard(answer)) stored = inDoubt(stored, wanted)
+  if (answer.error) return `Delivery setting failed: ${answer.error.message}`
   stored = wanted
   return null
 }

@@ -71,23 +71,30 @@ function sayWhoIsOn(): void {
   )
 }
 
+/** Those who were moved without an answer, until it is read where they are. */
+const unheard = new Set<string>()
+
 /** Writes the ticks that differ from where people are, one person at a time. */
 export async function saveReps(territory: string): Promise<string | null> {
+  if (!page.FAILED.has('profiles')) unheard.clear()
   const ticks = new Map(boxes().map(box => [box.value, box.checked]))
   const rows = () => client.from('profiles')
   for (const person of page.PROFS) {
     const { id, territory_id } = person
     const isHere = territory_id === territory
-    if ((ticks.get(id) ?? isHere) === isHere) continue
-    const wanted = isHere ? null : territory
+    const comes = ticks.get(id) ?? isHere
+    if (comes === isHere && !unheard.has(id)) continue
+    const wanted = comes ? territory : null
     const write = rows().update({ territory_id: wanted }).eq('id', id)
+    unheard.add(id)
     // Whoever was moved to another territory meanwhile keeps it.
-    const problem = isHere
-      ? await removal(await write.eq('territory_id', territory).select('id'), 1, () =>
+    const problem = comes
+      ? refusal(await write.select('id'))
+      : await removal(await write.eq('territory_id', territory).select('id'), 1, () =>
           rows().select('id').eq('id', id).eq('territory_id', territory),
         )
-      : refusal(await write.select('id'))
     if (problem !== null) return `Rep assignment failed: ${problem}`
+    unheard.delete(id)
     person.territory_id = wanted
     if (id === page.ME?.id) page.ME.territory_id = wanted
   }

@@ -1,5 +1,5 @@
 // The Territories view: who runs each territory, and how far its accounts are set up.
-import { client, refusal } from '../../page/index.ts'
+import { client, landed, refusal } from '../../page/index.ts'
 import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -67,8 +67,11 @@ function drawTerritories(): void {
 async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = '…'
+  const own = () => client.from('profiles')
   const problem = refusal(
-    await client.from('profiles').update({ territory_id: id }).eq('id', page.ME!.id!).select('id'),
+    await landed(await own().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
+      own().select('id').match({ id: page.ME!.id!, territory_id: id }),
+    ),
   )
   if (problem !== null) {
     button.disabled = false

@@ -2,7 +2,7 @@
 import { boxOf, client, pressed, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { isWhole } from '../load.ts'
+import { isWhole, readCatalogue } from '../load.ts'
 import { changed, page } from '../state.ts'
 import { sameName } from './names.ts'
 
@@ -34,6 +34,7 @@ async function create(): Promise<void> {
       .single(),
   )
   if (error) return say(`Failed: ${error.message}`)
+  readCatalogue.outdate()
   page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
   void changed('lists')
   closeModal('listDialog')

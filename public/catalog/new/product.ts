@@ -157,6 +157,7 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
 function addProduct(product: Product): void {
   const others = page.PRODUCTS.filter(other => other.id !== product.id)
   const after = others.findIndex(other => other.part_no > product.part_no)
+  readCatalogue.outdate()
   page.PRODUCTS = others.toSpliced(after < 0 ? others.length : after, 0, product)
 }
 

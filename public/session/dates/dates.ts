@@ -30,28 +30,39 @@ export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
   !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 
-/** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
-export function rnSetWeekEnd(day: number | string | null | undefined, error: string | null = null): number {
+type Day = number | string | null | undefined
+
+function takeWeekEnd(day: Day, error: string | null = null): number {
   const n = day === null || day === undefined || day === '' ? NaN : Number(day)
   if (n >= 0 && n <= 6) RN_WEEK_END = n
   RN_WEEK_END_ERROR = error
   return RN_WEEK_END
 }
 
+/** How often a day was set: it is newer than an answer that was still on its way. */
+let timesSet = 0
+
+/** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
+export function rnSetWeekEnd(day: Day, error: string | null = null): number {
+  timesSet += 1
+  return takeWeekEnd(day, error)
+}
+
 export async function rnLoadWeekEnd(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
 ): Promise<number> {
-  if (!client || !distributorId) return rnSetWeekEnd(null)
+  if (!client || !distributorId) return takeWeekEnd(null)
+  const before = timesSet
   try {
     const { data, error } = await client
       .from('rn_distributor_settings')
       .select('week_ends_on')
       .eq('distributor_id', distributorId)
       .maybeSingle()
-    return rnSetWeekEnd(data?.week_ends_on, error?.message)
+    return before === timesSet ? takeWeekEnd(data?.week_ends_on, error?.message) : RN_WEEK_END
   } catch (cause) {
-    return rnSetWeekEnd(null, String(cause))
+    return takeWeekEnd(null, String(cause))
   }
 }
 

@@ -1,5 +1,5 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import type { Client, Row } from '../../data/index.ts'
+import { inDoubt, isHeard, NOT_ALLOWED, saveRows, type Client, type Row } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog, patience } from './overlay.ts'
@@ -45,6 +45,8 @@ const choices = {
 }
 
 const notAllowed = 'this login may not change this notice'
+const unheard =
+  'No connection, so nobody can tell whether this was written. Save again when you are back in signal: nothing is written twice.'
 
 const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
   terrs
@@ -140,21 +142,28 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     return row
   }
 
-  /** Answers why it was not written. Without an answer the notice itself tells. */
+  /** How the notice stands on file, for all that is known. */
+  let known: object = notice
+    ? {
+        title: notice.title,
+        note: notice.note,
+        from_date: notice.from_date,
+        to_date: notice.to_date,
+        territory_ids: notice.territory_ids,
+        repeat: notice.repeat,
+        repeat_until: notice.repeat_until,
+      }
+    : {}
+
+  /** Answers why it was not written. */
   async function write(row: object): Promise<string | null> {
-    const table = client.from('rn_calendar_events')
-    const written = notice
-      ? table.update(row).eq('id', id)
-      : table.upsert({ ...(row as Notice), id, distributor_id: options.distributorId })
-    const { data, error, status } = await written.select('id').abortSignal(patience())
-    if (data?.length) return null
-    if (error && status) return error.message
-    const stands = await table.select().eq('id', id).abortSignal(patience()).maybeSingle()
-    const now = stands.data as Record<string, unknown> | null
-    if (!status && now && Object.entries(row).every(([column, value]) => String(now[column]) === String(value)))
-      return null
-    if (!status || stands.error) return 'No connection — nothing was written.'
-    return now ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
+    const rest = notice ? undefined : { distributor_id: options.distributorId }
+    const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known, rest }])
+    if (!isHeard(answer)) known = inDoubt(known, row)
+    if (!answer.status) return unheard
+    if (answer.error?.message !== NOT_ALLOWED) return answer.error && answer.error.message
+    const { data, error } = await client.from('rn_calendar_events').select('id').eq('id', id).maybeSingle()
+    return data || error ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
   }
 
   async function save(): Promise<void> {

@@ -21,7 +21,7 @@ export interface AdminAnswer {
 }
 
 export interface AdminRequest {
-  action: 'grantable' | 'create' | 'reset' | 'email' | 'delete'
+  action: 'grantable' | 'create' | 'approve' | 'reset' | 'email' | 'delete'
   [field: string]: string | null
 }
 

@@ -1,5 +1,5 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnAmendCopy, rnFetchAll, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
+import { isLive, rnAmendCopy, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
@@ -9,6 +9,7 @@ import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
 import { page, type Line, type Visit } from '../state.ts'
+import { linesOn, readLines } from './lines.ts'
 
 /** The warm pass asks the same: only so does the device's copy answer without signal. */
 export const readOpenVisits = (account: string) =>
@@ -19,11 +20,6 @@ export const readOpenVisits = (account: string) =>
     .eq('status', 'open')
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
-
-/** With the moment of the state that they belong to: a head that is read beside them may be a later one. */
-const linesOn = (visit: string) =>
-  client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', visit).order('sort')
-export const readLines = (visit: string) => rnFetchAll(() => linesOn(visit))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])

@@ -12,7 +12,7 @@ import { accountWith, changed, page } from '../state.ts'
 import { asking, show } from '../views.ts'
 import { warmPause } from '../warm.ts'
 import { drawHead } from './head.ts'
-import { readLines } from './read.ts'
+import { readLines } from './lines.ts'
 
 export async function viewVisit(id: string): Promise<void> {
   const isWanted = asking()

@@ -1,7 +1,7 @@
 // Every way off a sheet with unsaved work asks first.
 import { askChoice, guard, linkAway } from '../../page/index.ts'
-import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
-import { sheetDirty } from '../draft.ts'
+import { rnBackLayerLeft, $, counted, device, html } from '../../theme/index.ts'
+import { draftFlush, sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
 import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
@@ -10,18 +10,23 @@ import { persist } from './persist.ts'
 /** Answers whether the person goes. `toPick`: to the list, which has to know of the save. */
 async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
+  draftFlush()
+  const isKept = device.holds(`rn.draft.${page.ACCOUNT?.id}`)
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
+  const kept = html`<b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open
+    ${page.ACCOUNT?.name} again, and nothing is on the server until you save.`
+  const full = html`This device has no room left to keep what you typed: if you <b>leave without saving</b>, it is gone.`
   const answer = await askChoice(
     'This visit has changes that are not saved',
     html`${
       n > 0 && `${counted(n, 'line')} ${n === 1 ? 'is' : 'are'} counted or ordered on the sheet. `
     }<b>Save</b> writes the visit and carries on.
-    <b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open ${page.ACCOUNT?.name} again, and nothing is on
-    the server until you save.`,
+    ${isKept ? kept : full}`,
     [
       { answer: 'save', words: 'Save and carry on', cls: 'go' },
-      { answer: 'leave', words: 'Leave without saving' },
+      { answer: 'leave', words: 'Leave without saving', ...(!isKept && { cls: 'danger' }) },
     ],
+    isKept ? 'Go back' : 'Stay here',
   )
   // The dialog's own entry in the history has to be gone before anybody goes on.
   await rnBackLayerLeft()

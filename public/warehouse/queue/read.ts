@@ -53,6 +53,7 @@ export async function loadOne(id: string): Promise<boolean> {
   page.QUEUE = now ? page.QUEUE.map(one => (one.id === id ? now : one)) : page.QUEUE.filter(one => one.id !== id)
   if (ask.data?.discard_requested_at) page.DISCARD_ASKS.set(id, ask.data)
   else page.DISCARD_ASKS.delete(id)
+  loadQueue.outdate()
   await changed('queue')
   return true
 }

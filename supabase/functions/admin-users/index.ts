@@ -11,7 +11,7 @@ import {
   type Login,
 } from './caller.ts'
 import { secretKey } from './keys.ts'
-import { readPassword } from './password.ts'
+import { madePassword, readPassword } from './password.ts'
 import type { Role } from './roles.ts'
 
 const refusals = {
@@ -34,8 +34,8 @@ const refusals = {
 
 type Refusal = keyof typeof refusals
 type Body = Record<string, unknown>
-/** What is answered, or the code of the refusal. */
-type Outcome = Body | Refusal
+/** What is answered, the code of the refusal, or the database's own sentence. */
+type Outcome = Body | Refusal | { refused: string }
 
 const service = connect(secretKey())
 const { admin } = service.auth
@@ -81,6 +81,34 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
   throw new Error(`A login was not made: ${problem.message}`)
 }
 
+/**
+ * Makes the login that a request asks for. It holds nothing until the database stamps the request, and with that gives it to its store: where
+ * somebody else has decided meanwhile, it is taken back.
+ */
+async function approve(caller: Caller, { request: asked, seen }: Body): Promise<Outcome> {
+  const requests = () => caller.client.from('rn_login_requests')
+  const request = await ask<{ email: string; role: string; status: string } | null>(
+    requests().select('email, role, status').eq('id', readId(asked)).maybeSingle(),
+  )
+  if (!request) return { refused: 'This request was withdrawn meanwhile.' }
+  if (request.status !== 'requested') return { refused: 'This request has already been decided.' }
+  if (!caller.roles.some(({ role }) => role === request.role)) return 'role_not_allowed'
+  const email = readEmail(request.email)
+  if (!email) return 'bad_email'
+  const id = crypto.randomUUID()
+  const password = madePassword()
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
+  const refusal = refused.get(error?.code)
+  if (refusal) return refusal
+  const stamp = { approved_at: new Date().toISOString(), updated_at: seen, login_user_id: id }
+  const problem = error ?? (await requests().update(stamp).eq('id', readId(asked)).select('id').single()).error
+  if (!problem || (await ask(service.from('profiles').select('id').eq('id', id).maybeSingle())))
+    return { userId: id, tempPassword: password }
+  await admin.deleteUser(id)
+  if (error) throw error
+  return { refused: problem.message }
+}
+
 async function reset(caller: Caller, body: Body): Promise<Outcome> {
   const login = await entrusted(caller, body.userId)
   if (!login) return 'not_yours'
@@ -119,6 +147,7 @@ async function remove(caller: Caller, body: Body): Promise<Outcome> {
 const actions = new Map<unknown, (caller: Caller, body: Body) => Outcome | Promise<Outcome>>([
   ['grantable', ({ roles }) => ({ roles })],
   ['create', create],
+  ['approve', approve],
   ['reset', reset],
   ['email', readdress],
   ['delete', remove],
@@ -196,7 +225,10 @@ Deno.serve(async request => {
     console.error('admin-users', error)
     return 'failed'
   })
-  if (typeof outcome !== 'string') return Response.json(outcome, { headers: corsHeaders })
-  const [status, error] = refusals[outcome]
-  return Response.json({ error, code: outcome }, { status, headers: corsHeaders })
+  const refuse = (status: number, error: unknown, code: string) =>
+    Response.json({ error, code }, { status, headers: corsHeaders })
+  if (typeof outcome === 'string') return refuse(refusals[outcome][0], refusals[outcome][1], outcome)
+  return 'refused' in outcome
+    ? refuse(409, outcome.refused, 'refused')
+    : Response.json(outcome, { headers: corsHeaders })
 })
