@@ -5667,6 +5667,10 @@ Functions: {
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
 },
+"rn_rows_save":
+{ Args: { "p_rows": Json,
+"p_table": string }; Returns: Json
+},
 "rn_setup_distributor":
 { Args: { "p_prefix": string,
 "p_timezone": string,

@@ -15,6 +15,17 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export {
+  changesOf,
+  inDoubt,
+  isHeard,
+  NOT_ALLOWED,
+  possible,
+  saveRows,
+  standsNow,
+  type FormRow,
+  type Telling,
+} from './known.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {

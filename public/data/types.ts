@@ -7,7 +7,8 @@ export type Client = SupabaseClient<Database>
 type Public = Database['public']
 export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] &
   Public['Views'])[Name]['Row']
-export type Insert<Name extends keyof Public['Tables']> = Public['Tables'][Name]['Insert']
+export type Tables = Public['Tables']
+export type Insert<Name extends keyof Tables> = Tables[Name]['Insert']
 
 /** A function's argument, as its type has it. */
 export const asJson = (value: unknown): Json => value as Json

@@ -1,4 +1,5 @@
 // Forms whose controls are named after columns, and which are filled again while somebody may be typing in them.
+import { inDoubt } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 
 /** A box for a tick holds a yes or a no, every other control text. */
@@ -27,6 +28,14 @@ export function fill(form: string, values: Record<string, Value>): void {
 /** This was written, so the next reading may replace it. What was typed meanwhile it may not. */
 export function settle(form: string, written: Record<string, Value>): void {
   for (const [name, value] of Object.entries(written)) stood.set(`${form} ${name}`, value)
+}
+
+/** This was sent, and nothing says whether it landed: whatever these controls read next counts as changed. */
+export function doubt(form: string, sent: Record<string, Value>): void {
+  for (const [name, value] of Object.entries(sent)) {
+    const place = `${form} ${name}`
+    stood.set(place, inDoubt(stood.get(place) ?? '', value))
+  }
 }
 
 /** What these controls read when they were last filled or written. */

@@ -1,5 +1,5 @@
 // What became of a write. Rows that a login may not touch are left alone without an error: only rows that come back count.
-import { isLive } from '../data/index.ts'
+import { isHeard, isLive, NOT_ALLOWED } from '../data/index.ts'
 
 interface Answer {
   data: unknown[] | null
@@ -9,15 +9,10 @@ interface Answer {
   statusText?: string
 }
 
-const refused = 'this login may not change this'
-
-/** A browser sends a request again by itself when its connection breaks: that the second one met a fault says nothing of the first. */
-const isHeard = ({ status = 200 }: Answer) => status > 0 && status < 500
-
 /** Why a write of so many rows, asked back, did not happen; null when it did. */
 export function refusal({ data, error }: Answer, rows = 1): string | null {
   if (error) return error.message || 'the server refused'
-  return (data?.length ?? 0) < rows ? refused : null
+  return (data?.length ?? 0) < rows ? NOT_ALLOWED : null
 }
 
 /**
@@ -35,7 +30,7 @@ export async function removal(answer: Answer, rows: number, left: () => PromiseL
   if (isHeard(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
   const { data, error, statusText = '' } = await left()
   if (!isHeard(answer) && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
-  return error ? refusal({ data, error }) : data?.length ? refused : null
+  return error ? refusal({ data, error }) : data?.length ? NOT_ALLOWED : null
 }
 
 /**

@@ -37,6 +37,56 @@ begin
   return new;
 end $$;
 
+-- Saves what was changed on a form, and nothing else of its rows: two people at one record both keep theirs. Of each row `key` finds it on
+-- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
+-- that never came. `rest` is what the row needs besides where it is not on file; without it none is made.
+-- Where somebody else has changed one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
+create function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
+declare
+  -- In one order for everybody, so that no two wait for each other.
+  ordered constant jsonb := (select jsonb_agg(sent order by sent -> 'key') from jsonb_array_elements(p_rows) sent);
+  keys constant text := (select string_agg(quote_ident(key), ', ') from jsonb_object_keys(p_rows #> '{0,key}') key);
+  its constant text := format('(%s) = (select %1$s from jsonb_populate_record(null::%I, $1 -> ''key''))', keys, p_table);
+  -- Whoever comes second here has seen the first: their save is the later one, whatever the clocks say.
+  stamp constant text := (select ', updated_at = greatest(now(), f.updated_at)' from pg_attribute
+                          where attrelid = quote_ident(p_table)::regclass and attname = 'updated_at');
+  sent jsonb;
+  stands jsonb;
+  typed jsonb;
+  seen jsonb;
+  names text;
+  others jsonb := '[]';
+  written jsonb := '[]';
+begin
+  for sent in select * from jsonb_array_elements(ordered) loop
+    -- One at a time, also while the row is not on file yet.
+    perform pg_advisory_xact_lock(hashtextextended(p_table || (sent ->> 'key'), 0));
+    -- As the columns hold them: a price of 9.5 is one of 9.50.
+    execute format('select to_jsonb(f), to_jsonb(jsonb_populate_record(null::%1$I, $1 -> ''changes'')),
+                           (select jsonb_agg(to_jsonb(s)) from jsonb_populate_recordset(null::%1$I, $1 -> ''seen'') s)
+                    from %1$I f where %2$s for no key update', p_table, its) into stands, typed, seen using sent;
+    others := others || (
+      select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
+      from jsonb_object_keys(sent #> '{seen,0}') field
+      where stands -> field <> typed -> field and not exists (select from jsonb_array_elements(seen) one where one -> field = stands -> field));
+  end loop;
+  if others <> '[]' then return jsonb_build_object('others', others); end if;
+
+  for sent in select * from jsonb_array_elements(ordered) loop
+    names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent -> 'changes') name);
+    execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes''))%3$s where %4$s returning to_jsonb(f)',
+      p_table, names, stamp, its) into stands using sent;
+    if stands is null and sent ? 'rest' then
+      sent := (sent -> 'rest') || (sent -> 'changes') || (sent -> 'key') || case when stamp is null then '{}' else jsonb_build_object('updated_at', now()) end;
+      names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent) name);
+      execute format('insert into %I as f (%s) select %2$s from jsonb_populate_record(null::%1$I, $1) returning to_jsonb(f)',
+        p_table, names) into stands using sent;
+    end if;
+    if stands is not null then written := written || stands; end if;
+  end loop;
+  return jsonb_build_object('rows', written);
+end $$;
+
 -- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
 -- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
 create function private.own_login() returns trigger language plpgsql as $$

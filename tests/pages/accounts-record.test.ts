@@ -173,6 +173,11 @@ describe('a save', () => {
         `This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`,
       )
       site.line.by()
+      if (what === 'settings')
+        // The box was blank, and hid a number that nobody here has seen.
+        expect(await save(page)).toBe(
+          'Failed: this has changed meanwhile: Phone is contacts now. Save again to put yours in its place.',
+        )
       expect(await save(page)).toBe('Saved.')
       await page.context().close()
     }

@@ -431,7 +431,8 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   ])
   await page.locator('[data-remove="0"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
-  expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
+  await settles(() => isClean(page)).toBe(true)
+  expect(await stored('part_no, par::float')).toEqual([['310', 4]])
 })
 
 test('a part is put on again whose line was taken off before its save was answered', async () => {

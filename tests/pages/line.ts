@@ -103,11 +103,17 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   return line
 }
 
+/** What a call asks for. The save of a form names its table inside. */
+function pathOf({ path, body }: Call): string {
+  if (!path.includes('/rpc/rn_rows_save') || !body.length) return path
+  return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`
+}
+
 /** A way on which the database refuses what is asked of this table. */
 export const refusing =
   (table: string, method = 'GET'): Way =>
   async (call, pass) => {
-    if (call.method !== method || call.path.split('?')[0] !== `/rest/v1/${table}`) return pass()
+    if (call.method !== method || pathOf(call).split('?')[0] !== `/rest/v1/${table}`) return pass()
     const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
     return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
   }
@@ -117,7 +123,7 @@ export const losing =
   (what: string, method = 'POST'): Way =>
   async (call, pass) => {
     const reply = await pass()
-    return call.method === method && call.path.includes(`/v1/${what}`) ? undefined : reply
+    return call.method === method && pathOf(call).includes(`/v1/${what}`) ? undefined : reply
   }
 
 export interface Gate {

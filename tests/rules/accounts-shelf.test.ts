@@ -1,10 +1,11 @@
 import { createClient } from '@supabase/supabase-js'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { budgetOf, fiscalStart } from '../../public/accounts/budget/months.ts'
-import { shelf, type Line } from '../../public/accounts/shelf/lines.ts'
+import { saveCard, settle, type RecordCard } from '../../public/accounts/record/cards.ts'
+import { incTriplet, shelf, type Line } from '../../public/accounts/shelf/lines.ts'
 import { pmoney, priceRow } from '../../public/accounts/shelf/pricing.ts'
 import { shelfTable } from '../../public/accounts/shelf/rows.ts'
-import { saveShelf } from '../../public/accounts/shelf/save.ts'
+import { saveShelf, shelfNow, type Stand } from '../../public/accounts/shelf/save.ts'
 import { page, type Account, type Product, type ShelfLine } from '../../public/accounts/state.ts'
 
 type Row = Record<string, unknown>
@@ -18,10 +19,28 @@ const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string; lon
   return { tables: {}, lose: '', longest: 0 }
 })
 
+function lost(method: string): Response | undefined {
+  if (method !== server.lose) return undefined
+  server.lose = ''
+  return Response.json({ message: 'nothing answered' }, { status: 400 })
+}
+
+/** Who else has changed the same is the database's own test: tests/backend/forms.test.ts. */
+function saveRows({ p_table, p_rows }: { p_table: string; p_rows: Record<'key' | 'changes' | 'rest', Row>[] }) {
+  const table = server.tables[p_table]!
+  const rows = p_rows.map(({ key, changes, rest }) => {
+    const row = table.find(({ id }) => id === key.id)
+    if (!row) table.push({ ...rest, ...changes, ...key })
+    return row ? Object.assign(row, changes) : table.at(-1)
+  })
+  return lost('POST') ?? Response.json({ rows })
+}
+
 const answer: typeof fetch = async (input, init) => {
   const url = new URL(input as string)
   const table = url.pathname.split('/').at(-1)!
   const method = init?.method ?? 'GET'
+  if (table === 'rn_rows_save') return saveRows(JSON.parse(init!.body as string))
   const rows = server.tables[table]!
   const ids = url.searchParams
     .get('id')
@@ -39,11 +58,7 @@ const answer: typeof fetch = async (input, init) => {
     if (isSecond) return Response.json({ code: '23505', message: 'one is open' }, { status: 409 })
     server.tables[table] = [...rows.filter(row => !found.some(({ id }) => id === row.id)), ...found]
   }
-  if (method === server.lose) {
-    server.lose = ''
-    return Response.json({ message: 'nothing answered' }, { status: 400 })
-  }
-  return Response.json(found)
+  return lost(method) ?? Response.json(found)
 }
 vi.mock('../../public/page/client.ts', () => ({
   client: createClient('http://localhost', 'key', { global: { fetch: (...call) => answer(...call) } }),
@@ -52,7 +67,8 @@ vi.mock('../../public/page/client.ts', () => ({
 const account = { id: 'store', distributor_id: 'd' } as Account
 const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
 const stored = () => server.tables.rn_account_products!.map(({ part_no }) => part_no)
-const save = () => saveShelf(account, () => {})
+const card: RecordCard<Stand[]> = { state: shelfNow, save: (...step) => saveShelf(...step, () => {}) }
+const save = () => saveCard(card, account)
 
 /** As the page stands once the record is open. */
 function open(rows: ShelfLine[]): void {
@@ -61,11 +77,11 @@ function open(rows: ShelfLine[]): void {
   Object.assign(shelf, {
     of: account.id,
     SHELF: structuredClone(rows),
-    SHELF_LIVE: new Map(rows.map(row => [row.id, row])),
-    SHELF_SENT: new Map(),
+    SHELF_LIVE: new Map(rows.map(row => [row.id, incTriplet(row)])),
     SPIFF_PENDING: new Map(),
     SPIFF_SHOWN: new Map(),
   })
+  settle(card, shelfNow())
 }
 
 beforeEach(() => {
@@ -116,8 +132,8 @@ describe('a save', () => {
       note: '1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.',
     })
     expect(server.tables.rn_account_products).toMatchObject([
-      { part_no: 'NEW', advisor_incentive: 5 },
       { part_no: 'A', par: 6 },
+      { part_no: 'NEW', advisor_incentive: 5 },
     ])
     expect(server.tables.rn_spiff_changes!.map(row => row.new_advisor)).toEqual([7])
   })
@@ -191,7 +207,7 @@ describe('a save', () => {
 
   test('that ends after a line was taken off does not bring it back', async () => {
     open([aLine('A'), aLine('B', { sort: 1 })])
-    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()] as ShelfLine[])
+    page.SHELVES.set(account.id, shelf.SHELF as ShelfLine[])
     shelf.SHELF = [{ ...shelf.SHELF[1]!, par: 3 }]
     server.lose = 'POST'
     expect((await save()).failed).toContain('nothing answered')

@@ -11,7 +11,7 @@ export const contactsCard: RecordCard<Contact[]> = {
   seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
   state: () => liveContacts('f_'),
   async save({ id }, now, was) {
-    const why = await saveContacts('f_', id, now, was)
+    const why = await saveContacts(id, now, was)
     return why === null ? {} : { failed: `Settings saved, but the people failed: ${why}` }
   },
 }

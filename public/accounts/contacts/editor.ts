@@ -22,14 +22,9 @@ export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
 
 export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
 
-/** Answers why it failed, or null. `was` is how the list stood when it was last read or written. */
-export async function saveContacts(
-  prefix: Prefix,
-  account: string,
-  now = liveContacts(prefix),
-  was: Contact[] = [],
-): Promise<string | null> {
-  const saved = await saveList('rn_account_contacts', account, now, was)
+/** Answers why it failed, or null. `known` is how the list stands on file, as far as the page knows. */
+export async function saveContacts(account: string, now: Contact[], known: Contact[]): Promise<string | null> {
+  const saved = await saveList('rn_account_contacts', account, now, known)
   if ('why' in saved) return saved.why
   page.CONTACTS.set(account, saved.rows)
   return null

@@ -1,18 +1,20 @@
 // Makes an account at once, or asks the distributor for it. Pressed again, it makes nothing a second time.
-import { isLive } from '../../data/index.ts'
+import { inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
+import type { Contact } from '../contacts/live.ts'
 import { askRequests } from '../load.ts'
-import { hasAnything } from '../settings/fields.ts'
+import { hasAnything, type Typed } from '../settings/fields.ts'
 import { readForm } from '../settings/form.ts'
-import { page, type Settings } from '../state.ts'
+import { page } from '../state.ts'
 
-/** An account on its way: its id, and what of it stands by now. */
+/** An account on its way: its id, and what is known of it on file. */
 export interface Begun {
   id: string
   name?: string
-  settings?: string
+  settings?: Typed
+  contacts?: Contact[]
 }
 
 const alreadyThere = '23505'
@@ -29,21 +31,24 @@ export async function createAccount(name: string, id: string = crypto.randomUUID
 export async function createWhole(begun: Begun, name: string): Promise<string | null> {
   const { id } = begun
   if (begun.name !== name) {
+    begun.name = inDoubt(begun.name, name)
     const why = await createAccount(name, id)
     if (why !== null) return `Failed: ${why}`
     begun.name = name
   }
   const typed = readForm('m_')
-  const settings = JSON.stringify(typed)
-  if (begun.settings ? begun.settings !== settings : hasAnything(typed)) {
-    const { distributor_id } = ours()
-    const { error } = await client
-      .from('rn_account_settings')
-      .upsert({ ...(typed as Partial<Settings>), account_id: id, distributor_id }, { onConflict: 'account_id' })
-    if (error) return `Account created, but settings failed: ${error.message}`
-    begun.settings = settings
+  if (begun.settings || hasAnything(typed)) {
+    const known = begun.settings ?? {}
+    begun.settings = inDoubt(known, typed)
+    const row = { key: { account_id: id }, now: typed, known, rest: { distributor_id: ours().distributor_id } }
+    const why = refusal(await saveRows(client, 'rn_account_settings', [row as FormRow<'rn_account_settings'>]), 0)
+    if (why !== null) return `Account created, but settings failed: ${why}`
+    begun.settings = typed
   }
-  const why = await saveContacts('m_', id)
+  const contacts = liveContacts('m_')
+  const known = begun.contacts ?? []
+  begun.contacts = inDoubt(known, contacts)
+  const why = await saveContacts(id, contacts, known)
   return why === null ? null : `Account created, but the people failed: ${why}`
 }
 

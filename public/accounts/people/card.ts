@@ -185,8 +185,8 @@ export const peopleCard: RecordCard<Written[]> = {
     if (why !== null) return { failed: `Saved, but the people list failed: ${why}` }
     // Whoever draws the saved people can't stop the save.
     await changed('people').catch(() => {})
-    const standing = was.filter(({ id }) => !now.some(person => person.id === id) && savedRow(id))
-    const names = standing.map(({ name }) => name).join(', ')
+    const gone = was.filter(({ id }) => !now.some(person => person.id === id))
+    const names = gone.flatMap(({ id }) => savedRow(id)?.name ?? []).join(', ')
     return names ? { note: `Retired instead of removed, because payouts name them: ${names}.` } : {}
   },
 }

@@ -1,4 +1,5 @@
 // The cards of an account's record, and how each one stands against what was last written.
+import { inDoubt } from '../../data/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Account } from '../state.ts'
 
@@ -6,6 +7,8 @@ import type { Account } from '../state.ts'
 export interface Step {
   /** Why it stopped, as a whole sentence that names what stands already. */
   failed?: string
+  /** How the card is known to stand on file after that, where a failure leaves no doubt of it. */
+  known?: unknown
   /** What to say beside "Saved." */
   note?: string
 }
@@ -23,7 +26,10 @@ export interface RecordCard<State = unknown> {
   state?(): State
   /** There is something to save that nobody typed here; leaving does not ask for its sake. */
   waits?(): boolean
-  /** Its step of the one save: writes what differs between the two states, and brings the page's copies along. */
+  /**
+   * Its step of the one save: writes what differs between the two states, and brings the page's copies along. What an earlier save has left open
+   * is in doubt in `was`.
+   */
   save?(account: Account, now: State, was: State): Promise<Step | void>
 }
 
@@ -47,10 +53,27 @@ export const stoodAt = (card: RecordCard): unknown => clean.get(card)
 /** From here on the card is measured against this state: what was written, not what has been typed since. */
 export const settle = (card: RecordCard, state: unknown): void => void clean.set(card, state)
 
-const asText = (state: unknown) => (typeof state === 'string' ? state : JSON.stringify(state))
+/** Asked many times after every key. */
+const texts = new WeakMap<object, string>()
+function asText(state: unknown): string {
+  if (typeof state !== 'object' || state === null) return String(state)
+  const text = texts.get(state) ?? JSON.stringify(state)
+  texts.set(state, text)
+  return text
+}
 
 export const isChanged = (card: RecordCard): boolean =>
   clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
+
+/** The card's step of the save. Until that has come to a good end, whatever it sends may be on file. */
+export async function saveCard(card: RecordCard, account: Account): Promise<Step> {
+  const [now, was] = [card.state?.(), stoodAt(card)]
+  settle(card, inDoubt(was, now))
+  const step = (await card.save?.(account, now, was)) ?? {}
+  if (!step.failed) settle(card, now)
+  else if (step.known) settle(card, step.known)
+  return step
+}
 
 export const detailDirty = (): boolean => cards.some(isChanged)
 export const isMeasured = (): boolean => clean.size > 0

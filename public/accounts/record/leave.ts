@@ -6,7 +6,7 @@ import { clearReport } from '../runsheet/card.ts'
 import { accountWith, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import { detailDirty, seed } from './cards.ts'
-import { openAccount } from './open.ts'
+import { catchUp, openAccount } from './open.ts'
 import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
 /** Answers false when the person stays: by choice, or because something was not saved. */
@@ -49,6 +49,7 @@ function discardDetail(): void {
   if (page.CURRENT) seed(page.CURRENT)
   clearReport()
   saveState()
+  void catchUp()
 }
 
 /** Whether the record may be left. */

@@ -7,7 +7,7 @@ import { accountWith, DETAILS, page } from '../state.ts'
 import { show } from '../views.ts'
 import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
-import { rnPaintSaves, saveState, sayOfSave } from './save.ts'
+import { rnPaintSaves, saveState, sayOfSave, whatIsSaid } from './save.ts'
 
 /** How long the list stays for cards that still read. */
 const patience = 1500
@@ -41,7 +41,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   drawHead(page.CURRENT)
   seed(page.CURRENT)
   tell('endMsg', '')
-  sayOfSave(missing ? `This account's ${missing} could not be read, so nothing can be saved yet.` : '')
+  sayOfSave(missing ? unread(missing) : '')
   rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()
@@ -56,14 +56,16 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
     })
 }
 
-/** Fills in what a record lacked when it was opened without signal. */
+const unread = (missing: string) => `This account's ${missing} could not be read, so nothing can be saved yet.`
+
+/** Fills in what a record lacked when it was opened without signal, or what a save has left open. */
 export async function catchUp(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
   if ((await readMissing(id)) || page.CURRENT?.id !== id) return
   drawHead(page.CURRENT)
   for (const card of theCards()) refill(card, page.CURRENT)
-  sayOfSave('')
+  if (DETAILS.some(missing => whatIsSaid() === unread(missing))) sayOfSave('')
   saveState()
 }
 

@@ -4,7 +4,7 @@ import { $ } from '../../theme/index.ts'
 import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, settle, stoodAt, theCards } from './cards.ts'
+import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, saveCard, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 
 /** They stand in the page's own markup. To look for them after each key would be a walk through every cell of the shelf. */
@@ -55,8 +55,10 @@ const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
 
 export function saveState(): void {
   if (!isMeasured() || !isShowing('detail')) return
-  if (detailDirty() && !saving && !(refused && refused === allStates())) sayOfSave(unsaved, 'gold')
-  else if (whatIsSaid() === unsaved) sayOfSave('')
+  const isUnsaved = detailDirty()
+  if (isUnsaved && !saving && !(refused && refused === allStates())) sayOfSave(unsaved, 'gold')
+  else if (whatIsSaid() === unsaved || (refused && !isUnsaved)) sayOfSave('')
+  if (!isUnsaved) refused = ''
   rnPaintSaves()
 }
 
@@ -82,6 +84,8 @@ async function saveNow(): Promise<boolean> {
     ),
   )
   refused = failed ? allStates() : ''
+  // Some of it may have landed: what the page had read before is no more than a guess.
+  if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   rnPaintSaves()
@@ -108,12 +112,10 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
-    const now = card.state?.()
-    const { failed, note } = (await card.save?.(account, now, stoodAt(card))) ?? {}
+    const { failed, note } = await saveCard(card, account)
     wrote(account.id)
     if (failed) return failed
     if (note) notes.unshift(note)
-    settle(card, now)
   }
   await changed('list')
   drawHead(account)

@@ -1,9 +1,9 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
-import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { isLive, lots, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { alikeForAll } from '../record/lists.ts'
-import { incSame, incTriplet, keyOf, type Line } from '../shelf/lines.ts'
-import { changes, rowOf } from '../shelf/save.ts'
+import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/lines.ts'
+import { standOf } from '../shelf/save.ts'
 import { page } from '../state.ts'
 import type { CardLine } from './read/shelf.ts'
 
@@ -69,23 +69,18 @@ export async function importShelf(account: string, listed: CardLine[]): Promise<
   const stored = new Map(reading.data.map(row => [row.id, row]))
   const merged = mergeShelf(reading.data, listed)
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
-  const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, sort) =>
-    rowOf(line, sort, { id: account, distributor_id: page.ME!.distributor_id! }),
-  )
-  const changed = rows.filter(row => !stored.has(row.id) || changes(row, stored.get(row.id)!).length)
-  const held: string[] = []
-  if (changed.length) {
-    // Lines give way to a later state, and another device's clock may run ahead.
-    const updated_at = momentAfter(latestOf(reading.data))
-    const written = await table()
-      .upsert(changed.map(row => ({ ...row, updated_at })))
-      .select()
-    const why = refusal(written, changed.length)
-    if (why !== null) return { why }
-    const sent = new Map(changed.map(row => [row.id, incTriplet(row)]))
-    for (const row of written.data!) if (!incSame(incTriplet(row), sent.get(row.id)!)) held.push(row.part_no)
-  }
-  const kept = new Set(rows.map(({ id }) => id))
+  const ours = { account_id: account, distributor_id: page.ME!.distributor_id! }
+  const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {
+    const { id, place: sort, ...now } = standOf(line, place)
+    const product_id = resolveProduct(line.part_no)?.id ?? null
+    return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: ours }
+  })
+  const written = await saveRows(client, 'rn_account_products', rows)
+  const why = refusal(written, 0)
+  if (why !== null) return { why }
+  const given = new Map(rows.map(({ key, now }) => [key.id, incTriplet(now)]))
+  const held = written.data!.filter(row => !incSame(incTriplet(row), given.get(row.id)!)).map(({ part_no }) => part_no)
+  const kept = new Set(rows.map(({ key }) => key.id))
   for (const some of lots([...stored.keys()].filter(id => !kept.has(id)))) {
     const left = () => table().select('id').in('id', some)
     const why = await removal(await table().delete().in('id', some).select('id'), some.length, left)

@@ -1,13 +1,13 @@
 // The record's first card: the account's name and its settings.
-import type { Insert } from '../../data/index.ts'
+import { changesOf, saveRows, standsNow, type FormRow, type Telling } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
-import { refill, type RecordCard } from '../record/cards.ts'
+import { refill, type RecordCard, type Step } from '../record/cards.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
-import type { Typed } from './fields.ts'
+import { CHECKS, FIELDS, rnPct, type Typed } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
@@ -19,36 +19,35 @@ interface State {
 const nameBox = () => controlOf('f_', 'acct_name')
 
 /** First of all, so that a refused name stops the save before anything is written. */
-async function saveName(account: Account, name: string): Promise<string | null> {
-  if (!name) return 'An account needs a name.'
+async function saveName(account: Account, name: string, known: string): Promise<Step> {
+  if (!name) return { failed: 'An account needs a name.' }
   const other = page.ALL.find(({ id, name: taken }) => id !== account.id && norm(taken) === norm(name))
   if (other && norm(name) !== norm(account.name))
-    return `"${other.name}" already exists. Rename that one, or pick another name.`
-  const why = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
-  if (why !== null) return `Renaming failed: ${why}`
+    return { failed: `"${other.name}" already exists. Rename that one, or pick another name.` }
+  const row = { key: { id: account.id }, now: { name }, known: { name: known } }
+  const why = refusal(await saveRows(client, 'accounts', [row]), 0)
+  if (why !== null) return { failed: `Renaming failed: ${why}` }
   account.name = name
-  return null
+  return {}
 }
 
-/** Only the columns that were changed here: the others stay as somebody else may have left them. */
-async function saveSettings({ id: account_id, distributor_id }: Account, changes: Typed): Promise<string | null> {
-  const { data, error } = await client
-    .from('rn_account_settings')
-    .upsert(
-      {
-        ...(changes as Partial<Insert<'rn_account_settings'>>),
-        account_id,
-        distributor_id,
-        updated_at: new Date().toISOString(),
-      },
-      { onConflict: 'account_id' },
-    )
-    .select()
-    .single()
-  if (error) return `Failed: ${error.message}`
-  page.SETTINGS.set(account_id, data)
-  // They are those of the list it had.
-  if ('price_list_id' in changes) page.COSTS.delete(account_id)
+const telling: Telling = (column, stands) => {
+  const field = FIELDS.find(one => one.column === column)
+  const shows = field?.percent ? rnPct(stands as number | null) : stands
+  return standsNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shows)
+}
+
+/** Answers why it failed, or null. */
+async function saveSettings({ id: account_id, distributor_id }: Account, now: Typed, known: Typed) {
+  const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
+  const answer = await saveRows(client, 'rn_account_settings', [row], telling)
+  const why = refusal(answer, 0)
+  if (why !== null) return `Failed: ${why}`
+  for (const stored of answer.data!) {
+    // They are those of the list it had.
+    if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
+    page.SETTINGS.set(account_id, stored)
+  }
   return null
 }
 
@@ -68,17 +67,15 @@ export const settingsCard: RecordCard<State> = {
   },
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
   async save(account, now, was) {
-    const changes = Object.fromEntries(
-      Object.entries(now.settings).filter(([column, value]) => value !== was.settings[column as keyof Typed]),
-    )
+    const renamed = now.name === was.name ? {} : await saveName(account, now.name, was.name)
+    if (renamed.failed) return renamed
+    const terms = now.settings.terms as string | null
     // The terms that an account begins with need nobody's approval.
-    const isHeld = 'terms' in changes && page.TERM_HOLD && !!settingsOf(account.id)
-    if (isHeld) delete changes.terms
-    const failed =
-      (now.name !== was.name && (await saveName(account, now.name))) ||
-      (Object.keys(changes).length > 0 && (await saveSettings(account, changes)))
+    const isHeld = page.TERM_HOLD && !!settingsOf(account.id) && 'terms' in changesOf(now.settings, was.settings)
+    const known = isHeld ? { ...was.settings, terms } : was.settings
+    const failed = await saveSettings(account, now.settings, known)
     if (failed) return { failed }
-    return isHeld ? sendTerms(account, now.settings.terms as string | null) : {}
+    return isHeld ? sendTerms(account, terms) : {}
   },
 }
 

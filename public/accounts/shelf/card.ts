@@ -3,19 +3,19 @@ import { rnFetchAll } from '../../data/index.ts'
 import { clipFarRows, client, grid } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
-import { readMissing, tenant } from '../load.ts'
+import { tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
-import { INC_KEYS, keyOf, liveShelf, resolveProduct, shelf } from './lines.ts'
+import { INC_KEYS, incTriplet, keyOf, resolveProduct, shelf } from './lines.ts'
 import { markOf, takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
 import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
-import { readPending, saveShelf } from './save.ts'
+import { readPending, saveShelf, shelfNow, type Stand } from './save.ts'
 import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -25,7 +25,7 @@ const accountBox = (id: string, column: string, words: string, step: number) => 
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
 /** Every line as it would be saved, for as long as the page is at one thing: after a keystroke it is asked for many times in a row. */
-let stands: string | null = null
+let stands: Stand[] | null = null
 
 /** Whose shelf was drawn last, and which of its faces. */
 let drawn = ''
@@ -88,14 +88,10 @@ function fillCosts({ id }: Account): void {
 }
 
 export function seedShelf(account: Account): void {
-  // Of what was not answered the page's copy says nothing.
-  if (shelf.SHELF_SENT.size) page.READ.shelf.delete(shelf.of)
   if (shelf.of !== account.id) Object.assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
   const rows = page.SHELVES.get(account.id) ?? []
   shelf.SHELF = structuredClone(rows)
-  shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
-  shelf.SHELF_SENT.clear()
-  shelf.SHELF_HALF = false
+  shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
   shelf.SPIFF_SHOWN = new Map(page.SPIFF_HOLD ? shelf.SPIFF_PENDING : null)
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
@@ -105,10 +101,6 @@ export function seedShelf(account: Account): void {
   fillCosts(account)
   renderShelf()
   void refreshCosts(account)
-  if (!page.READ.shelf.has(account.id))
-    void readMissing(account.id).then(missing => {
-      if (!missing) refill(shelfCard, account)
-    })
 }
 
 function read(key: string, typed: string): unknown {
@@ -241,42 +233,23 @@ export function wireShelf(): void {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
     // A stored line without a description has none: nobody has typed there.
-    for (const line of shelf.SHELF) if (line.part_no !== shelf.SHELF_LIVE.get(line.id ?? '')?.part_no) follow(line)
+    const stored = new Map(page.SHELVES.get(shelf.of)?.map(row => [row.id, row.part_no]))
+    for (const line of shelf.SHELF) if (line.part_no !== stored.get(line.id ?? '')) follow(line)
     redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)
   })
 }
 
-const stated = [
-  'part_no',
-  'par',
-  'service_label',
-  ...INC_KEYS,
-  'labor_time',
-  'size_gallons',
-  'qts_per_service',
-  'retail_price',
-  'labor_price',
-  'labor_rate',
-  'markup',
-  'additional_parts',
-  'container_incentive',
-  'source',
-  'shop_edits',
-] as const
-
-function state(): string {
+function state(): Stand[] {
   if (stands === null)
     queueMicrotask(() => {
       stands = null
     })
-  return (stands ??= JSON.stringify(
-    liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),
-  ))
+  return (stands ??= shelfNow())
 }
 
-export const shelfCard: RecordCard = {
+export const shelfCard: RecordCard<Stand[]> = {
   at: 'shelfList',
   async read(account) {
     shelf.SPIFF_PENDING = null
@@ -286,7 +259,6 @@ export const shelfCard: RecordCard = {
     refill(shelfCard, account)
   },
   seed: seedShelf,
-  waits: () => shelf.SHELF_SENT.size > 0 || shelf.SHELF_HALF,
   state,
-  save: account => saveShelf(account, renderShelf),
+  save: (account, now, known) => saveShelf(account, now, known, renderShelf),
 }

@@ -14,16 +14,6 @@ export type Line = Partial<ShelfLine> & {
   _wasDupe?: boolean
 }
 
-/** A line as it stood here at some time. */
-export type Stand = Line & { id: string; sort: number }
-
-/** What went out for a line, and when; `incentives` are those that the database was to hold. */
-export interface Sent {
-  line: Stand
-  incentives: Triplet
-  at: string
-}
-
 export interface Request {
   id: string
   part_no: string
@@ -42,12 +32,8 @@ export const shelf = {
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
   /** The column whose sorting made the order that stands. */
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
-  /** The lines as they stood here when the shelf was filled or last written, by id. */
-  SHELF_LIVE: new Map<string, Stand>(),
-  /** Lines that a save wrote or took off (null) without an answer: it may have landed all the same. */
-  SHELF_SENT: new Map<string, Sent | null>(),
-  /** The last save wrote the lines, and could not ask for everything that has to be approved. */
-  SHELF_HALF: false,
+  /** The incentives in force, by line, as last read or written. */
+  SHELF_LIVE: new Map<string, Triplet>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,
   /** Those of them whose figures the boxes show, or that were asked for here, by their line. Any other is somebody else's to withdraw. */

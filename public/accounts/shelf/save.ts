@@ -1,5 +1,15 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
-import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
+import {
+  changesOf,
+  isLive,
+  lots,
+  NO_SIGNAL,
+  possible,
+  rnFetchAll,
+  saveRows,
+  standsNow,
+  type FormRow,
+} from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
@@ -15,14 +25,13 @@ import {
   shelfDupes,
   type Line,
   type Request,
-  type Stand,
   type Triplet,
 } from './lines.ts'
 import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
 
-type Row = Insert<'rn_account_products'> & { id: string }
-type Kept = Line & { id: string }
+/** A line as the card states it: everything that people set on it, and its place among those that count. */
+export type Stand = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
 /** The account's lines as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
@@ -41,31 +50,25 @@ const figures = [
   'labor_rate',
   'markup',
 ] as const
+const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
-/** A line as it is stored; `sort` is its place among those that count. */
-export const rowOf = (line: Kept, sort: number, account: Pick<Account, 'id' | 'distributor_id'>): Row => ({
+export const standOf = (line: Line & { id: string }, place: number): Stand => ({
   id: line.id,
-  account_id: account.id,
-  distributor_id: account.distributor_id,
   part_no: line.part_no,
-  product_id: resolveProduct(line.part_no)?.id ?? null,
   service_label: line.service_label?.trim() || null,
-  ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
+  ...(Object.fromEntries(figures.map(key => [key, num(line[key])])) as Record<(typeof figures)[number], number | null>),
   shop_edits: line.shop_edits ?? null,
   in_revenue: line.in_revenue !== false,
   active: line.active !== false,
   source: line.source || 'card',
-  sort,
+  place,
 })
 
-const isSame = (one: unknown, other: unknown): boolean =>
-  typeof one === 'number' || typeof other === 'number'
-    ? num(one as number) === num(other as number)
-    : JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
-
-/** The columns in which two rows differ. */
-export const changes = (row: Row, other: Partial<Row>) =>
-  (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
+/** What counts on the card. A new line gets its id here: however often it is sent, it is the same row. */
+export function shelfNow(): Stand[] {
+  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
+  return liveShelf().map((line, place) => standOf(line as Line & { id: string }, place))
+}
 
 interface Ask {
   line: string
@@ -75,60 +78,61 @@ interface Ask {
   request: Request | undefined
 }
 interface Plan {
-  /** The lines as they stand in the boxes, whatever others have made of them. */
-  stands: Stand[]
-  rows: Row[]
+  rows: FormRow<'rn_account_products'>[]
   gone: string[]
   ask: Ask[]
   withdraw: Request[]
 }
 
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
-  ({ advisor_incentive, tech_incentive, alt_incentive }) as Partial<ShelfLine>
+  ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
-/** A line as it stood here before anybody typed; none for a new one. */
-function before(id: string): Stand | undefined {
-  const was = shelf.SHELF_LIVE.get(id)
-  const shown = page.SPIFF_HOLD && shelf.SPIFF_SHOWN.get(id)
-  return was && shown ? { ...was, ...sharesOf(shown.new) } : was
+/** The store's own marks, without those on figures that were typed here since. */
+function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: ShelfLine, typed: string[]) {
+  const marks = { shop_edits: stands.shop_edits, part_no: '' }
+  const before = possible(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
+  for (const key of [...typed, ...before.filter(key => !(key in ((shop_edits ?? {}) as object)))]) takeBack(marks, key)
+  return marks.shop_edits
 }
 
-/**
- * What was changed here goes over what is stored by now: the rest stays as a call, an approval or another device has left it.
- * A line that was on file keeps the incentives in force while changes of them wait for approval.
- */
-function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>, account: Account): Plan {
-  const kept = new Set(lines.map(({ id }) => id))
-  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])].filter(
-    id => !kept.has(id) && stored.has(id),
-  )
-  const plan: Plan = { stands: [], rows: [], gone, ask: [], withdraw: [] }
-  for (const [sort, line] of lines.entries()) {
-    const [was, now] = [before(line.id), stored.get(line.id)]
-    const stands = rowOf(line, sort, account)
-    const row = { ...stands }
-    const typed = changes(stands, was ? rowOf(was, was.sort, account) : {})
+/** What was changed here. A line that was on file keeps the incentives in force while changes of them wait for approval. */
+function planShelf(
+  lines: Stand[],
+  known: Stand[],
+  stored: Stored,
+  pending: Map<string, Request>,
+  account: Account,
+): Plan {
+  const { id: account_id, distributor_id } = account
+  const gone = known.map(({ id }) => id).filter(id => stored.has(id) && !lines.some(line => line.id === id))
+  const plan: Plan = { rows: [], gone, ask: [], withdraw: [] }
+  const before = new Map(known.map(line => [line.id, line]))
+  const isArranged = gone.length > 0 || lines.some(({ id, place }) => before.get(id)?.place !== place)
+  for (const line of lines) {
+    const { id, place, shop_edits, ...now } = line
+    const [was, stands] = [before.get(id), stored.get(id)]
+    const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
     // Taken off elsewhere, and nobody here holds on to it.
-    if (was && !now && typed.every(column => column === 'sort')) continue
-    const untouched = (Object.keys(row) as (keyof Row)[]).filter(column => !typed.includes(column))
-    if (now) Object.assign(row, Object.fromEntries(untouched.map(column => [column, now[column] ?? null])))
-    // A figure that is typed here is no longer the store's own.
-    for (const column of typed) takeBack(row, column)
-    row.product_id = resolveProduct(row.part_no)?.id ?? null
-    // Incentives that are asked for stand there once they were.
-    const held = page.SPIFF_HOLD ? (now ?? shelf.SHELF_LIVE.get(line.id)) : undefined
-    plan.stands.push({ ...stands, sort, ...(held && sharesOf(incTriplet(was ?? held))) })
-    if (held) {
-      const [triplet, inForce] = [incTriplet(line), incTriplet(held)]
-      const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
+    if (was && !stands && !typed.length) continue
+    const inForce = page.SPIFF_HOLD ? (stands ? incTriplet(stands) : shelf.SHELF_LIVE.get(id)) : undefined
+    if (inForce) {
+      const triplet = incTriplet(line)
+      const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
       // Figures that nobody touched are no question, nor is one that was decided meanwhile.
       else if (isWaiting || INC_KEYS.some(key => typed.includes(key)))
-        plan.ask.push({ line: line.id, part_no: line.part_no, triplet, inForce, request })
-      Object.assign(row, sharesOf(inForce))
+        plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
+      Object.assign(now, sharesOf(inForce))
     }
-    if (!now || changes(row, now).length) plan.rows.push(row)
+    const marks = stands ? marksLeft(line, was, stands, typed) : shop_edits
+    plan.rows.push({
+      key: { id },
+      now: { ...now, shop_edits: marks, ...(isArranged && stands?.sort !== place && { sort: place }) },
+      known: was && { ...was, ...(inForce && sharesOf(inForce)), shop_edits: stands?.shop_edits ?? null },
+      along: typed.includes('part_no') ? { product_id: resolveProduct(line.part_no)?.id ?? null } : {},
+      rest: { account_id, distributor_id, sort: place },
+    })
   }
   return plan
 }
@@ -202,11 +206,11 @@ const note = (asked: number, withdrawn: number): string =>
     .filter(Boolean)
     .join(' ')
 
-const keepShelf = ({ id }: Account, stored: Stored) =>
-  page.SHELVES.set(
-    id,
-    [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id)),
-  )
+function keepShelf({ id }: Account, stored: Stored): void {
+  const rows = [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id))
+  page.SHELVES.set(id, rows)
+  shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
+}
 
 const listedTwice = () => {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
@@ -216,16 +220,28 @@ const listedTwice = () => {
 }
 
 /** Lines of other people for a product that is about to be put on the shelf here, too. */
-function metBy({ rows }: Plan, stored: Stored): ShelfLine[] {
+function metBy(lines: Stand[], known: Stand[], stored: Stored): ShelfLine[] {
   const keys = new Set(
-    rows.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
+    lines.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
   )
-  const own = new Set([...rows.map(({ id }) => id), ...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])
+  const own = new Set([...lines, ...known].map(({ id }) => id))
   return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
 }
 
+/** The database has left incentives as they stood. */
+const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
+  rows.some(({ key, now, known }) => {
+    const row = written.find(({ id }) => id === key.id)
+    return !!row && INC_KEYS.some(share => share in changesOf(now, known) && num(row[share]) !== now[share])
+  })
+
 /** Answers what went wrong, as the end of a sentence. */
-async function write(account: Account, lines: Kept[], redraw: () => void): Promise<{ why: string } | { note: string }> {
+async function write(
+  account: Account,
+  lines: Stand[],
+  known: Stand[],
+  redraw: () => void,
+): Promise<{ why: string; known?: Stand[] } | { note: string }> {
   const table = () => client.from('rn_account_products')
   // Another tab may have asked for a change since, and a line has only one open request.
   const [pending, reading] = await Promise.all([
@@ -240,56 +256,35 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     raised.delete(line)
   }
   const stored: Stored = new Map(reading.data.map(row => [row.id, row]))
-  for (const [id, sent] of shelf.SHELF_SENT) {
-    const now = stored.get(id)
-    if (!sent || !now || Date.parse(now.updated_at ?? '') !== Date.parse(sent.at)) continue
-    // Incentives that have to be approved were left as they stood.
-    const isLeft = !incSame(incTriplet(now), sent.incentives)
-    shelf.SHELF_LIVE.set(id, { ...sent.line, ...(isLeft && sharesOf(incTriplet(now))) })
-  }
-  const plan = planShelf(lines, stored, pending, account)
-  const met = metBy(plan, stored)
+  const met = metBy(lines, known, stored)
   if (met.length) {
-    for (const row of met) {
-      shelf.SHELF.push(structuredClone(row))
-      shelf.SHELF_LIVE.set(row.id, row)
-    }
+    shelf.SHELF.push(...structuredClone(met))
     keepShelf(account, stored)
     redraw()
-    return { why: listedTwice() }
+    return { why: listedTwice(), known: [...known, ...met.map(standOf)] }
   }
 
+  const plan = planShelf(lines, known, stored, pending, account)
   for (const gone of lots(plan.gone)) {
-    for (const id of gone) shelf.SHELF_SENT.set(id, null)
     const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () =>
       table().select('id').in('id', gone),
     )
     if (why !== null) return { why }
-    for (const id of gone) for (const known of [stored, shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
+    for (const id of gone) stored.delete(id)
     keepShelf(account, stored)
   }
-  const updated_at = momentAfter(latestOf([...stored.values()]))
-  if (plan.rows.length) {
-    const sent = new Map(plan.rows.map(row => [row.id, incTriplet(row)]))
-    for (const line of plan.stands)
-      if (sent.has(line.id)) shelf.SHELF_SENT.set(line.id, { line, incentives: sent.get(line.id)!, at: updated_at })
-    const written = await table()
-      .upsert(plan.rows.map(row => ({ ...row, updated_at })))
-      .select()
-    const why = refusal(written, plan.rows.length)
-    if (why !== null) return { why }
-    const isHeld = written.data!.some(row => !incSame(incTriplet(row), sent.get(row.id)!))
-    // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
-    if (isHeld && !page.SPIFF_HOLD) {
-      page.SPIFF_HOLD = true
-      return write(account, lines, redraw)
-    }
-    for (const row of written.data!) stored.set(row.id, row)
+  const written = await saveRows(client, 'rn_account_products', plan.rows, (field, stands, { id }) =>
+    standsNow(`${stored.get(id as string)?.part_no}: ${field.replaceAll('_', ' ')}`, stands),
+  )
+  const why = refusal(written, 0)
+  if (why !== null) return { why }
+  // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
+  if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
+    page.SPIFF_HOLD = true
+    return write(account, lines, known, redraw)
   }
-  for (const line of plan.stands) shelf.SHELF_LIVE.set(line.id, line)
-  shelf.SHELF_SENT.clear()
+  for (const row of written.data!) stored.set(row.id, row)
   keepShelf(account, stored)
-  shelf.SHELF_HALF = true
   for (const request of plan.withdraw) {
     // Whatever becomes of the answer: the same figures, typed once more, are a new question.
     request.new = request.old
@@ -311,15 +306,13 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   // What was asked for shows, also where it can't be read back.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
-  shelf.SHELF_HALF = false
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 
 /** `redraw` is for lines that somebody else has put on the shelf. */
-export async function saveShelf(account: Account, redraw: () => void): Promise<Step> {
-  // What is typed from here on belongs to the next save. A new line keeps the id that it is written with: a second press writes the same row.
-  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
+export async function saveShelf(account: Account, now: Stand[], known: Stand[], redraw: () => void): Promise<Step> {
   const why = listedTwice()
-  const outcome = why ? { why } : await write(account, liveShelf() as Kept[], redraw)
-  return 'why' in outcome ? { failed: `Saved, but the shelf failed: ${outcome.why}` } : { note: outcome.note }
+  const outcome = why ? { why, known } : await write(account, now, known, redraw)
+  if ('note' in outcome) return outcome
+  return { failed: `Saved, but the shelf failed: ${outcome.why}`, known: outcome.known }
 }
