@@ -1,4 +1,5 @@
 // Whose workbook this is.
+import { custKey } from '../session/index.ts'
 import { valueAt, type CellValue, type WorkBook } from './book.ts'
 
 export interface Account {
@@ -42,14 +43,17 @@ export function accountOf(
   accts: Account[],
   noOf: Map<string, string>,
 ): Account | undefined {
-  const named = (wanted: string) => accts.filter(account => wanted && norm(account.name) === norm(wanted))
+  /** Both numbers are known, and differ: another store, whatever it is called. */
+  const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
+  const named = (wanted: string) =>
+    accts.filter(account => wanted && norm(account.name) === norm(wanted) && !isOther(account))
   const numbered = accts.filter(({ id }) => no && noOf.get(id) === no)
   const byName = named(name)
   const byNumber = numbered.length === 1 ? numbered[0] : undefined
-  const isAnother = byName.every(({ id }) => noOf.get(id))
+  const isNumbered = byName.every(({ id }) => noOf.get(id))
   return (
     byName.find(account => numbered.includes(account)) ??
-    (isAnother ? byNumber : undefined) ??
+    (isNumbered ? byNumber : undefined) ??
     byName[0] ??
     named(stem)[0]
   )

@@ -53,6 +53,12 @@ function add(cells: PlannedCell[], cell: PlannedCell): void {
   }
 }
 
+/** A part that was counted and not ordered was filled with nothing: left blank, the card's own formula would say otherwise. */
+function figuresOf({ counted, ordered }: VisitLine): Pick<PlannedCell, 'counted' | 'ordered'> {
+  const count = figure(counted)
+  return { counted: count, ordered: figure(ordered) ?? (count === null ? null : 0) }
+}
+
 interface Room {
   cols: Columns
   existing: Set<string>
@@ -74,9 +80,10 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
       continue
     }
     const cells: PlannedCell[] = []
-    for (const { part_no: part, counted, ordered } of v.lines) {
+    for (const line of v.lines) {
+      const part = line.part_no
       const col = cols(keyOf(part))
-      if (col) add(cells, { col, part, counted: figure(counted), ordered: figure(ordered) })
+      if (col) add(cells, { col, part, ...figuresOf(line) })
       else made.missingParts.add(part)
     }
     made.adds.push({ v, row, cells })
@@ -99,8 +106,9 @@ export function fillsOf(
     const [row] = rows
     if (!row) return []
     const cells: PlannedCell[] = []
-    for (const { part_no: part, ...line } of v.lines) {
-      const [counted, ordered] = [figure(line.counted), figure(line.ordered)]
+    for (const line of v.lines) {
+      const part = line.part_no
+      const { counted, ordered } = figuresOf(line)
       if (counted === null && !ordered) continue
       const col = cols(part)
       if (!col) {

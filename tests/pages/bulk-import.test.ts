@@ -164,7 +164,8 @@ test('each step fails alone and is named, and pressed again the import does what
   await drop({
     ...card(),
     'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7' }),
-    'Alder again.xlsx': runsheetBook({ name: 'ALDER', account_no: '7', calls: [] }),
+    'Alder again.xlsx': runsheetBook({ name: 'ALDER', account_no: '', calls: [] }),
+    'Alder West.xlsx': runsheetBook({ name: 'Alder', account_no: '8', calls: [] }),
     'Machines.xlsx': machines,
   })
   await page.getByText('0 machines will be written').waitFor()
@@ -173,6 +174,9 @@ test('each step fails alone and is named, and pressed again the import does what
   const log = await imported('Import finished — some accounts are incomplete')
   expect(log).toContain(
     '· Alder again.xlsx — another file in this import already created ALDER, so this one updates it',
+  )
+  expect(log).toContain(
+    '· Alder West.xlsx — its number is not that of Alder, so it is another store: created as Alder West',
   )
   // What the cards have made is there for the machines.
   await page.getByText('1 machine will be written').waitFor()
@@ -188,6 +192,7 @@ test('each step fails alone and is named, and pressed again the import does what
       from accounts a join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by 1`),
   ).toEqual([
     { name: 'Alder', account_no: '77', calls: 4 },
+    { name: 'Alder West', account_no: '8', calls: 0 },
     { name: 'Main Street Motors', account_no: '00412', calls: 4 },
   ])
 })
@@ -247,6 +252,29 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   ])
   expect(await stored('select name, note from rn_account_requests where distributor_id = $1')).toEqual([
     { name: 'Alder', note: 'from the runsheet Alder.xlsx' },
+  ])
+
+  // The office approves it while the page stands open.
+  const alder = await aStore(site.backend, territory, { name: 'Alder' })
+  await stored(`update rn_account_requests set status = 'approved' where distributor_id = $1`)
+  await drop({ 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
+  await line('updates existing').waitFor()
+  expect(await imported()).toContain('4 past visits')
+  expect(await site.backend.sql('select count(*)::int from rn_visits where account_id = $1', [alder.id])).toEqual([
+    { count: 4 },
+  ])
+})
+
+test('an admin who may not decide on terms imports the rest, also onto a store made since the review', async () => {
+  await open()
+  await drop(card())
+  await line('creates it').waitFor()
+  const known = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await add('rn_account_settings', { account_id: known.id, phone: '1' })
+  const log = await imported()
+  for (const part of ['2 shelf lines', '4 past visits', 'kept phone as set on the account']) expect(log).toContain(part)
+  expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
+    { terms: null, phone: '1' },
   ])
 })
 

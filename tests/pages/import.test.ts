@@ -358,20 +358,20 @@ describe('kit contents', () => {
     held.go()
   })
 
-  test('put together by hand stay while the cell says what it said', async () => {
+  test('put together by hand stay while the cell says what it said, or nothing that can be understood', async () => {
     await open()
     const said = {
       A: [headings, kits[0]!, ['KT-100', null, 'Service kit 1', 'two of each', null, null, null, null, 20]],
     }
     await read(said)
     await applied()
-    expect(await contents()).toEqual(['KT-000: P101 P102', 'KT-200: OLD0 OLD1 OLD2'])
+    expect(await contents()).toEqual(['KT-000: P101 P102', 'KT-100: OLD0 OLD1 OLD2', 'KT-200: OLD0 OLD1 OLD2'])
     for (const part_no of ['KT-000', 'KT-100'])
       await sql(
         `with kit as (update rn_products set is_kit = true where distributor_id = $1 and part_no = '${part_no}' returning id)
         insert into rn_product_components (distributor_id, parent_id, component_part_no, position) select $1, id, 'HAND', 7 from kit`,
       )
-    const byHand = ['KT-000: P101 P102 HAND', 'KT-100: HAND', 'KT-200: OLD0 OLD1 OLD2']
+    const byHand = ['KT-000: P101 P102 HAND', 'KT-100: OLD0 OLD1 OLD2 HAND', 'KT-200: OLD0 OLD1 OLD2']
     expect(await contents()).toEqual(byHand)
     await read(said)
     await applied()

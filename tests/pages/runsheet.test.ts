@@ -107,6 +107,17 @@ describe('a workbook on the open account', () => {
     await page.locator('#v-list.on').waitFor()
     expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1, 1])
     expect(await onFile()).toEqual(rows)
+
+    // Whom a workbook has left out since, and another one lists again, is back in service.
+    await site.backend.sql('update rn_account_employees set retired_at = now() where account_id = $1', [store.id])
+    await open()
+    await drop({ calls: [] })
+    await report().getByText('Read from Main Street Motors 2026.xlsx').waitFor()
+    await save().click()
+    await said().getByText('Saved.').waitFor()
+    expect(
+      await site.backend.sql('select retired_at from rn_account_employees where account_id = $1', [store.id]),
+    ).toEqual([{ retired_at: null }])
   })
 
   test('that may be another store’s is asked about first, and no runsheet says what it is', async () => {

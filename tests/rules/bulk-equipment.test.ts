@@ -73,7 +73,8 @@ test('a tab is proposed to the stores of its name, else to those of its number',
     )
     return [oem, matched_on, to.join(), elsewhere, use]
   }
-  expect(match('Town Motors - GM', 'GM-01234')).toEqual([true, 'name', 'town', false, true])
+  expect(match('Town Motors - GM', 'GM-077')).toEqual([true, 'name', 'town', false, true])
+  expect(match('Town Motors', '78')).toEqual([false, null, '', false, false])
   expect(match('Alder', 'GM-01234', 'Alder – Mo')).toEqual([true, 'customer number', 'east,west', false, true])
   expect(match('Town Motors', '', 'x', 'south')).toEqual([false, 'name', 'town', true, false])
   expect(match('Nobody’s', '', 'x', 'south')).toEqual([false, 'name', 'none', false, true])

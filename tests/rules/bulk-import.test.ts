@@ -114,13 +114,9 @@ describe('a card', () => {
     )
   })
 
-  test('of a chain is never called after the file that all its stores share', () => {
-    const row = review(
-      { ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' },
-      'Chain.xlsx',
-      alder,
-    ) as Reviewed
-    expect(row.name).toBe('Alder Ford 460')
+  test('of a chain is told by its name alone: the number is that of all its stores', () => {
+    const row = review({ ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' }, 'Chain.xlsx', alder)
+    expect(isReviewed(row) && row.exists?.name).toBe('Alder Ford')
   })
 
   test('can be turned into an update of its twin, and back', () => {

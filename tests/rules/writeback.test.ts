@@ -90,6 +90,8 @@ describe('a call written into a card', () => {
 
   test('is found there the next time, and gets what it lacked by then', async () => {
     const first = await write(cardParts(), [visit('2026-10-09', [['5068', 5]])])
+    // Nothing was ordered, so nothing was filled, whatever the card's own sum would say.
+    expect(await cells(first.bytes, 'G16', 'G17')).toEqual([5, 0])
     const again = (lines: Line[]) => writeCard(reader, first.bytes!, 'x.xlsx', context([visit('2026-10-09', lines)]))
     expect(await again([['5068', 6, 1]])).toMatchObject({
       ok: true,
@@ -118,7 +120,7 @@ describe('a call written into a card', () => {
     const late = calls.map((call, i) => ({ ...call, lines: [{ part_no: '5099', counted: 3 + i, ordered: null }] }))
     const filled = await writeCard(reader, both.bytes!, 'x.xlsx', context(late))
     expect(filled).toMatchObject({ ok: true, filled: 1 })
-    expect(await cells(filled.bytes, 'Z16', 'Z18')).toEqual([3, undefined])
+    expect(await cells(filled.bytes, 'Z16', 'Z17', 'Z18')).toEqual([3, 0, undefined])
   })
 
   test('brings a part that had no column, under its heading and in sight', async () => {
@@ -316,7 +318,9 @@ test('the card is its account’s by name, by number, by the file’s name; of t
   for (const [name, no, file, whose] of [
     [' alder  FORD ', '', 'x.xlsx', 'main'],
     ['Alder Ford', '00460', 'x.xlsx', 'west'],
-    ['Alder Ford', '999', 'x.xlsx', 'main'],
+    ['Alder Ford', '0000410-02', 'x.xlsx', 'main'],
+    // Another store of that name, in somebody else's territory.
+    ['Alder Ford', '999', 'Alder Ford.xlsx', undefined],
     ['Somebody', '00410', 'x.xlsx', 'main'],
     ['', '', 'Cards/Elm 2026.XLSX', 'elm'],
   ] as const) {

@@ -1,8 +1,7 @@
 // What each card on the review becomes: a new account, an update, or another store beside one of the same name.
-import { norm } from '../../session/index.ts'
+import { custKey, norm } from '../../session/index.ts'
 import { stemOf } from '../runsheet/read/card.ts'
 import type { Account, page, Settings } from '../state.ts'
-import { custKey } from './customer.ts'
 import { matchList } from './price-list.ts'
 import type { CardReading } from './read/file.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
@@ -23,7 +22,7 @@ export interface Reviewed extends CardReading {
   /** What the account is called once it is imported. */
   name: string
   /** The account that it updates. */
-  exists: Account | null
+  exists: Known | null
   /** The account of the same name beside which it is another store, and what it is called then. */
   twin: Account | null
   secondName: string
@@ -40,29 +39,33 @@ export interface Reviewed extends CardReading {
 
 export type ReviewRow = Skipped | Reviewed
 
+/** `account_no` is known of one that these cards have made: its settings may not stand yet. */
+export type Known = Account & { account_no?: string }
+
 /** What the page knows of the accounts. */
 export interface OnFile {
-  accounts: Account[]
+  accounts: Known[]
   settings: Map<string, Settings>
   lists: (typeof page)['LISTS']
   territory: string | undefined
 }
 
-const numberOnFile = (account: Account | null, { settings }: OnFile): string =>
-  (settings.get(account?.id ?? '')?.account_no ?? '').trim()
+const numberOnFile = (account: Known | null, { settings }: OnFile): string =>
+  (settings.get(account?.id ?? '')?.account_no ?? account?.account_no ?? '').trim()
 
 export const onFileNo = ({ exists }: Reviewed, onFile: OnFile): string => numberOnFile(exists, onFile)
 
-/** The file is where a rep names the rooftop, unless it is a whole chain's. */
-const secondNames = ({ name, card, store }: CardReading, file: string): string[] =>
-  [store === null ? stemOf(file) : '', `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
+/** The file is where a rep names the rooftop. */
+const secondNames = ({ name, card }: CardReading, file: string): string[] =>
+  [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
     wanted => wanted && norm(wanted) !== norm(name),
   )
 
 /** The account of that name; or else the one beside it of another number, which an earlier import may have made already. */
 function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   const find = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
-  const number = custKey(reading.card.account_no)
+  // All stores of a chain's workbook share its number: that tells none of them from another.
+  const number = reading.store === null ? custKey(reading.card.account_no) : ''
   const same = find(reading.name)
   const stored = custKey(numberOnFile(same, onFile))
   if (!same || !number || !stored || number === stored) return { exists: same, twin: null, secondName: reading.name }
@@ -104,12 +107,14 @@ export function turnTwin(row: Reviewed, onFile: OnFile): void {
   Object.assign(row, listsOf(row.card, row.exists, onFile))
 }
 
-/** Somebody else may have made the account since the card was read. */
+/** Somebody else, or another card, may have made an account of its name since the card was read: the same store, or one beside it. */
 export function meetAccount(row: Reviewed, onFile: OnFile): void {
-  const made = onFile.accounts.find(({ name }) => norm(name) === norm(row.name))
-  if (!made || (made.territory_id && made.territory_id !== onFile.territory)) return
-  const { listOnFile } = listsOf(row.card, made, onFile)
-  Object.assign(row, { exists: made, twin: null, listOnFile, list: listOnFile ?? row.list })
+  if (row.exists || !onFile.accounts.some(({ name }) => norm(name) === norm(row.name))) return
+  const found = accountOf(row, row.file, onFile)
+  const territory = found.exists?.territory_id
+  if (territory && territory !== onFile.territory) return
+  const { listOnFile } = listsOf(row.card, found.exists, onFile)
+  Object.assign(row, found, { name: found.secondName, listOnFile, list: listOnFile ?? row.list })
 }
 
 export const conflictsOf = ({ card, spiff, exists }: Reviewed, { settings }: OnFile): Conflict[] =>

@@ -11,8 +11,11 @@ import { bulk, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
-/** Terms of a store on file are a rep's to ask for, on the account itself. The number follows its own box. */
-export const isHeldBack = ({ k }: Pick<Conflict, 'k'>): boolean => k === 'terms' && !isDistributor()
+/** Whoever may not decide on terms asks for them, on the account itself. */
+export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
+
+/** The number follows its own box. */
+export const isHeldBack = ({ k }: Pick<Conflict, 'k'>): boolean => k === 'terms' && asksForTerms()
 
 const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
 const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`

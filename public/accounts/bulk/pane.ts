@@ -15,7 +15,7 @@ import { bulk, onFile, whileBusy } from './state.ts'
 const say = (words: string) => tell('bulkSays', words, 'busy')
 
 function empty(): void {
-  Object.assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: new Map(), SETTLED: new Set() })
+  Object.assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
   $('bulkOut').replaceChildren()
 }
 
@@ -42,8 +42,8 @@ async function dataReady(): Promise<void> {
     const late = seconds >= 15 ? ' — this is longer than it should take; a reload is reasonable.' : ''
     if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
   }, 1000)
-  await page.DETAIL_READY
-  if (!isRead()) await loadAll()
+  // Stores are made and approved while the page stands open.
+  await loadAll()
   clearInterval(counter)
 }
 

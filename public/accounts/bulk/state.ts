@@ -1,6 +1,6 @@
 // What the import pane holds: the cards of the last drop, and what was answered about them. Nothing of it outlives the page.
 import { page } from '../state.ts'
-import type { OnFile, ReviewRow } from './cards.ts'
+import type { Known, OnFile, ReviewRow } from './cards.ts'
 import type { EquipmentReview } from './equipment/rows.ts'
 import type { Unknown } from './parts.ts'
 
@@ -10,8 +10,8 @@ export const bulk = {
   EQUIP: null as EquipmentReview | null,
   /** By spelling. */
   UNKNOWN: new Map<string, Unknown>(),
-  /** The accounts that these cards have made, by name: several workbooks of one store land on one account. */
-  MADE: new Map<string, string>(),
+  /** The accounts that these cards have made: several workbooks of one store land on one account. */
+  MADE: [] as Known[],
   /** The accounts whose settings these cards have written. */
   SETTLED: new Set<string>(),
   /** Files are being read, or something is being written: whatever is dropped now would be lost in it. */
@@ -19,7 +19,7 @@ export const bulk = {
 }
 
 export const onFile = (): OnFile => ({
-  accounts: page.ALL,
+  accounts: [...page.ALL, ...bulk.MADE],
   settings: page.SETTINGS,
   lists: page.LISTS,
   territory: page.TERR?.id,

@@ -10,9 +10,9 @@ import { importShelf } from '../runsheet/shelf.ts'
 import { importVisits } from '../runsheet/visits.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
-import { conflictsOf, onFileNo, type Reviewed } from './cards.ts'
+import { conflictsOf, onFileNo, type Known, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
-import { isHeldBack, named, source } from './line.ts'
+import { asksForTerms, isHeldBack, named, source } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { dropCountsCoveredByRoster, settingsFromCard, type CardField } from './settings.ts'
 import { bulk, onFile } from './state.ts'
@@ -26,8 +26,10 @@ const alreadyThere = '23505'
 const ours = () => ({ distributor_id: page.ME!.distributor_id! })
 
 /** A new account without a number is the distributor's to approve. */
-export const isRequest = (row: Reviewed): boolean =>
-  !isDistributor() && !row.exists && !bulk.MADE.has(norm(row.name)) && !row.card.account_no.trim()
+export const isRequest = (row: Reviewed): boolean => !isDistributor() && !row.exists && !row.card.account_no.trim()
+
+/** This import has made it, for this card or for another one. */
+export const isMadeHere = (account: Known | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
 
 export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waiting' | 'sent' }> {
   const isSame = (name: string) => norm(name) === norm(row.name)
@@ -47,25 +49,27 @@ export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waitin
   return error && error.code !== alreadyThere ? { is: 'failed', why: error.message } : { is: 'sent' }
 }
 
-/** The id of the account, which is made where there is none; or why it could not be. */
-export async function accountFor(row: Reviewed): Promise<{ id: string; isNew: boolean } | { why: string }> {
-  const known = row.exists?.id ?? bulk.MADE.get(norm(row.name))
-  if (known) return { id: known, isNew: false }
-  const why = await createAccount(row.name, row.id)
+/** Answers why the account could not be made, or null. */
+export async function makeAccount(row: Reviewed): Promise<string | null> {
+  const { id, name, card } = row
+  const why = await createAccount(name, id)
   // The page knows every name that this login may see.
-  if (why?.endsWith(' already exists.')) return { why: 'already exists, perhaps in another territory' }
-  if (why !== null) return { why }
-  bulk.MADE.set(norm(row.name), row.id)
-  return { id: row.id, isNew: true }
+  if (why?.endsWith(' already exists.')) return 'already exists, perhaps in another territory'
+  if (why !== null) return why
+  row.exists = { ...ours(), id, name, territory_id: page.TERR!.id, archived_at: null, account_no: card.account_no }
+  bulk.MADE.push(row.exists)
+  return null
 }
 
 /** What of the card's settings is written, and what stays as somebody has set it. */
 export function settingsToWrite(row: Reviewed, account: string): { settings: object; kept: CardField[] } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
-  // The database takes a rep's terms for a store that has no settings yet.
-  if (!isDistributor() && (row.exists || bulk.SETTLED.has(account))) delete settings.terms
+  // The database takes anybody's terms for a store that has no settings yet.
+  if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
-  const kept = conflictsOf(row, onFile()).filter(conflict =>
+  // Of several workbooks of one new store the last one stands.
+  const conflicts = isMadeHere(row.exists) ? [] : conflictsOf(row, onFile())
+  const kept = conflicts.filter(conflict =>
     conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict),
   )
   for (const { k } of kept) delete settings[k]

@@ -1,7 +1,6 @@
 // "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
-import { forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
-import { client, tell } from '../../page/index.ts'
-import { norm } from '../../session/index.ts'
+import { NO_SIGNAL } from '../../data/index.ts'
+import { tell } from '../../page/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
@@ -9,7 +8,7 @@ import { isReviewed, meetAccount, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
 import { bulk, onFile } from './state.ts'
-import { accountFor, isRequest, needsOf, sendRequest, writeCard } from './write-card.ts'
+import { isMadeHere, isRequest, makeAccount, needsOf, sendRequest, writeCard } from './write-card.ts'
 
 const marks = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
 
@@ -29,19 +28,9 @@ interface Run {
   isCutOff: boolean
 }
 
-/** Judged by what is on file now: the review may have stood for an hour. Answers why that can't be told, or null. */
-async function readSettings(rows: Reviewed[]): Promise<string | null> {
-  const stored = await forIds(
-    rows.flatMap(({ exists }) => exists?.id ?? []),
-    some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some), 'account_id'),
-  )
-  if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
-  for (const row of stored.data) page.SETTINGS.set(row.account_id, row)
-  return null
-}
-
 async function importCard(row: Reviewed, run: Run): Promise<void> {
-  const { name } = row
+  meetAccount(row, onFile())
+  const { name, twin } = row
   const failed = (why: string) => {
     run.failed++
     run.isCutOff = why.includes(NO_SIGNAL)
@@ -59,15 +48,19 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
     )
   }
 
-  const account = await accountFor(row)
-  if ('why' in account) return failed(account.why)
-  run[account.isNew ? 'created' : 'updated']++
-  if (!account.isNew && !row.exists && account.id !== row.id)
+  const isNew = !row.exists
+  if (isNew && twin && isMadeHere(twin))
+    log('note', `${source(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`)
+  const why = isNew ? await makeAccount(row) : null
+  if (why !== null) return failed(why)
+  const { id } = row.exists!
+  run[isNew ? 'created' : 'updated']++
+  if (isMadeHere(row.exists) && id !== row.id)
     log(
       'note',
       `${source(row)} — another file in this import already created ${name}, so this one updates it rather than making a second account`,
     )
-  const outcome = await writeCard(row, account.id)
+  const outcome = await writeCard(row, id)
   if (outcome.is === 'failed') return failed(outcome.why)
   const { problems, notes } = outcome
   const said = notes.join('; ')
@@ -122,8 +115,10 @@ export async function runImport(): Promise<void> {
   tell('bulkMsg', 'Importing…', 'busy')
   $('bulkBanner').hidden = true
   $('bulkLog').replaceChildren()
-  const unread = await readSettings(cards)
-  if (unread !== null) return tell('bulkMsg', `Could not read what is on file, so nothing was imported: ${unread}`)
+  // Judged by what is on file now: the review may have stood for an hour.
+  await loadList()
+  if (!page.LIST_READ)
+    return tell('bulkMsg', 'Could not read what is on file, so nothing was imported. Try again when you have signal.')
 
   $('bulkLog').hidden = bar.hidden = false
   Object.assign(bar, { max: cards.length, value: 0 })
@@ -152,5 +147,5 @@ export async function runImport(): Promise<void> {
   tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
   drawBanner(run, cards)
   await loadList()
-  for (const row of cards) if (!row.done && !row.exists && !bulk.MADE.has(norm(row.name))) meetAccount(row, onFile())
+  for (const row of cards) if (!row.done) meetAccount(row, onFile())
 }

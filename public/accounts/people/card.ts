@@ -11,6 +11,7 @@ import {
   EMP_ADDR,
   EMP_COLS,
   KINDS,
+  listedAgain,
   missingWords,
   newPerson,
   personOf,
@@ -180,6 +181,7 @@ export const peopleCard: RecordCard<Written[]> = {
     renderEmployees()
   },
   state: liveEmployees,
+  waits: () => listedAgain(EMP, page.EMPLOYEES.get(page.CURRENT?.id ?? '') ?? []).length > 0,
   async save({ id }, now, was) {
     const why = await saveEmployees(id, now, was)
     if (why !== null) return { failed: `Saved, but the people list failed: ${why}` }

@@ -108,7 +108,7 @@ export interface CardPerson {
 
 /**
  * Whoever was typed, moved or retired here stays as they are. Those whom an earlier workbook brought keep their row while this one still
- * lists them, for payouts point at it; the others go.
+ * lists them, for payouts point at it, and are back in service if one between had left them out; the others go.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   const kept = existing.filter(({ source }) => source !== 'spiff-tab')
@@ -123,10 +123,19 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
       const values = { name, employee_id, account_number, address, city, state, postal_code }
       // What the workbook leaves blank may have been filled in since.
       const said = Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<Person>
-      return { ...before, ...said, source: 'spiff-tab' }
+      return { ...before, ...said, source: 'spiff-tab', retired_at: null }
     })
   return [...kept, ...current]
 }
+
+/** On file, as far as it tells who is in service. */
+type Stored = Pick<Person, 'id' | 'source' | 'retired_at'>
+
+/** Those whom an earlier workbook had retired, and whom another one lists again. Whom somebody retires by hand no workbook brings back. */
+export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
+  stored.filter(
+    row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
+  )
 
 /** The names of those whom a merge takes off. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>

@@ -4,7 +4,16 @@ import { client, refusal } from '../../page/index.ts'
 import { wrote } from '../load.ts'
 import { alikeForAll, saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
-import { liveOf, mergeSpiff, peopleGone, personOf, type CardPerson, type Person, type Written } from './roster.ts'
+import {
+  listedAgain,
+  liveOf,
+  mergeSpiff,
+  peopleGone,
+  personOf,
+  type CardPerson,
+  type Person,
+  type Written,
+} from './roster.ts'
 
 /** The working rows, in the order loaded; new ones stand last. */
 export let EMP: Person[] = []
@@ -43,7 +52,10 @@ export async function saveEmployees(
   now: Written[],
   was: Written[],
   people = EMP,
+  stored: Parameters<typeof listedAgain>[1] = page.EMPLOYEES.get(account) ?? [],
 ): Promise<string | null> {
+  const why = await setRetired(listedAgain(people, stored), null)
+  if (why !== null) return why
   const kept = new Set(now.map(({ id }) => id))
   const gone = was.filter(({ id }) => !kept.has(id))
   const retired = await retirePaid(gone.map(({ id }) => id))
@@ -67,9 +79,7 @@ export async function importSpiffEmployees(
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const now = alikeForAll(account, mergeSpiff(before, listed), before, ({ kind, name }) => `${kind} ${name}`)
-  // An earlier workbook had left them out.
-  const back = now.filter(({ source, retired_at }) => source === 'spiff-tab' && retired_at)
-  const why = (await setRetired(back, null)) ?? (await saveEmployees(account, liveOf(now), liveOf(before), now))
+  const why = await saveEmployees(account, liveOf(now), liveOf(before), now, before)
   return why === null ? { gone: peopleGone(before, now) } : { why }
 }
 

@@ -61,7 +61,9 @@ export function sameKits(
       if (!product) return []
       // A kit without contents has lost them to an import that broke off.
       const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
-      return isSaidAgain || product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+      // Words that name no part say nothing against the contents that somebody has put together.
+      const isUnclear = !!product.contains_raw && !product.is_kit && rows.length > 0
+      return isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
     }),
   )
 }

@@ -36,7 +36,14 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   if (file.size > largestFile) throw new Error('it is too large')
   const [library, bytes] = await Promise.all([loadXlsx(), file.arrayBuffer()])
   const signature = bytes.byteLength < 4 ? 0 : new DataView(bytes).getUint32(0)
-  const settings: ParsingOptions = { dense: true, cellFormula: false, cellHTML: false, cellText: false, ...options }
+  const settings: ParsingOptions = {
+    dense: true,
+    cellFormula: false,
+    cellHTML: false,
+    cellText: false,
+    cellNF: true,
+    ...options,
+  }
   if (signature === 0x504b0304) {
     const entries = await unpack(bytes, /\.(xml|rels|bin)$/i).catch(() => {
       throw new Error('the file is damaged, or holds too much')
@@ -71,8 +78,19 @@ function whole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   const isAsked = (name: string) => sheets === undefined || [sheets].flat().includes(name)
   if (!book?.SheetNames.every(name => book.Sheets[name] || !isAsked(name)))
     throw new Error('the file is damaged, or holds no Excel workbook')
+  if (book.Workbook?.WBProps?.date1904) Object.values(book.Sheets).forEach(countAsUsual)
   return book
 }
+
+/** Spreadsheets on a Mac counted their days from 1904, and old workbooks still do. No reader of dates need know it. */
+function countAsUsual(sheet: WorkSheet): void {
+  for (const cell of sheet['!data']?.flat() ?? []) {
+    if (cell?.t === 'n' && /[dy]/i.test(formatOf(cell))) cell.v = Number(cell.v) + 1462
+  }
+}
+
+/** The letters of a date or a time, without what only stands beside it. */
+const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
 
 /**
  * A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. Columns of names, such as part
@@ -94,12 +112,12 @@ export function textsOf(sheet: WorkSheet): string[][] {
 }
 
 /** Has each cell tell how it is shown. */
-export const dressed: ParsingOptions = { cellText: true, cellNF: true }
+export const dressed: ParsingOptions = { cellText: true }
 
 /** A name that a spreadsheet took for a number: leading zeros that it shows are its own, and one that became a date is lost. */
-function nameOf({ v, w = '', z }: CellObject): Cell {
-  const format = String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
-  if (/[dmyhs]/i.test(format)) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
+function nameOf(cell: CellObject): Cell {
+  const { v, w = '' } = cell
+  if (/[dmyhs]/i.test(formatOf(cell))) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
   const digits = w.replace(/\..*|\D/g, '')
   return Number(v) > 0 && digits.startsWith('0') && Number(digits) === v ? digits : (v ?? null)
 }

@@ -1,7 +1,6 @@
 // Which stores the machines of a tab belong to: a proposal, which a person decides on.
-import { norm } from '../../../session/index.ts'
+import { custKey, norm } from '../../../session/index.ts'
 import type { Account, Settings } from '../../state.ts'
-import { custKey } from '../customer.ts'
 import type { StoreTab } from './book.ts'
 
 export interface MatchedTab extends StoreTab {
@@ -24,8 +23,11 @@ interface OnFile {
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo).*$/is, ''))
   const number = custKey(tab.customer_no)
-  const byName = accounts.filter(account => norm(account.name) === name)
-  const byNumber = number ? accounts.filter(({ id }) => custKey(numberOf(id)) === number) : []
+  const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))
+  // A store of that name with another number is another store.
+  const isOther = (account: { id: string }) => !!number && ![number, ''].includes(numberOnFile(account))
+  const byName = accounts.filter(account => norm(account.name) === name && !isOther(account))
+  const byNumber = number ? accounts.filter(account => numberOnFile(account) === number) : []
   const found = byName.length ? byName : byNumber
   const elsewhere = found.length > 0 && found.every(({ territory_id }) => territory_id && territory_id !== territory)
   return {
