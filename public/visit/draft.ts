@@ -104,8 +104,8 @@ export function dropDraft(account: string, id: string): void {
 
 /** After a save that took along what had been typed by `taken`. What was typed since stays. */
 export function settleDraft(visit: Visit, taken: string | undefined): void {
+  drop(visit.account_id, taken)
   if (page.VISIT === visit) write()
-  else drop(visit.account_id, taken)
 }
 
 export interface Restored {

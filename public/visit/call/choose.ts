@@ -84,15 +84,15 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
-  const isAnew = !visit && (await isForNew(draft, calls))
-  const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isAnew) ? draft : null)
-  if (fromHistory || visit || calls.length + Number(isAnew) < 2) {
-    const call = isAnew ? null : newest
+  const isNew = !visit && (await isForNew(draft, calls))
+  const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
+  if (fromHistory || visit || calls.length + Number(isNew) < 2) {
+    const call = isNew ? null : newest
     return { call, draft: draftFor(call), copyAt, merged: null, isLive }
   }
   // No bar runs behind a question.
   rnBarFinish()
-  const answer = await severalVisits(account, calls, isAnew ? draft!.head.updated_at! : null)
+  const answer = await severalVisits(account, calls, isNew ? draft!.head.updated_at! : null)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.
