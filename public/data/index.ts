@@ -27,7 +27,17 @@ export {
   type Telling,
 } from './known.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
+export { callLine, figuresOf, fillUp, isWritten, type CallLine, type Figures } from './line.ts'
+export {
+  afterSending,
+  laidOntoNewer,
+  latestOf,
+  momentAfter,
+  withHeld,
+  withoutGone,
+  withShelf,
+  type KnownCall,
+} from './meanwhile.ts'
 export {
   rnOutbox,
   type DocumentsLabel,

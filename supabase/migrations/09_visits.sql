@@ -30,6 +30,8 @@ create table rn_visits (
   outcome text check (outcome = 'no_sale'),
   outcome_reason text,
   carried_by_rep boolean not null default false,
+  -- Calls that have become part of this one: devices may still hold saves of them.
+  merged uuid[] not null default '{}',
   created_at timestamptz not null default now(),
   -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
   updated_at timestamptz not null default now()
@@ -37,6 +39,7 @@ create table rn_visits (
 create index on rn_visits (account_id, visit_date);
 create index on rn_visits (distributor_id, week_ending, id);
 create index on rn_visits (account_id) where status = 'open';
+create index on rn_visits using gin (merged) where merged <> '{}';
 
 alter table rn_visits enable row level security;
 call private.store_workers_write('rn_visits');
@@ -130,6 +133,10 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
+-- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself.
+create function private.standing_call(call uuid) returns uuid language sql stable parallel safe as $$
+  select coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call) $$;
+
 -- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one. `p_seen`: when the state was saved that its
 -- sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off; without them all that it lacks.
 -- Answers the call as it stands and, where another state was kept, that state's lines. A save that has landed before changes nothing.
@@ -139,6 +146,7 @@ declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
 begin
+  sent.id := private.standing_call(sent.id);
   -- One at a time, also while the call is not on file yet.
   perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
   select * into call from rn_visits where id = sent.id for no key update;
@@ -163,15 +171,9 @@ begin
   where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
     -- One that came in meanwhile stays, unless this save has the part, too.
     and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
-  insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered,
-                              lost_qty, lost_unit_value, note, sort)
-  select id, call.distributor_id, call.id, part_no, product_id, par_at_visit, counted, suggested, ordered,
-         lost_qty, lost_unit_value, note, sort
-  from jsonb_populate_recordset(null::rn_visit_lines, p_lines)
-  on conflict (id) do update set
-    visit_id = excluded.visit_id, part_no = excluded.part_no, product_id = excluded.product_id, par_at_visit = excluded.par_at_visit,
-    counted = excluded.counted, suggested = excluded.suggested, ordered = excluded.ordered, lost_qty = excluded.lost_qty,
-    lost_unit_value = excluded.lost_unit_value, note = excluded.note, sort = excluded.sort;
+  perform private.write_rows('rn_visit_lines', (
+    select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
+    from jsonb_array_elements(p_lines) l), 'id');
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 

@@ -271,6 +271,7 @@ declare
   doc record;
   raised jsonb := '[]';
 begin
+  p_visit := private.standing_call(p_visit);
   perform pg_advisory_xact_lock(hashtextextended(p_visit::text, 0));
   -- The call's paper and the next number before the call itself, as single requests take them: else one would wait for the other.
   perform from rn_invoices where visit_id = p_visit order by id for no key update;
