@@ -1,11 +1,11 @@
 // Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
-import { isLive, lots, type Row } from '../../data/index.ts'
+import { isLive, lots, type CallLine, type Row } from '../../data/index.ts'
 import { client, creation, refusal, removal } from '../../page/index.ts'
 import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
 import { page, type Account, type Paper, type Visit } from '../state.ts'
-import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
+import { docLineOf, type PaperInputs, type Product } from './build.ts'
 import { paperInputs } from './inputs.ts'
 import { keepPaper, readPaper } from './load.ts'
 import { docNamed, inOthersHands } from './standing.ts'
@@ -24,11 +24,11 @@ export const isFree = (doc: Paper) =>
 /** Its order belongs on paper of this kind. */
 const kindBy =
   (prodBy: Map<string, Product>) =>
-  ({ ordered, product_id }: Ordered) =>
+  ({ ordered, product_id }: CallLine) =>
     Number(ordered) < 0 ? 'credit' : prodBy.get(product_id ?? '')?.oem ? 'oem' : 'product'
 
 /** A line of the sheet and the document's line for it, which may be written under another number. */
-function partnerOf(line: Ordered, onDoc: OnDoc[], prodBy: Map<string, Product>): OnDoc | undefined {
+function partnerOf(line: CallLine, onDoc: OnDoc[], prodBy: Map<string, Product>): OnDoc | undefined {
   const numbers = [line.part_no, prodBy.get(line.product_id ?? '')?.bill_no].map(keyOf).filter(Boolean)
   return (
     onDoc.find(({ visit_line_id }) => visit_line_id === line.id) ??
@@ -37,7 +37,7 @@ function partnerOf(line: Ordered, onDoc: OnDoc[], prodBy: Map<string, Product>):
 }
 
 /** Answers what was changed on the document, in words. */
-async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Promise<string[]> {
+async function writeOnto(doc: Paper, lines: CallLine[], inputs: PaperInputs): Promise<string[]> {
   const table = () => client.from('rn_invoice_lines')
   const read = await table()
     .select('id, visit_line_id, part_no, qty, sort, note')
@@ -91,7 +91,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
 }
 
 /** What documents that are out of the rep's hands go on saying, though the sheet says something else by now. */
-async function fixedNotes(docs: Paper[], wanted: Ordered[]): Promise<string> {
+async function fixedNotes(docs: Paper[], wanted: CallLine[]): Promise<string> {
   const notes = await Promise.all(
     docs.map(async doc => {
       const { data, error } = await client
@@ -121,11 +121,7 @@ async function sync(visit: Visit, account: Account): Promise<string> {
   const free = paper.docs.filter(isFree).sort((a, b) => Number(!a.ordered_at) - Number(!b.ordered_at))
   const fixed = paper.docs.filter(inOthersHands)
   if (!free.length && !fixed.length) return ''
-  const read = await client
-    .from('rn_visit_lines')
-    .select('id, part_no, product_id, ordered, note')
-    .eq('visit_id', visit.id!)
-    .order('sort')
+  const read = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
   if (read.error || !isLive(read)) throw unchecked(read.error?.message ?? 'no signal')
   const ordered = read.data.filter(line => Number(line.ordered))
   const [inputs, requests] = await Promise.all([paperInputs(account, ordered), readRequests(account.id, visit.id)])
@@ -160,7 +156,7 @@ async function sync(visit: Visit, account: Account): Promise<string> {
     )
   }
   const hasCredit = paper.docs.some(({ kind }) => kind === 'credit')
-  const isFixed = (line: Ordered) => fixed.includes(paper.by.get(line.id) ?? paper.by.get(keyOf(line.part_no))!)
+  const isFixed = (line: CallLine) => fixed.includes(paper.by.get(line.id) ?? paper.by.get(keyOf(line.part_no))!)
   const stranded = wanted.filter(
     line =>
       !isFixed(line) && !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
