@@ -15,6 +15,7 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { rnFixedPaper } from './fixed.ts'
 export {
   changesOf,
   inDoubt,
@@ -49,7 +50,7 @@ export {
   type VisitLabel,
 } from './outbox.ts'
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
-export type { AskedPaper, PaperChange, Raise, Raised } from './raise.ts'
+export type { AskedPaper, Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export {

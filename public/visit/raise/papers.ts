@@ -2,7 +2,7 @@
 import { callLine, type AskedPaper, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
-import { isFree } from '../paper/sync.ts'
+import { isFree } from '../paper/standing.ts'
 import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
