@@ -1,13 +1,13 @@
-// Keeps the application on the device, so that it opens without signal. The server is asked which version it has whenever
-// a page opens; the files themselves come from the device. Data is not this worker's business: it never touches a request
-// to the backend.
+// Keeps the application on the device, so that it opens without signal. Whenever a page opens, the server is asked which
+// version it has; the files themselves come from the device. Data is not this worker's business: it never touches a
+// request to the backend.
 import { worker, type FileRequest } from './scope.ts'
 import { bring, copyOf, fromServer, latest, type Version } from './versions.ts'
 
-/** The server did not answer when a page last opened; null until one does. */
+/** The server did not answer when a page last opened; null until it is known. */
 let RN_STALE: boolean | null = null
 
-/** The question on its way, and the version on its way: pages that open meanwhile start neither anew. */
+/** What the server is being asked, and the version that is being fetched: pages that open meanwhile begin neither anew. */
 let asking: Promise<Version> | null = null
 let coming: Promise<void> | null = null
 
@@ -18,7 +18,7 @@ const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
-  // Without a whole copy it is not installed: the next page tries again, and a worker that was there before goes on.
+  // Without a whole version it is not installed: the next page tries again, and the worker that was there goes on.
   event.waitUntil(latest().then(bring))
 })
 
@@ -30,43 +30,46 @@ worker.addEventListener('message', event => {
   if (type !== 'rn-sw-online') return
   // What was asked before may hang on the line that was lost.
   asking = null
-  event.waitUntil(update().settled)
+  event.waitUntil(ask().then(take))
 })
 
 /** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
 const backendPath = /^\/(rest|auth|functions)\/v1\//
 
+/** These only lead on to a page, which asks the server itself. */
+const leadsOn = /^\/(index\.html|tracker\.html)?$/
+
 worker.addEventListener('fetch', event => {
   const { method, mode, url } = event.request
   const { origin, pathname } = new URL(url)
   if (method !== 'GET' || origin !== location.origin || backendPath.test(pathname)) return
-  event.respondWith(mode === 'navigate' ? page(event, pathname) : file(event.request))
+  event.respondWith(mode === 'navigate' && !leadsOn.test(pathname) ? page(event) : file(event.request))
 })
 
-/** Asks the server for its version and brings it. `answers` tells whether it did, `settled` when all is done that can be. */
-function update(): { answers: Promise<boolean>; settled: Promise<void> } {
-  const asked = (asking ??= latest().finally(() => {
+/** The version that the server has; null when it does not answer. */
+async function ask(): Promise<Version | null> {
+  try {
+    const version = await (asking ??= latest())
+    await tell(false)
+    return version
+  } catch {
+    return null
+  } finally {
     asking = null
-  }))
-  const brought = asked.then(
-    version =>
-      (coming ??= bring(version).finally(() => {
-        coming = null
-      })),
-  )
-  return {
-    answers: asked.then(
-      () => tell(false).then(() => true),
-      () => false,
-    ),
-    settled: brought.then(
-      () => {
-        isFull = false
-      },
-      (error: Error) => {
-        isFull = error.name === 'QuotaExceededError'
-      },
-    ),
+  }
+}
+
+/** Brings a version, one at a time. */
+async function take(version: Version | null): Promise<void> {
+  if (!version) return
+  try {
+    await (coming ??= bring(version))
+    isFull = false
+  } catch (error) {
+    // What else went wrong is done with the next page.
+    isFull = (error as Error).name === 'QuotaExceededError'
+  } finally {
+    coming = null
   }
 }
 
@@ -79,20 +82,16 @@ const moment = 2000
 const within = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
   Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
 
-/** These only lead on, to a page that waits itself. */
-const leadsOn = /^\/(index\.html|tracker\.html)?$/
-
-async function page(event: FileRequest, path: string): Promise<Response> {
+async function page(event: FileRequest): Promise<Response> {
   const { request } = event
   const isUnderWay = !!coming
-  const { answers, settled } = update()
-  event.waitUntil(settled)
-  let isThere: boolean | null = false
-  if (!leadsOn.test(path)) {
-    isThere = await within(patience(), answers)
-    if (!isThere) await tell(true)
-    else if (!isUnderWay) await within(moment, settled)
-  }
+  const asked = ask()
+  const taken = asked.then(take)
+  event.waitUntil(taken)
+  const isThere = await within(patience(), asked)
+  if (!isThere) await tell(true)
+  else if (!isUnderWay) await within(moment, taken)
+  // Without room for it, the newer version is only the server's to give.
   const copy = isFull && isThere ? undefined : await copyOf(request.url)
   if (copy) return copy
   try {

@@ -42,9 +42,9 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
   const parts = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
-      transform(part, on) {
+      transform(part, stream) {
         heard()
-        on.enqueue(part)
+        stream.enqueue(part)
       },
       flush: () => clearTimeout(end),
     }),
@@ -56,13 +56,10 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
 async function whole(name: string, mark = ''): Promise<Response> {
   const answer = await fromServer(name, { cache: 'no-cache' })
   const content = await answer.blob()
-  const isPage = content.type.startsWith('text/html')
-  if (
-    !answer.ok ||
-    isPage !== name.endsWith('.html') ||
-    (isPage && !(await content.text()).includes(`<!-- ${mark} -->`))
-  )
-    throw new Error(`Something else answered for ${name}.`)
+  const isRight = name.endsWith('.html')
+    ? (await content.text()).includes(`<!-- ${mark} -->`)
+    : !content.type.startsWith('text/html')
+  if (!answer.ok || !isRight) throw new Error(`Something else came in place of ${name}.`)
   return new Response(content, answer)
 }
 

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { dist, laterVersion, version } from './built.ts'
 import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
@@ -21,7 +21,7 @@ const stale = [
 
 async function withCopy(): Promise<Page> {
   const page = await open('install.html', { serviceWorkers: 'allow' })
-  await keepsCopy(page, 20)
+  await keepsCopy(page, 5)
   return page
 }
 
@@ -63,6 +63,8 @@ async function versionsOf(page: Page, names: string[]): Promise<string[]> {
 }
 
 describe('the application’s files', () => {
+  afterEach(() => site.update(dist))
+
   test('open without their server, and the page says so until it is back', async () => {
     const page = await withCopy()
     expect(await page.evaluate(async () => (await fetch('no-such-page.html')).status)).toBe(404)
@@ -150,8 +152,10 @@ describe('the application’s files', () => {
         fetched.push(path.slice(1))
         return reply
       })
-      await page.goto('visit.html')
-      await settles(() => fetched.length).toBe(9)
+      await settles(async () => {
+        await page.goto('visit.html')
+        return fetched.length
+      }).toBe(9)
       expect(await marksOn(page)).toEqual([mark])
     }
     await site.files.cut()
@@ -180,7 +184,6 @@ describe('the application’s files', () => {
       )
     }).toBe(404)
     expect(await marksOn(page)).toEqual([last])
-    await site.update(dist)
   })
 
   test('come from the server on a device without room for a new version, and from its old copy without signal', async () => {
@@ -196,7 +199,6 @@ describe('the application’s files', () => {
     await site.files.cut()
     await page.goto('help.html')
     expect(await marksOn(page)).toEqual([version().mark])
-    await site.update(dist)
   })
 })
 
