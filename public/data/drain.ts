@@ -3,7 +3,7 @@ import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import { rnIsToBlame, rnOutbox, setUpOutbox, type Job } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -141,6 +141,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
+  if (!answer.ok && !rnIsToBlame(job, answer)) return 'skipped'
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'

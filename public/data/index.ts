@@ -18,6 +18,8 @@ export {
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
+  rnIsOthers,
+  rnIsToBlame,
   rnOutbox,
   type DocumentsLabel,
   type HeldDocuments,
