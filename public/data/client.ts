@@ -6,12 +6,15 @@ import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
 import { NO_SIGNAL } from './paged.ts'
 import {
+  rnAskLater,
   rnAuthStuckUntil,
   rnExpectLogin,
+  rnFailsAlone,
   rnLeashedFetch,
   rnLoginOrNull,
+  rnProbe,
   rnProbeSoon,
-  rnReadRefused,
+  rnReadEnded,
   rnSayOffline,
   rnSayOnline,
   rnTrustStoredLogin,
@@ -30,7 +33,8 @@ export let RN_SB: Client | null = null
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   const real: Client = createClient<Database>(url, key, {
     ...options,
-    auth: { storage: loginStorage, ...options.auth },
+    // By itself the library takes whatever login an address brings: a link would sign people in as whoever sent it.
+    auth: { storage: loginStorage, detectSessionInUrl: false, ...options.auth },
     global: { fetch: inWords, ...options.global },
   })
   askForLogin(real)
@@ -134,11 +138,18 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     if (copy) return copy
     throw error
   }
+  const address = String(builder.url ?? '')
+  if (builder.method === 'GET') rnReadEnded(address, result?.status ?? 0, async () => (await builder).status)
   if (!result?.status) {
     RN_DATA.note(what, took(), 'offline')
-    RN_DATA.wasOffline = true
     if (result?.error) result.error.message = NO_SIGNAL
-    rnProbeSoon(String(builder.url ?? ''))
+    if (rnFailsAlone(address)) {
+      rnAskLater()
+      void rnProbe()
+      return (await fromCopy(key)) ?? result
+    }
+    RN_DATA.wasOffline = true
+    rnProbeSoon(address)
     const copy = await fromCopy(key)
     rnSayOffline({ what, served: !!copy, at: copy ? RN_DATA.staleAt : null })
     return copy ?? result
@@ -146,7 +157,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
   // In the database's own words nobody finds the box.
   if (result.error?.code === OVERFLOW) result.error.message = 'One of the figures is too large.'
-  if (result.error && builder.method === 'GET') rnReadRefused()
+  if (result.error && builder.method === 'GET') rnAskLater()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })
     if (RN_DATA.calls % 50 === 0) void rnReads.prune()

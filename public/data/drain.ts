@@ -4,7 +4,7 @@ import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import { rnIsToBlame, rnOutbox, setUpOutbox, type Job } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -143,6 +143,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
   if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
+  if (!answer.ok && !rnIsToBlame(job, answer)) return 'skipped'
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'

@@ -40,6 +40,8 @@ export {
   type KnownCall,
 } from './meanwhile.ts'
 export {
+  rnIsOthers,
+  rnIsToBlame,
   rnOutbox,
   type DocumentsLabel,
   type HeldDocuments,

@@ -1,4 +1,5 @@
 // Work done on the device that the backend has not seen.
+import { device } from '../theme/index.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 
@@ -10,6 +11,8 @@ interface JobState {
   /** Refusals so far. */
   attempts: number
   lastError: string | null
+  /** The login that did the work, where it is known. */
+  by?: string | null
 }
 
 export interface VisitLabel {
@@ -38,6 +41,15 @@ export interface OutboxSummary {
 }
 
 const patience = 3
+
+const whoIsIn = () => device.read('rn.lastUid')
+
+/** Somebody else did it on this device: it waits for them where this login may not send it. */
+export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
+
+/** Whether a refusal is about the work. Else it costs no try: another login is in, or none, or the database has no such function yet. */
+export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
+  status !== 401 && status !== 404 && !rnIsOthers(job)
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
@@ -96,7 +108,7 @@ export const rnOutbox = {
   /** Answers the job, or nothing when the device did not take it. */
   async update(job: Job): Promise<Job | undefined> {
     rnKeepStorage()
-    const taken = await rnTx('outbox', 'readwrite', store => store.put(job))
+    const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, by: whoIsIn() ?? job.by }))
     changed('held')
     return taken === undefined ? undefined : job
   },

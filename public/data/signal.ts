@@ -73,22 +73,66 @@ export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
-  sayAgain()
+  void askAgain()
 }
 
-const sayAgain = () => window.dispatchEvent(new Event('rn-data-again'))
+interface Failed {
+  address: string
+  /** What the backend said, or 0 when nothing answered. */
+  status: number
+  /** Since when. */
+  at: number
+  /** Sends it again, and answers the status. */
+  ask: () => Promise<number>
+}
 
+const pathOf = (address: string) => address.split('?')[0]!
+
+/**
+ * The last read that failed of each table. Only they can say whether it is worth reading again: others may be answered all the
+ * while, and pages that took that for the way back would ask without a pause.
+ */
+const failed = new Map<string, Failed>()
 let againTimer: number | null = null
-/** How long a page leaves refused reads alone: longer each time, because some are refused for good. */
+/** How long they are left alone: longer each time, because some fail for good. */
 let againIn = RN_PROBE_EVERY
 
-/** A read was refused. That is no outage, so no way back will be told: pages hear in a while that it is worth another try. */
-export function rnReadRefused(): void {
+/** Notes how a read ended. */
+export function rnReadEnded(address: string, status: number, ask: Failed['ask']): void {
+  const path = pathOf(address)
+  const before = failed.get(path)
+  if (!status || status >= 400)
+    failed.set(path, { address, status, at: before?.status === status ? before.at : Date.now(), ask })
+  else if (before?.address === address) failed.delete(path)
+}
+
+/** Whether a read went without an answer before, and others did not: then it is no sign of an outage. */
+export function rnFailsAlone(address: string): boolean {
+  const known = failed.get(pathOf(address))
+  return !RN_DATA.wasOffline && !!known && !known.status && known.at < rnHeardAt
+}
+
+/** A read failed, and that is no outage, so no way back will be told: it is asked for again in a while. */
+export function rnAskLater(): void {
   againTimer ??= window.setTimeout(() => {
-    againTimer = null
     againIn = Math.min(2 * againIn, 60_000)
-    sayAgain()
+    void askAgain()
   }, againIn)
+}
+
+/** Pages read again what they lack as soon as one of the failed reads is answered otherwise than before. */
+async function askAgain(): Promise<void> {
+  if (againTimer !== null) clearTimeout(againTimer)
+  againTimer = null
+  for (const { status, ask } of failed.values()) {
+    const now = await ask()
+    if (!now || now === status) continue
+    failed.clear()
+    againIn = RN_PROBE_EVERY
+    break
+  }
+  if (failed.size) rnAskLater()
+  else window.dispatchEvent(new Event('rn-data-again'))
 }
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
@@ -171,12 +215,24 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
   rnProbeBase ||= originOf(address)
-  if (address.includes('/auth/v1/token') && address.includes('refresh_token'))
-    return rnHeard(await renewLogin(input, init))
+  if (address.includes('/auth/v1/token'))
+    return byThisClock(
+      await (address.includes('refresh_token') ? renewLogin(input, init).then(rnHeard) : patiently(input, init, false)),
+    )
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
   return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : patiently(input, init, reads)
+}
+
+/**
+ * When a login ends is told by the server's clock. By one that is a day ahead it has always ended, and is renewed with each request; by
+ * one behind it never does. So the auth client is left to reckon from its length.
+ */
+async function byThisClock(response: Response): Promise<Response> {
+  if (!response.ok) return response
+  const { expires_at: _, ...login } = (await response.json()) as { expires_at?: number }
+  return new Response(JSON.stringify(login), response)
 }
 
 /**

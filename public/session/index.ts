@@ -66,7 +66,6 @@ export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type Ma
 export { rnEyes } from './login/eyes.ts'
 export { exactly, fractionOf, money, percentOf, sum, tidy, toCents, totOf, usDate, usDay, weekDay } from './figures.ts'
 export {
-  RN_RECOVERY_LINK,
   rnProfile,
   rnSessionGuard,
   rnSessionSwapped,
@@ -75,6 +74,7 @@ export {
   type Guard,
   type Profile,
 } from './login/guard.ts'
+export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetOwner, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
 export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'

@@ -121,7 +121,7 @@ export function wireEvents(): void {
   $('cancelVisit').addEventListener('click', () => void cancelSheet())
   wireHeld(renderPick, loadAll)
   addEventListener('popstate', followAddress)
-  addEventListener('rn-data-online', () => void catchUp())
+  addEventListener('rn-data-again', () => void catchUp())
   whenChanged(['catalogue'], () => void nameAnew())
   addEventListener('rn-data-again', () => {
     if (!isListWhole) void loadAll()

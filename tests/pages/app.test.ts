@@ -169,7 +169,7 @@ describe('a forgotten password', () => {
     expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
   })
 
-  test('a link opened where the admin is signed in shows nothing of the admin’s, and leads its owner home', async () => {
+  test('a link opened where the admin is signed in shows nothing of the admin’s, and takes their place only with a password', async () => {
     const page = await enter(admin)
     await soon(() => heading(page)).toBe('Home')
     const {
@@ -204,7 +204,19 @@ describe('a forgotten password', () => {
     expect(await page.locator('#rvMsg').textContent()).toBe('Use at least 8 characters.')
     await set('12345678', '12345679')
     expect(await page.locator('#rvMsg').textContent()).toBe('The two boxes do not match.')
+    // Nobody is in before there is a password.
+    await page.reload()
+    await page.locator('#rvPass').waitFor()
     await set('a new road', 'a new road')
+    expect(await page.locator('dialog[open] h2').textContent()).toBe(`Sign in as ${rep.email} on this device?`)
+    await page.getByRole('button', { name: 'Leave it' }).click()
+    await page.locator('#rvBack').click()
+    await soon(() => heading(page)).toBe('Home')
+
+    await page.goto('install.html')
+    await page.goto(`app.html#${link}`)
+    await set('a new road', 'a new road')
+    await page.getByRole('button', { name: 'Set password and sign in' }).click()
     await soon(() => heading(page)).toBe('Territory 12')
     expect(page.url()).toBe(`${site.url}app.html`)
     await page.reload()

@@ -218,27 +218,25 @@ describe('whoever signs in', () => {
     await settles(async () => (await card())[1]).toBe(round.rep.email)
   })
 
-  test('a reset link opened where somebody else was last is not reloaded away', async () => {
+  test('a link signs nobody in, nor out', async () => {
     const page = await open()
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     const {
       data: { session: theirs },
     } = await site.backend.anon.auth.signInWithPassword({ email: manager.email, password })
-    const link = new URLSearchParams({
-      access_token: theirs!.access_token,
-      refresh_token: theirs!.refresh_token,
-      expires_in: '3600',
-      token_type: 'bearer',
-      type: 'recovery',
-    })
-    const before = await loads(page)
-    await page.goto('about:blank')
-    await page.goto(`bare.html#${link}`)
-    await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
-    await quiet(page)
-    expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
-    expect((await loads(page)) - before).toBe(1)
+    const { access_token, refresh_token } = theirs!
+    for (const type of ['magiclink', 'recovery']) {
+      const link = { access_token, refresh_token, expires_in: '3600', token_type: 'bearer', type }
+      await page.goto('about:blank')
+      await page.goto(`bare.html#${new URLSearchParams(link)}`)
+      await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+      await quiet(page)
+      expect(await inPage(page, async ({ client }) => (await client.auth.getSession()).data.session?.user.id)).toBe(
+        round.rep.id,
+      )
+    }
+    expect(await inPage(page, ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
   })
 })
 

@@ -1,6 +1,7 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
+import type { Login } from '../backend/kit.ts'
 import { frame } from './frame.ts'
 import {
   aCount,
@@ -15,7 +16,19 @@ import {
   type Paper,
   type Round,
 } from './held.ts'
-import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime } from './kit.ts'
+import {
+  barePage,
+  copied,
+  during,
+  givePassword,
+  inPage,
+  loginKey,
+  loginOf,
+  pass,
+  passUntil,
+  settles,
+  stopTime,
+} from './kit.ts'
 import { refusing, type Call } from './line.ts'
 
 const { site, device: aDevice } = frame()
@@ -217,6 +230,37 @@ describe('reads', () => {
     expect(await page.title()).toBe('read')
   })
 
+  test.each([
+    ['visit.html', 'rn_visits'],
+    ['accounts.html?a=', 'rn_account_settings'],
+    ['stock.html', 'rn_stock_locations'],
+    ['checkin.html', 'rn_week_checkins'],
+  ])('one that fails alone is asked for ever more seldom: %s', async (address, table) => {
+    await stopTime(device)
+    const page = await device.newPage()
+    let [asked, answered] = [0, 0]
+    let isOut = true
+    site.line.by(async ({ method, path }, go) => {
+      if (method === 'OPTIONS' || path.split('?')[0] !== `/rest/v1/${table}`) return go()
+      if (isOut) asked += 1
+      else answered += 1
+      return isOut
+        ? { status: 502, headers: { 'access-control-allow-origin': '*' }, body: Buffer.from('Bad gateway') }
+        : go()
+    })
+    await page.goto(address + (address.endsWith('=') ? round.stores[0]!.id : ''))
+    await pass(page, 30)
+    expect(asked).toBeLessThan(20)
+    asked = 0
+    await pass(page, 60)
+    expect(asked).toBeGreaterThan(0)
+    expect(asked).toBeLessThan(4)
+    isOut = false
+    // What was missing is read again, and some pages begin anew for it.
+    for (let i = 0; i < 200 && answered < 2; i++) await pass(page, 0.5).catch(() => {})
+    expect(answered).toBeGreaterThan(1)
+  })
+
   test('a login that has run out costs no wait without signal, and no refusal with a poor one', async () => {
     await stopTime(device)
     const page = await open()
@@ -270,18 +314,28 @@ describe('reads', () => {
     expect([await slow, renewals]).toEqual([2, 2])
   })
 
-  test('a device whose clock is an hour behind is not refused when its login has run out', async () => {
-    await device.addInitScript(() => {
+  test.each([
+    ['an hour behind', -1],
+    ['a month behind', -720],
+    ['a day ahead', 24],
+  ])('a device whose clock is %s renews its login when that has run out, and once', async (_, hours) => {
+    await device.addInitScript(off => {
       const RealDate = Date
-      const now = () => RealDate.now() - 3_600_000
+      const now = () => RealDate.now() + off * 3_600_000
       window.Date = new Proxy(RealDate, {
         construct: (target, given: []) => new target(...((given.length ? given : [now()]) as [])),
         get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
       })
-    })
+    }, hours)
     const page = await open()
     await endLogin(page)
-    expect(await rename(page)).toEqual([{ name: 'Alder Ford West' }])
+    let renewals = 0
+    site.line.by(async ({ method, path }, go) => {
+      if (method === 'POST' && path.startsWith('/auth/v1/token')) renewals += 1
+      return go()
+    })
+    for (let i = 0; i < 5; i++) expect(await rename(page)).toEqual([{ name: 'Alder Ford West' }])
+    expect(renewals).toBe(1)
   })
 
   test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {
@@ -855,6 +909,37 @@ describe('held work', () => {
         (await data.rnOutbox.summary()).failed,
       ]),
     ).toEqual(['That store is outside your reach.', 1])
+  })
+
+  test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {
+    const page = await open()
+    const mine = await storedLogin(page)
+    const enter = async ({ id }: Login, login: StoredLogin) => {
+      await page.evaluate(id => localStorage.setItem('rn.lastUid', id), id)
+      await storeLogin(page, login)
+    }
+    const thrice = async () => [await drain(page), await drain(page), await drain(page)]
+    const none = { sent: 0, refused: 0 }
+    await enter(round.rep, mine)
+    await hold(page, aWholeCall())
+
+    const other = (await aRound(site.backend, ['Cedar Motors'])).rep
+    await enter(other, JSON.parse(loginOf(other)[loginKey]!) as StoredLogin)
+    expect(await thrice()).toEqual([none, none, none])
+
+    await enter(round.rep, mine)
+    site.line.by(async ({ method, path }, pass) =>
+      method === 'POST' && path.endsWith('/rn_visit_save')
+        ? {
+            status: 404,
+            headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
+            body: Buffer.from('{"message":"Could not find the function","code":"PGRST202"}'),
+          }
+        : pass(),
+    )
+    expect(await thrice()).toEqual([none, none, none])
+    site.line.by()
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
   })
 
   // The auth client tries for half a minute, rests for one, and tries again.

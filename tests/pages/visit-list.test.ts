@@ -299,6 +299,12 @@ test('why one of several stayed on the device is still said when the others have
   await settles(() => words(rowOf(birch))).toBe('Birch 2 lines 10/13 open Start new')
   expect(await words('#heldMsg')).toBe('Refused: That week is closed.')
   expect(await words('#heldList')).toMatch(/^Alder · .* Would not send: That week is closed\. Discard Send$/)
+  // Refused to somebody else it says nothing of the work.
+  await page.evaluate(() => localStorage.setItem('rn.lastUid', 'another'))
+  await page.locator('#heldList [data-send]').click()
+  await settles(() => words('#heldMsg')).toBe(
+    'Saved here by another login, and this one may not send it. It goes when they sign in again.',
+  )
 })
 
 test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {

@@ -371,7 +371,7 @@ test('what was typed on one call outlives a look at another', async () => {
   expect(await box('109', 'count').inputValue()).toBe('')
   // The sheet is reckoned anew with the signal, and with what it writes down.
   await page.evaluate(() => {
-    dispatchEvent(new Event('rn-data-online'))
+    dispatchEvent(new Event('rn-data-again'))
   })
   await page.clock.runFor(1000)
   await toList()
@@ -675,8 +675,6 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
     // What it reads again with the signal has no place here.
-    await page.evaluate(() => dispatchEvent(new Event('rn-data-online')))
-    await quiet(page)
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }

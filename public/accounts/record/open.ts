@@ -69,7 +69,7 @@ export async function catchUp(): Promise<void> {
   saveState()
 }
 
-export const wireOpen = (): void => addEventListener('rn-data-online', () => void catchUp())
+export const wireOpen = (): void => addEventListener('rn-data-again', () => void catchUp())
 
 function land(card: HTMLElement): void {
   if (card.matches('.shut')) card.querySelector<HTMLElement>('.head')?.click()

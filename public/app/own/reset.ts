@@ -1,7 +1,8 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
 import type { Card } from '../card.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { rnLeaveResetLink, rnResetOwner, rnResetPassword } from '../../session/index.ts'
+import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 import { passwordProblem } from './password.ts'
 
@@ -31,8 +32,8 @@ export function isRecovering(): boolean {
   return true
 }
 
-/** The address loses its fragment, or a reload would ask for a new password again. */
 async function leaveRecovery(): Promise<void> {
+  rnLeaveResetLink()
   history.replaceState(history.state, '', location.pathname + location.search)
   page.RECOVERING = false
   turn('main')
@@ -50,15 +51,26 @@ async function sendLink(): Promise<void> {
   tell('rsMsg', `If that address has a login, an email with a link is on its way. ${where}`, 'ok')
 }
 
-/** Answers what went wrong, or null. */
+/** Whoever sent the link may not be whom it is shown to: nobody's place is taken without a word. */
+async function mayTakeOver(): Promise<boolean> {
+  const { session } = (await client.auth.getSession()).data
+  const owner = session && (await rnResetOwner(client))
+  if (!owner || owner.id === session.user.id) return true
+  return rnConfirm(
+    `Sign in as ${owner.email} on this device?\n\n${session.user.email} is signed in here, and makes way.`,
+    {
+      ok: 'Set password and sign in',
+      cancel: 'Leave it',
+      costs: true,
+    },
+  )
+}
+
 async function writePassword(password: string): Promise<string | null> {
-  const {
-    data: { session },
-  } = await client.auth.getSession()
-  if (!session) return 'This link has expired or was already used. Go back to sign in and ask for a new one.'
-  const { error } = await client.auth.updateUser({ password })
+  if (!(await mayTakeOver())) return ''
+  const refused = await rnResetPassword(client, password)
   boxOf('rvPass').value = boxOf('rvAgain').value = ''
-  return error && `Could not set it: ${error.message || 'the server refused'}`
+  return refused
 }
 
 async function setPassword(): Promise<void> {
@@ -67,8 +79,8 @@ async function setPassword(): Promise<void> {
   tell('rvMsg', problem ?? '')
   if (problem) return
   const refused = await pressed('rvSet', 'Saving…', () => writePassword(password))
-  if (refused) tell('rvMsg', refused)
-  else await leaveRecovery()
+  if (refused === null) await leaveRecovery()
+  else tell('rvMsg', refused)
 }
 
 export const forgottenPassword: Card = {

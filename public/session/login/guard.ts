@@ -3,10 +3,8 @@ import type { Session } from '@supabase/supabase-js'
 import { RN_DATA, rnKeepStorage, type Client, type Row } from '../../data/index.ts'
 import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
+import { RN_RECOVERY_LINK } from './reset-link.ts'
 import { noSignal } from '../figures.ts'
-
-/** The page was opened from a password-reset link. Noted before any client exists: making one takes the fragment away. */
-export const RN_RECOVERY_LINK = !!globalThis.location?.hash.includes('type=recovery')
 
 /** Whom this page was drawn for. */
 export let RN_SEEN_UID: string | null = null

@@ -1,6 +1,8 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
 import {
   rnFixedPaper,
+  rnIsOthers,
+  rnIsToBlame,
   rnOutbox,
   rnSendInvoiceJob,
   rnSendVisitJob,
@@ -97,13 +99,14 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
   if (answer.ok) await rnOutbox.sent(job)
-  // Whoever is not signed in is refused everything: that says nothing of the job.
-  else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, rnWhyRefused(answer))
+  else if (!answer.offline && rnIsToBlame(job, answer)) await rnOutbox.refused(job, rnWhyRefused(answer))
   await loadHeld()
   toldOf = stateOf()
   renderHeld(true)
   if (answer.offline) tell('heldMsg', 'Still no signal — it is safe where it is.')
   else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
+  else if (rnIsOthers(job))
+    tell('heldMsg', 'Saved here by another login, and this one may not send it. It goes when they sign in again.')
   else tell('heldMsg', `Refused: ${rnWhyRefused(answer)}`)
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
