@@ -159,8 +159,7 @@ async function answerTo(
   cut: AbortController,
   arrives = () => {},
 ): Promise<Response> {
-  // For the sake of its store a browser holds a read back for up to 20 seconds while the same one is still on its way.
-  const response = await fetch(input, { cache: 'no-store', ...init, signal: cut.signal })
+  const response = await fetch(input, { ...init, signal: cut.signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   arrives()
   const pieces: BlobPart[] = []

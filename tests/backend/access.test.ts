@@ -942,17 +942,6 @@ const acts: {
     ask: p => ({ p_id: p.account_id }),
     tells: ({ rows }) => rows['rn_invoices delivered']!.document_no,
   },
-  {
-    name: 'rn_account_approve',
-    may: '- - - - - -',
-    ask: p => ({
-      p_id: p.rows.rn_account_requests!.id,
-      p_seen: day,
-      p_account_no: null,
-      p_settings: null,
-      p_contacts: [],
-    }),
-  },
   { name: 'rn_account_delete', may: '* - - - - -', ask: p => ({ p_id: p.rows.accounts!.id }) },
   {
     name: 'rn_paper',

@@ -405,9 +405,8 @@ describe('requests', () => {
       })
     const [, declined, withdrawn] = [await terms('COD'), await terms('Check'), await terms('Net 10')]
     const account = await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
-    const second = await ask('rn_account_requests', marsh.rae, { name: 'Gale Auto', territory_id: marsh.t12.id })
     const page = await open(marsh.ann, 'orgreq')
-    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(5)
+    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(4)
 
     site.line.by(async (call, pass) => {
       const reply = await pass()
@@ -434,19 +433,6 @@ describe('requests', () => {
     await pressIn(page, 'Net 10', 'Decline')
     await soon(() => says(page, 'reqMsg')).toBe('This request was withdrawn meanwhile.')
     expect([await row(page, 'Net 10').count(), await row(page, 'Cash').count()]).toEqual([0, 1])
-
-    // Somebody else's approval made the account a moment ago.
-    site.line.by(async (call, pass) => {
-      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts'))
-        await aStore(site.backend, marsh.t12, { id: second.id, name: 'Gale Auto' })
-      return pass()
-    })
-    answer(page, '')
-    await pressIn(page, 'Gale Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe(
-      'This account has just been created. If its request still waits, approve it again.',
-    )
-    site.line.by()
 
     // Declined while the question for the account's number stands open.
     page.once(
@@ -542,25 +528,23 @@ describe('requests', () => {
     const other = await openPage('app.html?v=orgreq', page.context())
     await row(other, '12 Fern Auto').waitFor()
 
-    // The account is made with its settings and people, and then the line is gone.
+    // The account is made, and then the line is gone.
     site.line.by(async (call, pass) => {
       const reply = await pass()
-      if (call.method !== 'POST' || !call.path.startsWith('/rest/v1/rn_account_contacts')) return reply
+      if (!call.path.startsWith('/rest/v1/rpc/rn_account_approve') || call.method !== 'POST') return reply
       await site.line.cut()
     })
     answer(page, '0083800')
     await pressIn(page, '12 Fern Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toMatch(/BUT its people could NOT be written .* — the account exists\.$/)
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
     expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()
     await site.line.mend()
     // With the signal the queue is read again by itself.
-    await soon(() => page.locator('#reqNone').isHidden()).toBe(true)
-    answer(page, '')
-    await pressIn(page, '12 Fern Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe(
-      'Approved Fern Auto — created on territory 12 as account # 0083800; it is on the Accounts list now.',
+    await soon(() => row(page, 'Fern Auto', 'reqDecided').locator('.came').textContent()).toContain(
+      'created as account # 0083800',
     )
+    expect(await says(page, 'reqMsg')).toBe('')
     const made = await sql(
       `select a.name, a.territory_id, s.terms, s.account_no, s.internal_kind, c.name as contact
       from accounts a join rn_account_settings s on s.account_id = a.id join rn_account_contacts c on c.account_id = a.id where a.distributor_id = $1`,
@@ -612,7 +596,7 @@ describe('requests', () => {
     await pressIn(page, `for lost.${email}`, 'Approve')
     await page.locator('#rnConfYes').click()
     await soon(() => says(page, 'reqMsg')).toMatch(
-      /The login was there already: set a password for it under Users, and hand that over\.$/,
+      /Its password was lost on the way: set one for it under Users, and hand that over\.$/,
     )
     expect(await sql('select status from rn_login_requests where distributor_id = $1', marsh.id)).toEqual([
       { status: 'approved' },

@@ -407,7 +407,7 @@ describe('logins', () => {
     await manage(page, marsh.t12)
     await page.locator('#editName').fill('13')
     await holdTime(page)
-    const old = late(site.line, 'rest/v1/role_assignments')
+    const old = late(site.line, 'rn_stock_locations?select=id%2Cterritory_id')
     await press(page, 'Save', '#mEdit')
     await old.asked
     await saved(page)
@@ -421,12 +421,12 @@ describe('logins', () => {
     await press(page, 'Close', '#mUser')
     await press(page, '+ Add a login')
     await page.locator('#u_role').selectOption('driver')
-    await page.locator('#u_email').fill('dee@marsh.example')
+    await page.locator('#u_email').fill('lou@marsh.example')
     await press(page, 'Create login', '#mUser')
     await soon(() => says(page, 'u_msg')).toMatch(/^Created\./)
     old.land()
     await quiet(page)
-    expect(await branch(page, 'Warehouse').textContent()).toContain('dee@marsh.example')
+    expect(await branch(page, 'Warehouse').textContent()).toContain('lou@marsh.example')
     expect(await branch(page, 'Territory 05').textContent()).toContain('Sam')
   })
 

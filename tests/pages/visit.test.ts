@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { fillStorage, quiet, settles } from './kit.ts'
+import { fillStorage, settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 

@@ -21,13 +21,17 @@ export async function notApproved(why: string): Promise<void> {
   tell('reqMsg', why)
 }
 
-/** For an approval that had no answer: whether it has landed, as the list tells; says so itself where nobody can tell. */
-export async function hasLanded(kind: Kind, id: string): Promise<boolean> {
+/**
+ * Whether an approval has landed after all, as the list tells: its answer may be lost, or be that of a request which the browser has sent twice.
+ * Says so itself where it has not; `why` is null where nothing answered.
+ */
+export async function hasLanded(kind: Kind, id: string, why: string | null): Promise<boolean> {
   await loadRequests()
   const request = queue.byKind.get(kind)?.find(one => one.id === id)
   if (request?.status === 'approved' && request.approved_by === page.ME?.id) return true
-  if (queue.decidedUnread) askLater()
-  tell('reqMsg', queue.decidedUnread ? UNHEARD : 'No connection — nothing was changed.')
+  const isUnread = !!queue.decidedUnread
+  if (why === null && isUnread) askLater()
+  tell('reqMsg', why ?? (isUnread ? UNHEARD : 'No connection — nothing was changed.'))
   return false
 }
 

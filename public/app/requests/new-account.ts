@@ -29,9 +29,9 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
     p_settings: asJson(settingsAsked(request.settings, account_no)),
     p_contacts: asJson(contactsAsked(request.contacts)),
   })
-  if (answer.error && answer.status) return notApproved(answer.error.message)
-  if (answer.error && !(await hasLanded('new_account', id))) return
-  if (!answer.error) await loadRequests()
+  if (answer.error) {
+    if (!(await hasLanded('new_account', id, answer.status ? answer.error.message : null))) return
+  } else await loadRequests()
   const number = account_no ? `as account # ${account_no}` : 'with no account number yet'
   const made = `created on territory ${territory} ${number}; it is on the Accounts list now.`
   tell('reqMsg', `Approved ${request.name.trim()} — ${made}`, 'ok')

@@ -17,11 +17,12 @@ export async function approveLoginRequest(id: string, seen: string): Promise<voi
   if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return
   tell('reqMsg', 'Creating the login…', 'busy')
   const made = await askAdmin({ action: 'approve', request: id, seen })
-  if (made.code) return notApproved(`The login was not created, so nothing was approved: ${made.error}`)
-  if (made.error && !(await hasLanded('login_request', id))) return
-  if (!made.error) await loadRequests()
+  if (made.error) {
+    const refused = `The login was not created, so nothing was approved: ${made.error}`
+    if (!(await hasLanded('login_request', id, made.code ? refused : null))) return
+  } else await loadRequests()
   const once = '(shown once; the rep can set a new one when handing it over).'
-  const handover = made.userId
+  const handover = made.tempPassword
     ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> ${once}`
     : 'Its password was lost on the way: set one for it under Users, and hand that over.'
   tell('reqMsg', html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${handover}`, 'ok')

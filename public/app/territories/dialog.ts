@@ -93,20 +93,13 @@ async function rename(territory: Territory, name: string): Promise<string | null
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
   if (!stored || !Object.keys(changesOf(wanted, stored)).length) return null
-  let answer: { error: { message: string } | null; data: unknown[] | null; status: number } | null = null
-  if (wanted.delivery_mode === 'none' && !wanted.salesperson) {
-    // The row may carry a van number by now, which the check-in page wrote: that one stays.
-    answer = await client
-      .from('rn_territory_settings')
-      .delete()
-      .eq('territory_id', territory_id)
-      .is('van_no', null)
-      .select('id')
-  }
-  if (!answer?.error && !answer?.data?.length) {
-    const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
-    answer = await saveRows(client, 'rn_territory_settings', [row])
-  }
+  const table = client.from('rn_territory_settings')
+  const isBare = wanted.delivery_mode === 'none' && !wanted.salesperson
+  // The row may carry a van number by now, which the check-in page wrote: that one stays.
+  const gone = isBare && (await table.delete().eq('territory_id', territory_id).is('van_no', null).select('id'))
+  const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
+  const answer =
+    gone && (gone.error || gone.data.length) ? gone : await saveRows(client, 'rn_territory_settings', [row])
   if (!isHeard(answer)) stored = inDoubt(stored, wanted)
   if (answer.error) return `Delivery setting failed: ${answer.error.message}`
   stored = wanted
