@@ -117,39 +117,44 @@ export interface Restored {
   isOld: boolean
 }
 
-const saidOf = (line: Line) =>
-  JSON.stringify([line.part_no, figuresOf(line), line.deactivate, line.newShelf, line.parChanged])
+/** How many lines two sheets of a call show differently. */
+function differing(one: Line[], other: Line[]): number {
+  const [those, these] = [one, other].map(
+    lines =>
+      new Map(
+        lines.map(line => [
+          keyOf(line.part_no),
+          JSON.stringify([figuresOf(line), line.deactivate, line.newShelf, line.parChanged]),
+        ]),
+      ),
+  )
+  return [...new Set([...those!.keys(), ...these!.keys()])].filter(key => those!.get(key) !== these!.get(key)).length
+}
 
 /** Lays a draft onto its call, which `lines` show as it stands. Null when all of it is there. */
 export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
-  const { account_id, updated_at: at, known } = visit
-  // On a new call the day and the notes are the draft's own, too.
-  const typed = visit.id ? draft : { ...draft, known: { ...draft.known!, head: {} } }
-  const marked = held ? withShelf(typed, held) : withoutGone(typed)
-  const { head, ...job } = laidOntoNewer(marked, { at: at ?? '', head: known!.head, rows: known!.rows })
-  // Of two stock levels the shelf has the one that was saved last.
+  const { account_id, known } = visit
+  // Counts that were never saved are those of their day. Notes alone are for whichever call comes next.
+  const isCount = !visit.id && draft.rows.length > 0
+  const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
+  const stands = { at: visit.updated_at ?? '', head: known!.head, rows: known!.rows }
+  const job = laidOntoNewer(held ? withShelf(typed, held) : withoutGone(typed), stands)
+  // Of two stock levels the one that was saved last is on the shelf.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = job.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const laid = linesOfJob(account_id, { ...job, parRows })
 
-  const [before, after] = [new Set(lines.map(saidOf)), new Set(laid.map(saidOf))]
-  const others = [...lines.filter(line => !after.has(saidOf(line))), ...laid.filter(line => !before.has(saidOf(line)))]
-  const n = new Set(others.map(({ part_no }) => keyOf(part_no))).size
-  const days = {
-    visit_date: head.visit_date || visit.visit_date,
-    week_ending: head.week_ending ?? null,
-    notes: head.notes ?? null,
-  }
-  const isSame = Object.entries(days).every(([name, value]) => visit[name as keyof typeof days] === value)
-  if (!n && isSame) {
+  const n = differing(lines, laid)
+  const { visit_date, week_ending = null, notes = null } = job.head
+  if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {
     if (page.SHELVES_LOADED) drop(account_id, momentOf(draft))
     return null
   }
-  Object.assign(visit, days)
+  Object.assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
   // A save of it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
   const day = rnToday(momentOf(draft))
-  return { lines: laid, n, at: momentOf(draft), date: days.visit_date, isOld: !visit.id && day < rnToday() }
+  return { lines: laid, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
 }
 
 /** What came back is unsaved, whatever its boxes say. */

@@ -432,7 +432,7 @@ test('a figure that was cleared stays cleared, and a note that another tab has s
   await save(/^Saved \d/)
   await notes.fill('')
   await reload()
-  await settles(said).toMatch(/^Restored notes/)
+  await settles(said).toMatch(/^Restored what you typed here/)
   expect(await shown()).toEqual(['', '9', ''])
 })
 

@@ -957,6 +957,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const button = page.locator(`#heldList [data-${isDiscard ? 'discard' : 'send'}="${job.id}"]`)
     if (!(await button.count())) return
     say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
+    const store = round.stores.find(({ name }) => name === job.account)!
+    if (isDiscard) await whereItStands(store)
     // It may go by itself at this very moment.
     if (!(await clicked(button))) return
     if (!isDiscard) {
@@ -975,10 +977,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     await press(page, '#rnConfYes')
     await page.waitForFunction(async id => !(await window.rnOutbox!.get(id)), job.id)
-    await thrownAway(
-      job.visit,
-      round.stores.find(({ name }) => name === job.account)!,
-    )
+    await thrownAway(job.visit, store)
     // It may have been on its way just then.
     for (const entry of entries.values())
       if (entry.visit === job.visit && entry.why === 'discarded') entry.fate = 'either'

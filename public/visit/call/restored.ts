@@ -18,8 +18,6 @@ export function sayUnseen({ id }: Account): void {
     )
 }
 
-const whatOf = ({ n }: Restored) => (n ? counted(n, 'line') : 'notes and dates')
-
 /** `again` opens the call once more, without them. */
 export function sayRestored(draft: Restored, again: () => void): void {
   markRestored(draft)
@@ -31,7 +29,7 @@ export function sayRestored(draft: Restored, again: () => void): void {
   const day = shortDate(rnToday(draft.at))
   tell(
     'sheetMsg',
-    `Restored ${whatOf(draft)} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    `Restored ${draft.n ? counted(draft.n, 'line') : 'what'} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
     'busy',
   )
   $('sheetMsg').append(clean, '.')
@@ -39,11 +37,10 @@ export function sayRestored(draft: Restored, again: () => void): void {
 }
 
 /** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
-async function askWhich(draft: Restored, day: string, again: () => void): Promise<void> {
-  const [what, { at, date }] = [whatOf(draft), draft]
+async function askWhich({ n, at, date }: Restored, day: string, again: () => void): Promise<void> {
   const answer = await askChoice(
     `Counts from ${day} were never saved`,
-    html`<b>${what}</b> typed on this device on ${day} at ${timeOf(at)} were
+    html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
     never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`,
     [
       { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', costs: true },
@@ -60,7 +57,7 @@ async function askWhich(draft: Restored, day: string, again: () => void): Promis
   draftSave()
   tell(
     'sheetMsg',
-    `Kept the ${what} from ${day} and dated the call today. Nothing is on the server until you Save.`,
+    `Kept the ${counted(n, 'line')} from ${day} and dated the call today. Nothing is on the server until you Save.`,
     'busy',
   )
 }
