@@ -130,17 +130,12 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one. `p_seen`: when the state was saved that its
--- sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off; without them all that it lacks.
--- Answers the call as it stands and, where another state was kept, that state's lines. A save that has landed before changes nothing.
-create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
-returns jsonb language plpgsql as $$
+-- The save itself, for whoever holds the call's lock.
+create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
 begin
-  -- One at a time, also while the call is not on file yet.
-  perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
   select * into call from rn_visits where id = sent.id for no key update;
   if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
     -- Somebody else may have saved in the very same instant.
@@ -173,6 +168,35 @@ begin
     counted = excluded.counted, suggested = excluded.suggested, ordered = excluded.ordered, lost_qty = excluded.lost_qty,
     lost_unit_value = excluded.lost_unit_value, note = excluded.note, sort = excluded.sort;
   return jsonb_build_object('visit', call, 'newer', null);
+end $$;
+
+-- Whoever saves a call, raises or signs its paper does so one at a time, also while it is not on file yet. Its paper comes before the call itself,
+-- as single requests take them: else one would wait for the other.
+create function private.lock_call(call uuid) returns void language plpgsql as $$
+begin
+  perform pg_advisory_xact_lock(hashtextextended(call::text, 0));
+  perform from rn_invoices where visit_id = call order by id for no key update;
+end $$;
+
+-- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one, and writes its order onto paper that is still
+-- the rep's own. `p_seen`: when the state was saved that its sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off;
+-- without them all that it lacks.
+-- Answers the call as it stands and, where another state was kept, that state's lines; else `followed`, what became of its paper. A save that has
+-- landed before changes nothing.
+create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
+returns jsonb language plpgsql as $$
+declare
+  id constant uuid := p_visit ->> 'id';
+  before jsonb;
+  answer jsonb;
+begin
+  perform private.lock_call(id);
+  before := private.ordered_on(id);
+  answer := private.save_call(p_visit, p_lines, p_seen, p_gone);
+  if answer ->> 'newer' is null and answer -> 'visit' ->> 'status' = 'open' then
+    answer := answer || jsonb_build_object('followed', private.follow_call(id, before));
+  end if;
+  return answer;
 end $$;
 
 -- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.

@@ -122,53 +122,197 @@ create function rn_paper(p_id uuid) returns jsonb language sql stable as $$
   ) || private.check_van(array[i.id])
   from rn_invoices i where i.id = p_id $$;
 
--- Raising a call's paper
+-- Standing paper follows its call
 
--- Writes onto a document what the call orders. Answers what that changed. Paper that was held may be older than what stands: it only adds.
-create function private.take_over(document uuid, ordered jsonb, was_held boolean) returns jsonb language plpgsql as $$
+-- A part under any of its spellings.
+create function private.part_of(product uuid, written text) returns text language sql immutable parallel safe as $$
+  select coalesce(product::text, private.part_name(null, written)) $$;
+
+-- What a call orders, by the sheet's part numbers: a save compares with it.
+create function private.ordered_on(call uuid) returns jsonb language sql stable as $$
+  select coalesce(jsonb_object_agg(part_no, ordered), '{}') from rn_visit_lines where visit_id = call and ordered <> 0 $$;
+
+-- What is thrown away is worth what the list says: the account's own, else the one that most stores of the territory have.
+create function private.value_list(store uuid) returns uuid language sql stable as $$
+  select coalesce(s.price_list_id, (
+    select o.price_list_id from accounts a join rn_account_settings o on o.account_id = a.id
+    where a.territory_id = own.territory_id and a.archived_at is null and o.internal_kind is null and o.price_list_id is not null
+    group by o.price_list_id order by count(*) desc, min(a.id::text) limit 1))
+  from accounts own join rn_account_settings s on s.account_id = own.id
+  where own.id = store and s.internal_kind = 'writeoff' $$;
+
+create type private.call_line as (
+  kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
+  qty numeric, unit_price numeric, unit_incentive numeric, note text);
+
+-- The lines of a call as paper has them. What paper takes from a call stands here and in `take_over`, and nowhere else.
+create function private.order_of(call uuid) returns setof private.call_line language sql stable as $$
+  with visit as materialized (
+    select v.id, v.account_id, private.value_list(v.account_id) as list, exists (
+      select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
+    from rn_visits v where v.id = call
+  ), price as materialized (
+    select private.part_name(null, part_no) as part, container_cost, incentive_per_container
+    from rn_account_pricing where account_id = (select account_id from visit)
+  )
+  select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+    case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
+    private.part_of(l.product_id, l.part_no), l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
+    coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
+    c.incentive_per_container, l.note
+  from visit v
+  join rn_visit_lines l on l.visit_id = v.id
+  left join rn_products p on p.id = l.product_id
+  cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) o
+  left join lateral (
+    select * from price
+    where not is_oem and part in (private.part_name(null, l.part_no), private.part_name(null, p.part_no), private.part_name(null, p.part_short))
+    order by part = private.part_name(null, l.part_no) desc limit 1) c on true
+  where l.ordered <> 0
+    -- What no van carries goes on paper once it has arrived.
+    and (l.ordered < 0 or p.special_order is not true or exists (
+      select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
+      where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
+        and (s.product_id = p.id or private.part_name(null, s.part_no) = private.part_name(null, l.part_no))
+        and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
+  order by l.sort, l.id $$;
+
+-- Writes onto a document what its call orders; `before` is what that was until now. Answers the changes, and prices that are others by now: paper
+-- keeps the one that it was raised at.
+create function private.take_over(document rn_invoices, wanted private.call_line[], before jsonb) returns jsonb language plpgsql as $$
 declare
-  line record;
+  line private.call_line;
   there rn_invoice_lines;
-  on_call constant uuid[] := array(select (l ->> 'visit_line_id')::uuid from jsonb_array_elements(ordered) l);
+  becomes rn_invoice_lines;
+  asks numeric;
+  billed numeric;
+  costs numeric;
+  on_call constant uuid[] := array(select visit_line_id from unnest(wanted));
+  elsewhere constant text[] := array(
+    select private.part_of(l.product_id, l.part_no) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+    where i.visit_id = document.visit_id and i.id <> document.id and i.kind = document.kind and i.status <> 'void');
   kept uuid[] := '{}';
   changes jsonb := '[]';
+  prices jsonb := '[]';
 begin
-  for line in
-    select r.*, l as sent from jsonb_array_elements(ordered) with ordinality o (l, nth), jsonb_populate_record(null::rn_invoice_lines, l) r order by nth
-  loop
+  foreach line in array wanted loop
+    continue when (line.kind, line.product_kind) <> (document.kind, coalesce(document.product_kind, 'product'));
     -- Paper may name a line that a later save has replaced: then the same goods are the same line.
     select * into there from rn_invoice_lines l
-    where l.invoice_id = document and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
+    where l.invoice_id = document.id and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
       or (l.visit_line_id = any (on_call)) is not true
         and (l.product_id = line.product_id or private.part_name(null, l.part_no) = private.part_name(null, line.part_no)))
     order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
-    kept := kept || coalesce(there.id, line.id);
-    if there.id is null then
-      perform private.write_rows('rn_invoice_lines', jsonb_build_array(line.sent || jsonb_build_object('invoice_id', document, 'sort', (
-        select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document))));
-    elsif was_held then
-      continue;
-    else
-      -- Asked for anew: what an earlier pick was short of counts no more.
-      update rn_invoice_lines l set qty = line.qty, note = line.note, visit_line_id = line.visit_line_id,
-        qty_asked = case when l.qty = line.qty then l.qty_asked end, short_note = case when l.qty = line.qty then l.short_note end
-      where l.id = there.id and (l.qty, l.note, l.visit_line_id) is distinct from (line.qty, line.note, line.visit_line_id);
-      continue when there.qty = line.qty;
+    asks := coalesce(there.qty_asked, there.qty);
+    -- Other paper bills the part already: this one takes over what was changed since.
+    if line.part = any (elsewhere) then
+      line.qty := coalesce(asks, 0) + line.qty - coalesce((before ->> line.ordered_as)::numeric, 0);
+      continue when line.qty = 0 or (line.qty < 0) <> (line.kind = 'credit');
     end if;
-    changes := changes || jsonb_build_object('part_no', coalesce(there.part_no, line.part_no), 'was', trim_scale(there.qty),
-      'now', trim_scale(line.qty), 'unpriced', there.id is null and not line.oem and line.unit_price is null);
+
+    if there.id is null then
+      insert into rn_invoice_lines (distributor_id, invoice_id, visit_line_id, part_no, product_id, description, oem, qty, unit_price, unit_incentive,
+                                    note, sort)
+      values (document.distributor_id, document.id, line.visit_line_id, line.part_no, line.product_id, line.description, line.oem, line.qty,
+              line.unit_price, line.unit_incentive, line.note,
+              (select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document.id))
+      returning * into there;
+      changes := changes || jsonb_build_object('part_no', there.part_no, 'was', null, 'now', trim_scale(there.qty),
+        'unpriced', not there.oem and there.unit_price is null);
+    else
+      becomes := there;
+      becomes.visit_line_id := line.visit_line_id;
+      becomes.note := line.note;
+      if asks <> line.qty then
+        -- Asked for anew: what an earlier pick was short of counts no more.
+        becomes.qty := line.qty; becomes.qty_asked := null; becomes.short_note := null;
+        changes := changes || jsonb_build_object('part_no', there.part_no, 'was', trim_scale(there.qty), 'now', trim_scale(line.qty), 'unpriced', false);
+      end if;
+      if there.unit_price is null and line.unit_price is not null then
+        becomes.unit_price := line.unit_price; becomes.unit_incentive := line.unit_incentive;
+      end if;
+      billed := there.unit_price + coalesce(there.unit_incentive, 0);
+      costs := line.unit_price + coalesce(line.unit_incentive, 0);
+      if costs is not null and billed is distinct from costs then
+        prices := prices || jsonb_build_object('part_no', there.part_no, 'was', billed, 'now', costs);
+      end if;
+      if becomes is distinct from there then
+        update rn_invoice_lines set visit_line_id = becomes.visit_line_id, note = becomes.note, qty = becomes.qty, qty_asked = becomes.qty_asked,
+          short_note = becomes.short_note, unit_price = becomes.unit_price, unit_incentive = becomes.unit_incentive
+        where id = there.id;
+      end if;
+    end if;
+    kept := kept || there.id;
   end loop;
 
   with gone as (
-    delete from rn_invoice_lines where invoice_id = document and id <> all (kept) and not was_held returning part_no, qty, sort
+    delete from rn_invoice_lines where invoice_id = document.id and id <> all (kept) returning part_no, qty, sort
   )
   select changes || coalesce(jsonb_agg(jsonb_build_object(
     'part_no', part_no, 'was', trim_scale(qty), 'now', null, 'unpriced', false) order by sort), '[]') into changes from gone;
-  return changes;
+  return jsonb_build_object('changes', changes, 'prices', prices);
 end $$;
 
--- Makes one document of a call, or finds the one that stands for it. `changes` is null where that one is left as it is.
-create function private.raise_document(call uuid, asked jsonb, beside uuid[], was_held boolean, out id uuid, out made boolean, out changes jsonb)
+-- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Null for a call without paper, else
+--   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
+--   several  kinds of which more than one document is still open, so that nobody can tell which is meant
+--   missing  what is ordered and stands on no paper
+--   refused  why nothing was written
+create function private.follow_call(call uuid, before jsonb, beside uuid[] default '{}') returns jsonb language plpgsql as $$
+declare
+  wanted constant private.call_line[] := array(
+    select o from private.order_of(call) o where exists (select from rn_invoices where visit_id = call and status <> 'void'));
+  free constant uuid[] := array(select i.id from rn_invoices i where i.visit_id = call and i.id <> all (beside) and private.lines_of(i.id) = 'open');
+  several constant text[] := array(
+    select kind from rn_invoices where id = any (free) group by kind, coalesce(product_kind, 'product') having count(*) > 1);
+  doc rn_invoices;
+  written jsonb := '{}';
+begin
+  for doc in select * from rn_invoices where id = any (free) and kind <> all (several) order by created_at, id loop
+    written := written || jsonb_build_object(doc.id, private.take_over(doc, wanted, before));
+  end loop;
+
+  return (
+    with line as (
+      select i.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, i.kind = 'credit' as back,
+        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
+      from rn_invoices i
+      join rn_invoice_lines l on l.invoice_id = i.id
+      left join rn_visit_lines v on v.id = l.visit_line_id
+      where i.visit_id = call and i.status <> 'void'
+    ), said as (
+      select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
+      from line group by id, back, part window p as (partition by back, part)
+    ), asked as (
+      select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
+      from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
+    ), otherwise as (
+      -- The call agrees with all of its paper together, or with one document that was made for it anew.
+      select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
+    )
+    select jsonb_build_object(
+      'docs', jsonb_agg(jsonb_build_object('id', i.id, 'kind', i.kind, 'status', i.status, 'document_no', i.document_no, 'pulled_at', i.pulled_at,
+          'lines', (select count(*) from line where id = i.id),
+          'changes', written -> i.id::text -> 'changes', 'prices', written -> i.id::text -> 'prices',
+          'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
+                   from otherwise where id = i.id and i.id <> all (free)))
+        order by i.created_at, i.id),
+      'several', to_jsonb(several),
+      'missing', (
+        select coalesce(jsonb_agg(o.ordered_as), '[]') from unnest(wanted) o
+        where o.kind <> all (several) and not exists (select from line where part = o.part and back = (o.kind = 'credit'))
+          -- Another return goes on a memo of its own.
+          and (o.kind <> 'credit' or not exists (select from rn_invoices where visit_id = call and kind = 'credit' and status <> 'void'))))
+    from rn_invoices i where i.visit_id = call and i.status <> 'void' having count(*) > 0);
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return jsonb_build_object('refused', sqlerrm);
+end $$;
+
+-- Raising a call's paper
+
+-- Makes one document of a call, or finds the one that stands for it. That one follows the call already, where it is still the rep's own.
+create function private.raise_document(call uuid, asked jsonb, beside uuid[], out id uuid, out made boolean)
 language plpgsql as $$
 declare
   head constant rn_invoices := jsonb_populate_record(null::rn_invoices, asked -> 'head');
@@ -205,7 +349,6 @@ begin
     where private.lines_of(i.id) = 'open' order by nth);
   id := coalesce(free[1], standing[1], id);
   if cardinality(free) = 1 then
-    changes := private.take_over(id, lines, was_held);
     update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at
     where i.id = free[1] and head.status = 'ordered' and i.status = 'draft' and i.kind <> 'credit';
   end if;
@@ -266,23 +409,27 @@ create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside
 returns jsonb language plpgsql as $$
 declare
   answer jsonb := '{}';
+  before jsonb;
   step text := 'levels';
   asked jsonb;
   doc record;
   raised jsonb := '[]';
 begin
-  perform pg_advisory_xact_lock(hashtextextended(p_visit::text, 0));
-  -- The call's paper and the next number before the call itself, as single requests take them: else one would wait for the other.
-  perform from rn_invoices where visit_id = p_visit order by id for no key update;
+  perform private.lock_call(p_visit);
   if jsonb_array_length(p_docs) > 0 then perform private.await_number(); end if;
 
+  before := private.ordered_on(p_visit);
   if p_save ? 'visit' then
-    answer := rn_visit_save(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,
+    answer := private.save_call(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,
       case jsonb_typeof(p_save -> 'gone') when 'array' then array(select jsonb_array_elements_text(p_save -> 'gone')::uuid) end);
   elsif p_save is not null then
     answer := private.lose_sales(p_visit, p_save);
   end if;
   if answer ->> 'newer' is not null then return answer; end if;
+  -- What stands is the save's matter: paper that is refused doesn't take that back.
+  if jsonb_array_length(p_docs) > 0 or answer -> 'visit' ->> 'status' = 'open' then
+    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}')));
+  end if;
 
   begin
     perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
@@ -301,8 +448,9 @@ begin
 
   begin
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
-      select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'), p_save is null);
-      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', doc.changes, 'sent', exists (
+      select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
+      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', case when not doc.made then (
+          select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f ->> 'id' = doc.id::text) end, 'sent', exists (
         select from rn_invoices where id = doc.id and ordered_at = (asked -> 'head' ->> 'ordered_at')::timestamptz));
     end loop;
   exception when others then

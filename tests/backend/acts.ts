@@ -101,10 +101,12 @@ export function press(at: Shop, by: Login, order: Record<string, number>, before
     outcome_reason: null,
     updated_at: now(),
   }
+  const gone =
+    before?.p_save?.lines.map(({ id }: Row) => id).filter((id: string) => !rows.some(row => row.id === id)) ?? []
   return {
     p_visit: visit_id,
     p_docs: docs,
-    p_save: { visit, lines: rows, seen: before?.p_save?.visit.updated_at ?? '-infinity', gone: [] },
+    p_save: { visit, lines: rows, seen: before?.p_save?.visit.updated_at ?? '-infinity', gone },
   }
 }
 

@@ -101,7 +101,7 @@ test('sent again, by whomever, it changes nothing and answers the same', async (
   })
   const after = await everything()
   expect(after[4]!.map(({ part_no, par }) => `${part_no} ${par}`).sort()).toEqual(['002310 9', '77A 2'])
-  expect(await raise(at.rep, asked)).toEqual(first)
+  expect(await raise(at.rep, asked)).toEqual({ ...first, followed: expect.anything() })
   expect(await everything()).toEqual(after)
   // A device sends what it holds under whoever has signed in by then.
   expect((await raise(at.mate, { ...asked, p_save: null })).docs).toEqual(first.docs)
@@ -271,14 +271,6 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
-    'what is given away for promotion has an invoice of its own',
-    {
-      more: ({ p_docs }) => Object.assign(p_docs[0]!.head, { product_kind: 'promo' }),
-      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
-      doc: { made: true },
-    },
-  ],
-  [
     'what somebody has signed for is made whatever stands',
     {
       more: asked => Object.assign(asked, { p_save: null }) && Object.assign(asked.p_docs[0]!, { ink: signed }),
@@ -287,17 +279,20 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
-    'held paper may be older than what stands, and only adds to it',
+    'held paper may be older than its call, and leaves what stands to that',
     {
       more: asked => Object.assign(asked, { p_save: null }),
-      paper: ['product draft 002310×6, 77A×3, NEW×1', slip],
-      doc: { made: false, changes: [{ part_no: 'NEW', was: null, now: 1, unpriced: true }] },
+      paper: ['product draft 002310×6, 77A×3', slip],
+      doc: { made: false, changes: [] },
     },
   ],
   [
     'a call that orders nothing for a document any more empties it',
     {
-      more: ({ p_docs }) => p_docs.splice(0, 1, { head: { id: p_docs[0]!.head.before }, lines: [], ink: null }),
+      more({ p_docs, p_save }) {
+        p_docs.splice(0, 1, { head: { id: p_docs[0]!.head.before }, lines: [], ink: null })
+        for (const line of p_save!.lines) if (line.part_no !== '500') line.ordered = null
+      },
       paper: ['product draft –', slip],
       doc: { made: false, changes: [{ now: null }, { now: null }] },
     },
