@@ -74,7 +74,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     -- The catalogue is asked only about numbers that may well be the same.
     where private.part_name(null, w.part_no) in (private.part_name(null, part), private.part_name(null, part_short))
       and (w.part_no = part or private.product_of(w.part_no) is not distinct from product)
-    group by van, part
+    group by van, part having bool_or(private.tells_stock(m.reason, m.qty))
   ), short as (
     select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
   ), rules as (

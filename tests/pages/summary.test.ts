@@ -173,7 +173,7 @@ test('a van that is short by more than the distributor allows', async () => {
   await summary()
   expect(await words('#sumBlock')).toBe(
     "Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van's count is corrected. " +
-      'Submit for delivery still works: the warehouse pulls it.',
+      'Ask your distributor to open a count.',
   )
   expect(await page.locator('#sumInvoice').isDisabled()).toBe(true)
   await row('A').locator('[data-box]').fill('5')

@@ -1,6 +1,6 @@
 // The paper that a call stands on, and what of the call it fixes.
 import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
-import { isOem } from '../catalogue.ts'
+import { isOem, keyOf } from '../catalogue.ts'
 import { page, type Line, type Paper } from '../state.ts'
 
 /** Somebody else works against it: who stocks, who drives, or who has signed. */
@@ -20,6 +20,9 @@ export const kindOfLine = (line: OrderOf): string =>
 const holds = (docs: Paper[], line: OrderOf) => docs.some(({ kind }) => kind === kindOfLine(line))
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
+/** The document that carries it, whatever its kind. */
+export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
+  page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
 /** Its stock has left the van with the document. */
 export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 

@@ -10,13 +10,16 @@ import { page, type Line } from '../state.ts'
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
 export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
   const onHand = page.AVAIL.get(keyOf(line.part_no))
-  const counts =
-    page.STOCK_COUNTED && onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
+  const counts = onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
   return counts ? Math.max(0, line.ordered! - onHand) : 0
 }
 
 /** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
 export const isTooShort = ({ by }: { by: number }): boolean => page.ALLOW_SHORT !== null && by > page.ALLOW_SHORT
+
+/** What a rep can do about a van that holds more than its ledger knows. */
+export const toCount = (): string =>
+  page.MAY_COUNT ? "correct the van's count" : 'ask your distributor to open a count'
 
 function specialLine(line: Line): Markup {
   const arrival = arrivedFor(line)
@@ -38,7 +41,7 @@ function specialLine(line: Line): Markup {
 
 export function availLine(line: Line): Markup {
   if (isSpecial(line)) return specialLine(line)
-  if (!page.STOCK_COUNTED) return html``
+  if (!page.AVAIL.size) return html``
   const onHand = page.AVAIL.get(keyOf(line.part_no))
   if (onHand === undefined) return html`<i>not counted</i>`
   const short = shortBy(line)
