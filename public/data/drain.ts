@@ -1,6 +1,7 @@
 // Held work on its way to the backend.
 import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
+import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
@@ -141,6 +142,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
+  if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'

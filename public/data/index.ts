@@ -15,7 +15,9 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { rnFixedPaper } from './fixed.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
+export { callLine, figuresOf, fillUp, isWritten, type CallLine, type Figures } from './line.ts'
 export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
   rnOutbox,
@@ -28,7 +30,7 @@ export {
   type VisitLabel,
 } from './outbox.ts'
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
-export type { AskedPaper, PaperChange, Raise, Raised } from './raise.ts'
+export type { AskedPaper, Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export {

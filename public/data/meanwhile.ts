@@ -1,4 +1,5 @@
 // A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
+import { emptied, fillUp, isWritten } from './line.ts'
 import type { VisitJob } from './replay.ts'
 
 /**
@@ -51,8 +52,6 @@ export interface Stand {
 /** What sheets change of a call's head. The rest says how it stands, and goes with the later save. */
 const typed = ['visit_date', 'week_ending', 'notes']
 const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
-/** A line without any of these is none. */
-const emptied = { counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null }
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
 const isDoubt = (known: unknown): known is Doubt => typeof known === 'object' && known !== null && 'oneOf' in known
@@ -70,10 +69,10 @@ const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, nam
     names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
   )
 
-const withFill = (row: Fields): Fields => {
-  const { par_at_visit: par, counted } = row
-  return { ...row, suggested: typeof par === 'number' && typeof counted === 'number' ? par - counted : null }
-}
+const withFill = (row: Fields): Fields => ({
+  ...row,
+  suggested: fillUp(row.par_at_visit as number | null, row.counted as number | null),
+})
 
 function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
   const merged = stands.flatMap((there): Fields[] => {
@@ -82,17 +81,20 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
     if (!was) return [there]
     // Emptied here: what somebody put into it there stays.
     const rest = withFill({ ...there, ...fieldsOf(emptied, there, was, late) })
-    return rest.counted !== null || rest.ordered !== null || rest.lost_qty ? [rest] : []
+    return isWritten(rest) ? [rest] : []
   })
-  const figures = Object.keys(emptied)
   const added = own.flatMap((here): Fields[] => {
     if (partOf(stands, here)) return []
     const was = partOf(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
     if (late) return []
     // It was taken off there, or went onto another call, which keeps it. Back comes what was changed here, and nothing else of it.
-    const back = withFill({ ...here, ...fieldsOf(here, emptied, was, late, figures), id: crypto.randomUUID() })
-    return figures.some(name => !isSame(back[name], null)) ? [back] : []
+    const back = withFill({
+      ...here,
+      ...fieldsOf(here, emptied, was, late, Object.keys(emptied)),
+      id: crypto.randomUUID(),
+    })
+    return isWritten(back) ? [back] : []
   })
   return [...merged, ...added]
 }

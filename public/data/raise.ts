@@ -1,7 +1,7 @@
 // A call's paper, raised as one act with its save: all of it or none, and the same request again changes nothing.
 import type { VisitJob } from './replay.ts'
 import type { Paper } from './sign.ts'
-import type { Insert } from './types.ts'
+import type { Insert, Row } from './types.ts'
 
 /** A document to make. A head with nothing but an id is one that stands, and for which the call orders nothing any more. */
 export interface AskedPaper {
@@ -27,7 +27,34 @@ export interface PaperChange {
   unpriced: boolean
 }
 
+/** One of a call's documents after a save. */
+export interface FollowedPaper extends Pick<
+  Row<'rn_invoices'>,
+  'id' | 'kind' | 'status' | 'document_no' | 'pulled_at'
+> {
+  /** How many there are. */
+  lines: number
+  /** Null where it was left as it is. */
+  changes: PaperChange[] | null
+  /** What a piece costs by now. A line that has a price keeps it; one without, where `was` is null, has taken this one. */
+  prices: { part_no: string; was: number | null; now: number }[] | null
+  /** What it says otherwise than the call, and can't be changed. */
+  says: { part_no: string; qty: number }[]
+}
+
+/** What became of the paper that stood when a call was saved. */
+export interface Followed {
+  docs: FollowedPaper[]
+  /** Kinds of which more than one document is still open: nobody can tell which is meant. */
+  several: string[]
+  /** What is ordered and stands on no document. */
+  missing: string[]
+  /** Why nothing was written. */
+  refused?: string
+}
+
 export interface Raised {
+  followed?: Followed | null
   requests: { part_no: string; said: string }[]
   /** Why no paper at all was raised; the call is saved. */
   refused?: { kind: string; why: string }

@@ -1,7 +1,7 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
-import type { Raise, Raised, RaiseAnswer } from './raise.ts'
+import type { Followed, Raise, Raised, RaiseAnswer } from './raise.ts'
 import { rnSign } from './sign.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 
@@ -75,6 +75,8 @@ export interface VisitSent {
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
   shelf: { id: string; part_no: string }[]
+  /** What became of the paper that stood; null where there is none. */
+  followed?: Followed | null
   /** What became of the paper that was raised with it. */
   raised?: Raised
   offline?: undefined
@@ -114,6 +116,7 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
+  followed?: Followed | null
   /** Where paper was raised with it. */
   with?: RaiseAnswer
 }
@@ -199,7 +202,7 @@ const refusedShelf = {
 async function sendRest(
   client: Client,
   job: VisitJob,
-  { visit: saved, newer, merged, with: raised }: CallMerged,
+  { visit: saved, newer, merged, followed, with: raised }: CallMerged,
 ): Promise<VisitSent> {
   const { parRows, newShelfRows, strays = [] } = job
   // Only as it was left: a rep may have found it and worked on.
@@ -210,7 +213,7 @@ async function sendRest(
     const { of, why } = raised.unshelved
     throw stopped({ ok: false, where: refusedShelf[of], error: why, status: 400 })
   }
-  if (raised) return { ok: true, saved, merged, shelf: raised.shelf, raised }
+  if (raised) return { ok: true, saved, merged, followed, shelf: raised.shelf, raised }
   if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), refusedShelf.levels)
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
@@ -223,7 +226,7 @@ async function sendRest(
     )
     shelf = joined.data ?? []
   }
-  return { ok: true, saved, merged, shelf }
+  return { ok: true, saved, merged, followed, shelf }
 }
 
 /** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */

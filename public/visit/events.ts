@@ -1,4 +1,5 @@
 // What is pressed on the page, and the browser's own Back and Forward.
+import { rnFixedPaper } from '../data/index.ts'
 import { boxOf, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
@@ -29,7 +30,7 @@ async function save(): Promise<void> {
   const isThere = staying()
   const pressedFrom = document.activeElement
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
-  const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true }))
+  const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true, tells: true }))
   if (!saved || saved.isHeld) return
   // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
   if (!isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox())
@@ -52,8 +53,10 @@ function pickClick(event: Event): void {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
     if (visit) void cancelSavedVisit(visit, false)
   } else if (past) void showHistory(past)
-  else if (doc) goToDoc(doc, '', account)
-  else if (fresh) void openAccount(fresh, { fresh: true })
+  else if (doc) {
+    rnFixedPaper.seen(doc)
+    goToDoc(doc, '', account)
+  } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
     if (id) void openAccount(id)

@@ -1,19 +1,12 @@
 // The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
-import type { Row } from '../data/index.ts'
+import { callLine, figuresOf, type CallLine } from '../data/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
-const num = (figure: number | string | null | undefined): number | null =>
-  figure === null || figure === undefined ? null : Number(figure)
-
 const untouched = {
+  ...figuresOf({}),
   id: null,
-  counted: null,
-  ordered: null,
-  lost_qty: null,
-  lost_unit_value: null,
-  note: null,
   edited: false,
   parChanged: false,
   deactivate: false,
@@ -27,7 +20,7 @@ export const blankLine = ({ id, part_no, product_id, service_label, par }: Shelf
   part_no,
   product_id,
   service_label,
-  par_at_visit: num(par),
+  ...figuresOf({ par_at_visit: par }),
   sort,
 })
 
@@ -37,28 +30,12 @@ export const looseLine = (
   product_id: string | null,
   service_label: string | null,
   sort: number,
-): Line => ({ ...untouched, shelf_id: null, part_no, product_id, service_label, par_at_visit: null, sort })
+): Line => ({ ...untouched, shelf_id: null, part_no, product_id, service_label, sort })
 
-export type VisitLine = Pick<
-  Row<'rn_visit_lines'>,
-  'id' | 'part_no' | 'product_id' | 'par_at_visit' | 'counted' | 'ordered' | 'lost_qty' | 'lost_unit_value' | 'note'
->
-
-const asSaved = (line: Line, saved: VisitLine): Line => ({
-  ...line,
-  id: saved.id,
-  part_no: saved.part_no,
-  product_id: saved.product_id,
-  par_at_visit: num(saved.par_at_visit),
-  counted: num(saved.counted),
-  ordered: num(saved.ordered),
-  lost_qty: num(saved.lost_qty),
-  lost_unit_value: num(saved.lost_unit_value),
-  note: saved.note,
-})
+const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(saved) })
 
 /** The shelf in its order, each part with its line of the call; what the call has besides follows at the foot. */
-export function linesOf(shelf: ShelfRow[], saved: VisitLine[]): Line[] {
+export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   const byKey = new Map(saved.map(line => [keyOf(line.part_no), line]))
   const lines = shelf.map((row, i) => {
     const line = blankLine(row, i)
@@ -71,7 +48,7 @@ export function linesOf(shelf: ShelfRow[], saved: VisitLine[]): Line[] {
 }
 
 /** A finished call as it was saved: one product may stand there under two spellings, and was ordered under both. */
-export const recordOf = (saved: VisitLine[]): Line[] =>
+export const recordOf = (saved: CallLine[]): Line[] =>
   saved.map((own, sort) => asSaved(looseLine(own.part_no, own.product_id, null, sort), own))
 
 export function demandFor(line: Line): Demand | null {

@@ -124,7 +124,7 @@ async function saveLost(): Promise<void> {
   const saved = await still('mLost', async () => {
     await loadAccountPricing(account.id)
     const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
-    const answer = await persist(isStop ? 'complete' : 'open', 'lostMsg')
+    const answer = await persist(isStop ? 'complete' : 'open', 'lostMsg', { tells: true })
     if (!answer) undo()
     return answer
   })
@@ -138,7 +138,7 @@ async function saveLost(): Promise<void> {
     if (visit.status !== 'complete') {
       return tell(
         'pickMsg',
-        `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`,
+        `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${saved.paper.note}${said}`,
         'busy',
       )
     }
@@ -152,7 +152,12 @@ async function saveLost(): Promise<void> {
   }
   renderSheet()
   if (isShowing('sum')) renderSummary()
-  tell('sumMsg', `${saved.isHeld ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`, 'ok')
+  const { note, failed } = saved.paper
+  tell(
+    'sumMsg',
+    `${saved.isHeld ? 'Saved on this device.' : 'Saved.'}${note}${said || ' No lost sales on this call.'}`,
+    failed ? 'bad' : 'ok',
+  )
 }
 
 export function wireLost(): void {

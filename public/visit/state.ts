@@ -1,5 +1,5 @@
 // What the Visits page knows: the territory's list, and the one call that is worked on.
-import type { KnownCall, Row } from '../data/index.ts'
+import type { Figures, KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
@@ -35,7 +35,7 @@ export interface Visit {
   isAnew?: boolean
 }
 
-export interface Line {
+export interface Line extends Figures {
   /** Of the visit's line; null until it was written. */
   id: string | null
   /** Of the shelf's line; null for what the shelf does not carry. */
@@ -43,12 +43,6 @@ export interface Line {
   part_no: string
   product_id: string | null
   service_label: string | null
-  par_at_visit: number | null
-  counted: number | null
-  ordered: number | null
-  lost_qty: number | null
-  lost_unit_value: number | null
-  note: string | null
   sort: number
   /** The rep decided the order: it no longer follows the count. */
   edited: boolean

@@ -1,4 +1,5 @@
 // What the sheet proposes: the stock level less the count, as whole pieces, and of OEM parts as whole cases that the store will sell.
+import { fillUp } from '../data/index.ts'
 import { tidyCount } from './figures.ts'
 
 type Figure = number | null | undefined
@@ -6,12 +7,8 @@ type Figure = number | null | undefined
 /** Halves go up, also below nothing. */
 const whole = (n: number) => Math.round(n)
 
-/** Exact, and below nothing when the shelf is over its level. */
-export const suggestOf = (par: Figure, counted: Figure): number | null =>
-  par === null || par === undefined || counted === null || counted === undefined ? null : par - counted
-
 export function defaultOrder(par: Figure, counted: Figure): number | null {
-  const fill = suggestOf(par, counted)
+  const fill = fillUp(par, counted)
   return fill === null ? null : Math.max(0, whole(fill))
 }
 

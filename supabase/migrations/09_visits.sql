@@ -158,15 +158,9 @@ begin
   where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
     -- One that came in meanwhile stays, unless this save has the part, too.
     and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
-  insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered,
-                              lost_qty, lost_unit_value, note, sort)
-  select id, call.distributor_id, call.id, part_no, product_id, par_at_visit, counted, suggested, ordered,
-         lost_qty, lost_unit_value, note, sort
-  from jsonb_populate_recordset(null::rn_visit_lines, p_lines)
-  on conflict (id) do update set
-    visit_id = excluded.visit_id, part_no = excluded.part_no, product_id = excluded.product_id, par_at_visit = excluded.par_at_visit,
-    counted = excluded.counted, suggested = excluded.suggested, ordered = excluded.ordered, lost_qty = excluded.lost_qty,
-    lost_unit_value = excluded.lost_unit_value, note = excluded.note, sort = excluded.sort;
+  perform private.write_rows('rn_visit_lines', (
+    select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
+    from jsonb_array_elements(p_lines) l), 'id');
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 

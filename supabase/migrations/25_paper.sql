@@ -306,7 +306,7 @@ begin
     from rn_invoices i where i.visit_id = call and i.status <> 'void' having count(*) > 0);
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
-  return jsonb_build_object('refused', sqlerrm);
+  return '{"docs": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
 -- Raising a call's paper

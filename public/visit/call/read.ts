@@ -1,9 +1,18 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnAmendCopy, rnFetchAll, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
+import {
+  callLine,
+  isLive,
+  rnAmendCopy,
+  rnFetchAll,
+  type CallLine,
+  type HeldVisit,
+  type Row,
+  type VisitJob,
+} from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
-import { linesOf, looseLine, type VisitLine } from '../lines.ts'
+import { linesOf, looseLine } from '../lines.ts'
 import { heldCounts, loadHeld } from '../list/held.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
@@ -104,22 +113,10 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   }
 }
 
-const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
-  id: row.id,
-  part_no: row.part_no,
-  product_id: row.product_id ?? null,
-  par_at_visit: row.par_at_visit ?? null,
-  counted: row.counted ?? null,
-  ordered: row.ordered ?? null,
-  lost_qty: row.lost_qty ?? null,
-  lost_unit_value: row.lost_unit_value ?? null,
-  note: row.note ?? null,
-})
-
 /** The sheet of a held count, with the marks that its shelf still waits for. */
 function heldLines({ payload }: HeldVisit): Line[] {
   const shelf = page.SHELVES.get(payload.head.account_id) ?? []
-  const lines = linesOf(shelf, payload.rows.map(savedLine))
+  const lines = linesOf(shelf, payload.rows.map(callLine))
   for (const { id, par = null, active } of payload.parRows) {
     const line = lines.find(one => one.shelf_id === id)
     if (line)
@@ -158,11 +155,11 @@ export async function readSheet(account: string, call: string | null) {
 interface CallLines {
   lines: Line[]
   /** Of two lines of one part the one that gives way: it goes with the next save. */
-  spare: VisitLine[]
+  spare: CallLine[]
 }
 
 /** The call's lines on the store's shelf, as they were read, or as this device holds them. */
-export function linesOfCall({ visit, held }: OpenCall, rows: VisitLine[]): CallLines {
+export function linesOfCall({ visit, held }: OpenCall, rows: CallLine[]): CallLines {
   if (held) return { lines: heldLines(held), spare: [] }
   const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], rows)
   const shown = new Set(lines.map(({ id }) => id))

@@ -1,11 +1,11 @@
 // Makes a call's paper without signal, as jobs that wait behind its count. Only where nobody else can have made any.
-import { rnOutbox, type HeldVisit } from '../../data/index.ts'
+import { rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { heldVisitJob, loadHeld } from '../list/held.ts'
-import { mistypedIn, type Ordered, type PaperInputs, type Settings } from '../paper/build.ts'
+import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { refuse, type Outcome } from '../raise/outcome.ts'
@@ -30,7 +30,7 @@ function heldCount(visit: string | null): HeldVisit {
 }
 
 /** The device's copy answers; what it lacks comes from what the page itself knows. */
-async function offlineInputs(lines: Ordered[]): Promise<PaperInputs & { st: Settings }> {
+async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Settings }> {
   const inputs = await paperInputs(page.ACCOUNT!, lines)
   for (const { part_no, product_id } of lines) {
     const product = rnCanonRow(part_no)

@@ -1,10 +1,11 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnDocName, rnReturnHere, tidy } from '../../session/index.ts'
+import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { page, type Account, type PastVisit } from '../state.ts'
+import { fixedWords } from '../paper/sync.ts'
+import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
 
@@ -86,6 +87,17 @@ export function renderPick(): void {
   )
   $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
   renderHeld()
+  const fixed = rnFixedPaper.all().filter(({ account_id }) => accountWith(account_id))
+  $('fixedCard').hidden = !fixed.length
+  draw(
+    $('fixedList'),
+    html`${fixed.map(
+      ({ account_id, doc }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${fixedWords(doc)}</span>
+    <button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the ${rnKindWord(doc.kind)}</button>
+  </li>`,
+    )}`,
+  )
   const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
   $('arrCard').hidden = !arrived.length
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)

@@ -46,11 +46,7 @@ function headOf(kind: string, st: Settings | null) {
 
 async function compose(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
-  const read = await client
-    .from('rn_visit_lines')
-    .select('id, part_no, product_id, ordered, note')
-    .eq('visit_id', visit.id!)
-    .order('sort')
+  const read = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
   if (read.error || !isLive(read))
     return tell('sumMsg', `Saved, but the order could not be read back: ${read.error?.message ?? 'no signal'}`)
   const wanted = read.data.filter(({ ordered }) => Number(ordered) > 0)

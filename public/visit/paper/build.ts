@@ -1,5 +1,5 @@
 // A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
-import type { Insert, Row } from '../../data/index.ts'
+import type { CallLine, Insert, Row } from '../../data/index.ts'
 import { mistypedMachines } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
@@ -7,9 +7,6 @@ import { distributorOf, page, type Account, type Visit } from '../state.ts'
 export type Settings = Row<'rn_account_settings'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
 export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost' | 'incentive_per_container'>
-/** A line of the call as it is on file. */
-export type Ordered = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id' | 'ordered' | 'note'>
-
 export type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
@@ -78,7 +75,7 @@ export function docHeadOf(
 export const customerNo = (kind: string, st: Settings | null): string | null =>
   (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
 
-export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
+export function docLineOf(line: CallLine, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
   const product = prodBy.get(line.product_id ?? '')
   const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
   return {
@@ -98,7 +95,7 @@ export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodB
 }
 
 /** Nobody signs for a mistyped number of machines. What is thrown away is written off, however many; but a scanned number is no quantity. */
-export function mistypedIn(lines: Ordered[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
+export function mistypedIn(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
   if (scanned) return `${scanned.ordered} of ${scanned.part_no}? Check the quantity.`
   return mistypedMachines(

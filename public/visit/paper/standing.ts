@@ -26,9 +26,10 @@ export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | 
 /** Its stock has left the van with the document. */
 export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 
-/** Paper that is still the rep's to change. */
-export const freePaper = (): boolean =>
-  page.PAPER.some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))
+/** Still the rep's to change. */
+export const isFree = (doc: Paper): boolean =>
+  (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
+export const freePaper = (): boolean => page.PAPER.some(isFree)
 
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 

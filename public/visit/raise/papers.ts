@@ -1,8 +1,8 @@
 // The documents that a call's order makes. Each keeps its id however often the order is sent, and from whichever rows.
-import type { AskedPaper, HeldDocument, VisitJob } from '../../data/index.ts'
+import { callLine, type AskedPaper, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
-import { isFree } from '../paper/sync.ts'
+import { isFree } from '../paper/standing.ts'
 import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
@@ -30,9 +30,7 @@ export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) =>
     const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
     const lines = rows
       .filter(({ ordered, part_no }) => Number(ordered) && !left.has(keyOf(part_no)))
-      .map(({ id, part_no, product_id = null, ordered = null, note = null }, i) =>
-        docLineOf({ id, part_no, product_id, ordered, note }, i, inputs),
-      )
+      .map((row, i) => docLineOf(callLine(row), i, inputs))
     const shared = docHeadOf({ id: visit_id, visit_date, week_ending }, inputs)
     return docGroupsOf(lines, inputs).map(({ kind, product_kind, lines: own }) => {
       const id = idOf(kind, product_kind)

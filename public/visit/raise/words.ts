@@ -1,9 +1,10 @@
 // What became of a call's paper, for whoever pressed the button.
-import type { CallPaper, PaperChange, Raised } from '../../data/index.ts'
+import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
+import { changeWords } from '../paper/sync.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
@@ -18,14 +19,6 @@ function described({ kind, product_kind, lines }: CallPaper): string {
     unpriced.length ? ` (${unpriced.length} with no price: ${unpriced.map(({ part_no }) => part_no).join(', ')})` : ''
   }`
 }
-
-/** A 6 → 7; B added, 3 */
-export const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
-  now === null
-    ? `${part_no} taken off`
-    : was === null
-      ? `${part_no} added, ${tidy(now)}${unpriced ? ' (no price on file)' : ''}`
-      : `${part_no} ${tidy(was)} → ${tidy(now)}`
 
 interface Press {
   forDelivery: boolean

@@ -1,9 +1,13 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
 import {
   afterSending,
+  callLine,
+  fillUp,
+  isWritten,
   latestOf,
   momentAfter,
   withShelf,
+  type CallLine,
   type HeldVisit,
   type Insert,
   type KnownCall,
@@ -11,38 +15,22 @@ import {
 } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
-import type { VisitLine } from '../lines.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
-import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
-
-const isWritten = (line: Line) =>
-  line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0 || !!line.note?.trim()
 
 const isOff = ({ known }: Visit, { part_no }: Line) =>
   !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
-  return lines.filter(isWritten).map(line => {
-    const lost = (line.lost_qty ?? 0) > 0
-    return {
-      // The next save writes the same row.
-      id: (line.id ??= crypto.randomUUID()),
-      visit_id,
-      distributor_id,
-      part_no: line.part_no,
-      product_id: line.product_id,
-      par_at_visit: line.par_at_visit,
-      counted: line.counted,
-      suggested: suggestOf(line.par_at_visit, line.counted),
-      ordered: line.ordered,
-      lost_qty: lost ? line.lost_qty : null,
-      lost_unit_value: lost ? line.lost_unit_value : null,
-      note: line.note?.trim() || null,
-      sort: line.sort,
-    }
-  })
+  return lines.filter(isWritten).map(line => ({
+    // The next save writes the same row.
+    ...callLine({ ...line, id: (line.id ??= crypto.randomUUID()) }),
+    visit_id,
+    distributor_id,
+    suggested: fillUp(line.par_at_visit, line.counted),
+    sort: line.sort,
+  }))
 }
 
 /** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
@@ -50,7 +38,7 @@ export const knownOf = (
   account: Account,
   { id, updated_at: at, visit_date, week_ending, notes }: Visit,
   lines: Line[],
-  spare: VisitLine[],
+  spare: CallLine[],
   isLive: boolean,
 ): KnownCall => ({
   at: isLive ? at : null,

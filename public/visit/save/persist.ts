@@ -1,6 +1,7 @@
 // The one way in which a call is saved.
 import {
   afterSending,
+  rnFixedPaper,
   rnOutbox,
   rnSendVisitJob,
   withHeld,
@@ -16,7 +17,7 @@ import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
-import { syncPaper, type Synced } from '../paper/sync.ts'
+import { wordsOf, type Synced } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
@@ -36,6 +37,8 @@ interface Options {
   noReload?: boolean
   /** The call is opened again behind the save, which reads the same anew. */
   reopens?: boolean
+  /** Whoever pressed stays, and reads what became of the paper. */
+  tells?: boolean
   /** Its paper is raised with it, and the page left for that. */
   raise?: Raise
 }
@@ -89,7 +92,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   Object.assign(visit, job.head)
   say(
     `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
-      freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''
+      freePaper() ? ' The delivery paper in the warehouse does not change until then.' : ''
     }`,
     'ok',
   )
@@ -113,7 +116,7 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
 async function save(
   status: 'open' | 'complete',
   msg: string,
-  { noReload = false, reopens = false, raise }: Options,
+  { noReload = false, reopens = false, tells = false, raise }: Options,
 ): Promise<Saved | null> {
   // A rep may be somewhere else by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
@@ -135,7 +138,6 @@ async function save(
   say('Saving…', 'busy')
   draftFlush()
   let saved = sheetSnapshot()
-  const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // What is typed from now on is newer than this save.
@@ -165,7 +167,10 @@ async function save(
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
-    if (hasFreePaper && status !== 'complete' && !answer.raised?.docs?.length) paper = await syncPaper(visit, account)
+    if (!answer.raised?.docs?.length) paper = wordsOf(answer.followed)
+    // Who has gone on, or reads other words, finds it on the list.
+    const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
+    rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   const again = page.VISIT

@@ -18,7 +18,7 @@ async function save(): Promise<void> {
   const visit = page.VISIT
   // With the last line zeroed the press finds itself on the sheet.
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
-  const saved = await pressed('sumSave', null, () => persist('open', msg))
+  const saved = await pressed('sumSave', null, () => persist('open', msg, { tells: true }))
   // Whoever has typed on or gone elsewhere is left alone.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || sheetChanged()
   if (!saved || saved.isHeld || isLeft()) return

@@ -1,0 +1,54 @@
+// What a line of a call says of its part, in one list: the sheet, its draft, a save, the merge of two saves and paper go by it.
+import type { Row } from './types.ts'
+
+const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))
+const textOf = (words: unknown) => (typeof words === 'string' ? words.trim() : '') || null
+
+/** Columns that say which line it is, or that follow from others. */
+type Rest =
+  | 'id'
+  | 'distributor_id'
+  | 'visit_id'
+  | 'account_id'
+  | 'part_no'
+  | 'product_id'
+  | 'suggested'
+  | 'sort'
+  | 'delivered'
+
+const figures = {
+  par_at_visit: numberOf,
+  counted: numberOf,
+  ordered: numberOf,
+  lost_qty: (qty: unknown) => numberOf(qty) || null,
+  lost_unit_value: numberOf,
+  note: textOf,
+} satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, Rest>, (written: unknown) => number | string | null>
+
+type Figure = keyof typeof figures
+export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]> }
+type Written = { [Name in Figure]?: unknown }
+
+/** As they are written down, wherever they come from: the database may answer numbers as text. */
+export const figuresOf = (line: Written): Figures =>
+  Object.fromEntries(Object.entries(figures).map(([name, read]) => [name, read(line[name as Figure])])) as Figures
+
+/** A line of a call that was saved, on file or on this device. */
+export type CallLine = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id'> & Figures
+
+export const callLine = (row: Written & { id: string; part_no: string; product_id?: string | null }): CallLine => ({
+  id: row.id,
+  part_no: row.part_no,
+  product_id: row.product_id ?? null,
+  ...figuresOf(row),
+})
+
+/** A line that says nothing: its stock level is the shelf's. */
+export const { par_at_visit: _, ...emptied } = figuresOf({})
+export const isWritten = (line: Written): boolean =>
+  Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
+
+type Count = number | null | undefined
+/** What fills the shelf up: exact, and below nothing when it is over its level. */
+export const fillUp = (par: Count, counted: Count): number | null =>
+  par === null || par === undefined || counted === null || counted === undefined ? null : par - counted
