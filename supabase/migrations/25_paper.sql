@@ -460,10 +460,10 @@ begin
   return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
-    -- What was made comes first, else what is still to be signed.
+    -- What was made comes first, else what was asked for first.
     'paper', rn_paper((
-      select id from jsonb_to_recordset(raised) r (id uuid, made boolean) join rn_invoices using (id)
-      order by made desc, not made and status <> 'draft', array_position('{product,credit,oem}', kind), created_at limit 1)));
+      select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
+      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));
 end $$;
 
 -- A signature

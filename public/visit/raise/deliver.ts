@@ -2,13 +2,16 @@
 import { rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { inOthersHands } from '../paper/standing.ts'
+import { inOthersHands, isPaperFixed } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
 /** What pressing will send, and to whom. */
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
-  const orders = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
+  const rest = all.filter(line => !isPaperFixed(line))
+  const orders = rest.length ? rest : all
   const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
   if (!orders.length) {
     throw refuse(
