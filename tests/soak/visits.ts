@@ -1154,7 +1154,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
       return !agrees && ![...read, ...listed].some(tells)
     })
-    console.log('APART', JSON.stringify(apart.filter(({ordered,billed}) => ![...billed, billed.reduce((s,q)=>s+q,0)].includes(ordered))), JSON.stringify(listed))
+    console.log(
+      'APART',
+      JSON.stringify(
+        apart.filter(({ ordered, billed }) => ![...billed, billed.reduce((s, q) => s + q, 0)].includes(ordered)),
+      ),
+      JSON.stringify(listed),
+    )
     if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
     if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)
