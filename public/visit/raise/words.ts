@@ -61,8 +61,8 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
   const changed = stood.filter(({ changes }) => changes?.length)
-  // What was missing then is on the paper that was made since.
-  const updated = followed ? wordsOf({ ...followed, missing: [] }).note : ''
+  const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
+  const updated = followed ? wordsOf({ ...followed, docs: others! }).note : ''
   const stands = stood
     .filter(one => !changed.includes(one))
     .map(({ doc }) => {
