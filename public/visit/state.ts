@@ -72,6 +72,8 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
   | 'created_at'
 >
 
+export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty'>
+
 /** A request to the distributor for a part that no van carries, and one that has arrived. */
 export type SpecialOrder = Pick<
   Row<'rn_special_orders'>,
@@ -138,6 +140,8 @@ export const page = {
   /** The call's documents, oldest first, as they were last read, and the one that each part stands on: by the line's id, and by the part's key. */
   PAPER: [] as Paper[],
   PAPERBY: new Map<string, Paper>(),
+  /** What is billed: the lines of that paper. */
+  BILLED: [] as Billed[],
   /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
 

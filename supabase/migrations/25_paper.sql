@@ -354,6 +354,24 @@ begin
   end if;
 end $$;
 
+-- New documents beside those that stand: what is ordered beyond them. Where nothing is, the whole order goes out once more.
+create function private.beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
+  with line as (
+    select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no') as part
+    from jsonb_array_elements(asked) with ordinality a (d, nth), jsonb_array_elements(d -> 'lines') with ordinality b (l, place)
+  ), billed as (
+    select private.part_of(product_id, part_no) as part, sign(qty) as way, sum(abs(coalesce(qty_asked, qty))) as qty
+    from rn_invoice_lines where invoice_id = any (beside) group by 1, 2
+  ), rest as (
+    select nth, place, l, sign(line.qty) * greatest(0, least(abs(line.qty), sum(abs(line.qty)) over (
+      partition by line.part, sign(line.qty) order by nth, place) - coalesce(billed.qty, 0))) as qty
+    from line left join billed on billed.part = line.part and way = sign(line.qty)
+  ), doc as (
+    select nth, jsonb_agg(l || jsonb_build_object('qty', qty) order by place) as lines from rest where qty <> 0 group by nth
+  )
+  select coalesce(jsonb_agg(d || jsonb_build_object('lines', lines) order by nth), asked)
+  from jsonb_array_elements(asked) with ordinality a (d, nth) join doc using (nth) $$;
+
 -- Asks for a part that no van carries, once for each call. Answers what became of it.
 create function private.ask_for(part rn_special_orders) returns text language plpgsql as $$
 begin
@@ -400,7 +418,7 @@ language sql security definer set search_path = public, pg_temp as $$
 -- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
 --   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
 --               is a standing document for which the call orders nothing any more
---   p_beside    documents that were shown and stay as they are, with new ones beside them
+--   p_beside    documents that were shown and stay as they are, with new ones beside them for what is ordered beyond
 --   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
 --               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
 --   p_requests  special orders to ask for
@@ -446,6 +464,7 @@ begin
     'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
                  from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
+  if p_beside <> '{}' then p_docs := private.beyond(p_docs, p_beside); end if;
   begin
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));

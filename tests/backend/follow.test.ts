@@ -149,7 +149,6 @@ test('beside paper that is fixed a new invoice takes over what is changed, and b
   await become(call, 'product', signed())
   const next = press(at, at.rep, { '002310': 6, NEW: 3 }, call)
   next.p_beside = [call.p_docs[0]!.head.id]
-  next.p_docs[0]!.lines.shift()
   await raise(at.rep, next)
   const first = 'product 002310 6 $21.25'
   expect(await paper(next)).toEqual([first, 'product NEW 3 $21.25'])
@@ -157,6 +156,21 @@ test('beside paper that is fixed a new invoice takes over what is changed, and b
   expect(told(await save(next, { '002310': 8, NEW: 4 }))).toEqual({ product: '002310 null → 2' })
   expect(await paper(next)).toEqual([first, 'product NEW 4 $21.25, 002310 2'])
   expect(told(await save(next, { '002310': 5, NEW: 4 }))).toEqual({ product: '002310 2 → null' })
+})
+
+test.each([
+  ['the rest, where more was ordered since', 12, 3],
+  ['all of it once more, where nothing else is ordered', 9, 9],
+  ['what is ordered now, where that is less', 4, 4],
+])('a new invoice beside one that was pulled bills %s', async (_, ordered, billed) => {
+  const call = await called({ '002310': 9, '500': 12 })
+  await become(call, 'product', { status: 'ordered', ordered_at: now(), pulled_by: at.mate.id })
+  const next = press(at, at.rep, { '002310': ordered }, call)
+  next.p_beside = call.p_docs.map(({ head }) => head.id)
+  const answer = await raise(at.rep, next)
+  expect((await paper(call)).at(-1)).toBe(`product 002310 ${billed} $21.25`)
+  expect((await raise(at.rep, next)).docs).toEqual(answer.docs)
+  expect((await paper(call)).length).toBe(3)
 })
 
 test('a line without a price takes the one on file by now; one that has moved stays as it was raised, and is told', async () => {

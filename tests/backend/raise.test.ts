@@ -258,7 +258,7 @@ test.each<[name: string, standing: Standing]>([
     {
       meanwhile: invoice(signed),
       more: asked => Object.assign(asked, { p_beside: [asked.p_docs[0]!.head.before] }),
-      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
+      paper: ['product draft 002310×6, 77A×3', slip, 'product draft NEW×1'],
       doc: { made: true, changes: null },
     },
   ],

@@ -64,6 +64,18 @@ const acts: Act[] = [
     act: press('#saveVisit'),
   },
   {
+    name: 'Save of a call that has paper, until it says so',
+    atMost: 1,
+    after: [
+      ...raised('Sedge Chevrolet'),
+      goTo('visit'),
+      openStore('Sedge Chevrolet'),
+      page => page.locator('#sheetRows [data-box=order]').first().fill('30'),
+    ],
+    act: press('#saveVisit'),
+    until: '#sheetMsg:text("Delivery paper updated")',
+  },
+  {
     name: 'Summary',
     atMost: 1,
     after: called('Quince Volkswagen', count, press('#saveVisit')),

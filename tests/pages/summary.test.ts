@@ -243,6 +243,123 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await settles(() => words('#sheetMsg')).toMatch(
     /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A 6\. To add to the fixed lines, start a new order\.$/,
   )
+  // What is billed is what the paper says, and another invoice bills the rest.
+  await summary()
+  expect(await words('#sumOnPaper')).toMatch(
+    /^Ordered beyond the paper below: A 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
+  )
+  await page.locator('#sumInvoice').click()
+  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A 2.')
+  await page.locator('#rnConfYes').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')
+  expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([
+    ['VOD-000001', 6],
+    ['VOD-000002', 2],
+  ])
+  await onSheet()
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved [\d:]+ AM\.$/)
+})
+
+test('an order that was changed without signal reaches the paper that is free; of what was signed meanwhile the list tells until it is looked at', async () => {
+  const { backend, line } = site
+  await aSavedCall({ A: 6, Q: 24 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await onSheet()
+  await line.cut()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('9')
+  await row('Q', '#sheetRows').locator('[data-box=order]').fill('48')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(
+    /It sends by itself when the signal returns\. The delivery paper in the warehouse does not change until then\.$/,
+  )
+  await backend.sql(
+    `update rn_invoices set signed_on_paper = true, signed_at = now() where account_id = $1 and kind = 'product'`,
+    [store.id],
+  )
+  await page.locator('#crumbSheet .toPick').click()
+  await line.mend()
+  await settles(() => words('#fixedList')).toBe(
+    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A 6. Open the invoice',
+  )
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
+    ['A', 6],
+    ['Q', 48],
+  ])
+  await page.reload()
+  await page.locator('#fixedList button').click()
+  await page.waitForURL(/\/invoice\.html/)
+  await page.goBack()
+  await page.locator('#v-pick.on').waitFor()
+  expect(await page.locator('#fixedCard').isHidden()).toBe(true)
+})
+
+test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {
+  const { backend } = site
+  const price = (part: string, now: number) =>
+    backend.sql('update rn_price_list_items set price = $2 where product_id = $1', [products[part]!.id, now])
+  await aSavedCall({ A: 6, B: 3 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await backend.sql(`update rn_invoice_lines set unit_price = null where part_no = 'B' and account_id = $1`, [store.id])
+  await price('A', 25)
+  await onSheet()
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(
+    /^Saved.*\. Delivery paper updated — Invoice VOD-000001: B priced at \$10\.00\. Invoice VOD-000001 bills A at \$22\.50, as it was raised; the sheet says \$27\.50\. For the new price delete the draft and generate it again\.$/,
+  )
+  expect((await papers()).map(({ amount }) => amount)).toEqual([135, 30])
+})
+
+test('with the invoice pulled and the slip not, only the OEM lines are still the rep’s', async () => {
+  const { backend } = site
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await aSavedCall({ A: 6, Q: 24 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumDeliver').click()
+  await page.locator('#rnConfYes').click()
+  await raised()
+  const picker = await backend.login({ role: 'warehouse_manager', distributor_id })
+  await backend.sql(
+    `update rn_invoices set pulled_by = $2, pulled_at = now() where account_id = $1 and kind = 'product'`,
+    [store.id, picker.id],
+  )
+  await onSheet({ Q: 48 })
+  expect(await words('#sheetPaper')).toMatch(
+    /\. The OEM lines are still yours to change — Save, Invoice or Submit writes/,
+  )
+  await summary()
+  await page.locator('#sumDeliver').click()
+  expect(await words('#rnConfirm')).toMatch(
+    /^Update the paper already raised on this call\? OEM slip VOD-000002 — ordered .* The product lines are on paper that is fixed, and stay as they are\./,
+  )
+  await page.locator('#rnConfYes').click()
+  await settles(async () => (await papers()).map(({ part_no, qty }) => `${part_no} ${qty}`)).toEqual(['A 6', 'Q 48'])
+})
+
+test('a part that stands under two spellings on the shelf is short by all that is ordered of it', async () => {
+  await onVan({ A: 10 })
+  await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: '0A', sort: 9 })
+  await onSheet({ A: 6, '0A': 6 })
+  expect([
+    await words('#sheetRows tr:has([aria-label$=" A"]) .van'),
+    await words('#sheetRows tr:has([aria-label$=" 0A"]) .van'),
+  ]).toEqual(['van 10', 'van 10 — short 2'])
+  await summary()
+  expect(await words('#sumBlock')).toMatch(/^Van is short 2 across 1 line \(0A\) — within the 2 the distributor allows/)
+  await row('0A').locator('[data-box]').fill('7')
+  expect(await words('#sumBlock')).toMatch(/^Van is short by more than the 2 allowed on 0A \(short 3\)/)
 })
 
 /** Whether the distributor's documents can be numbered: without that none is raised. */

@@ -39,6 +39,7 @@ export async function viewVisit(id: string): Promise<void> {
       READONLY: true,
       PAPER: [],
       PAPERBY: new Map(),
+      BILLED: [],
       PAPER_LIVE_EMPTY: false,
       REQS: new Map(),
       ARRIVED: new Map(),

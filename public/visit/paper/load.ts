@@ -2,15 +2,16 @@
 import { rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { changed, page, type Paper } from '../state.ts'
+import { changed, page, type Billed, type Paper } from '../state.ts'
 
 export interface CallPaper {
   docs: Paper[]
   by: Map<string, Paper>
+  billed: Billed[]
   error: string | null
 }
 
-const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), error })
+const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), billed: [], error })
 
 async function documentsOf(visit: string) {
   const answer = await client
@@ -40,9 +41,10 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
     documentsOf(visit),
     client
       .from('rn_invoice_lines')
-      .select('invoice_id, visit_line_id, part_no, rn_invoices!inner(visit_id, status)')
+      .select('invoice_id, visit_line_id, part_no, qty, rn_invoices!inner(visit_id, status)')
       .eq('rn_invoices.visit_id', visit)
-      .neq('rn_invoices.status', 'void'),
+      .neq('rn_invoices.status', 'void')
+      .order('sort'),
   ])
   if (error) return none(error.message)
   const docs = data as Paper[]
@@ -55,11 +57,11 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
       for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
     }
   }
-  return { docs, by, error: null }
+  return { docs, by, billed: lines.data, error: null }
 }
 
-export function keepPaper({ docs, by, error }: CallPaper): void {
-  Object.assign(page, { PAPER: docs, PAPERBY: by, PAPER_LIVE_EMPTY: !error && !docs.length })
+export function keepPaper({ docs, by, billed, error }: CallPaper): void {
+  Object.assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: !error && !docs.length })
 }
 
 let asked = 0

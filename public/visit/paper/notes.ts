@@ -5,7 +5,7 @@ import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
 import { sumAction } from '../summary/action.ts'
 import { isShowing } from '../views.ts'
-import { inOthersHands, paperOf } from './standing.ts'
+import { inOthersHands, isFree, linesOf, paperOf } from './standing.ts'
 
 const link = (doc: Paper): Markup =>
   html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
@@ -15,10 +15,11 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
-  const isOurs = docs.some(doc => doc.ordered_at && !inOthersHands(doc) && doc.status !== 'signed')
+  const ours = docs.filter(doc => doc.ordered_at && isFree(doc)).map(({ kind }) => kind)
+  const what = docs.some(inOthersHands) ? `The ${linesOf(ours)} lines are` : 'The order is'
   return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
     docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'
-  }.${isOurs && ' The order is still yours to change — Save, Invoice or Submit writes the changes onto the paper.'}`
+  }.${ours.length > 0 && ` ${what} still yours to change — Save, Invoice or Submit writes the changes onto the paper.`}`
 }
 
 /** The sheet of a finished call is a record of the shelf that day, whatever its summary has read since. */

@@ -1,7 +1,7 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
+import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '../../session/index.ts'
 import { isOem, keyOf } from '../catalogue.ts'
-import { page, type Line, type Paper } from '../state.ts'
+import { page, type Billed, type Line, type Paper } from '../state.ts'
 
 /** Somebody else works against it: who stocks, who drives, or who has signed. */
 export const inOthersHands = (doc: Paper): boolean =>
@@ -36,7 +36,22 @@ export const isFree = (doc: Paper): boolean =>
   (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
 export const freePaper = (): boolean => page.PAPER.some(isFree)
 
+/** What these lines order beyond all that the call's paper bills: A 3, B 1. */
+export const beyondPaper = (lines: Line[]): string =>
+  lines
+    .flatMap(({ id, part_no, ordered }) => {
+      const isOf = (one: Billed) => one.visit_line_id === id || keyOf(one.part_no) === keyOf(part_no)
+      const billed = page.BILLED.filter(one => isOf(one) && Number(one.qty) < 0 === ordered! < 0)
+      const more = Math.abs(ordered!) - billed.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
+      return more > 0 ? `${part_no} ${tidy(more)}` : []
+    })
+    .join(', ')
+
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
+
+/** product and OEM */
+export const linesOf = (kinds: Iterable<string>): string =>
+  [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
 export interface Standing {
   text: string
@@ -62,14 +77,12 @@ export function paperStanding(): Standing | null {
   const signed = fixed.every(isInked)
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
-  const kinds = [...new Set(fixed.map(({ kind }) => kind))]
-  const free = ['product', 'oem'].filter(kind => !kinds.includes(kind)).map(kind => lineWords[kind])
+  const kinds = fixed.map(({ kind }) => kind)
+  const free = linesOf(['product', 'oem'].filter(kind => !kinds.includes(kind)))
   return {
-    text: `${names} ${have} ${state}, so the ${kinds.map(kind => lineWords[kind]).join(' and ')} lines are fixed — ${
+    text: `${names} ${have} ${state}, so the ${linesOf(kinds)} lines are fixed — ${
       signed ? `the customer signed for ${it}` : `somebody else is working against ${it}`
-    }. Counts can still be changed${
-      free.length ? `, and the ${free.join(' and ')} lines are still yours to change and invoice` : ''
-    }. `,
+    }. Counts can still be changed${free ? `, and the ${free} lines are still yours to change and invoice` : ''}. `,
     strong: 'To add to the fixed lines, start a new order.',
   }
 }

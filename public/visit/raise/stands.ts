@@ -2,7 +2,7 @@
 import { rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
+import { beyondPaper, goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { page, type Paper } from '../state.ts'
 import { ended, refuse } from './outcome.ts'
@@ -15,6 +15,7 @@ const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
 
 async function askForAnother(docs: Paper[]): Promise<void> {
+  const more = beyondPaper(page.LINES.filter(line => line.ordered && !isAwaited(line)))
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
   const goes = await rnConfirm(
     [
@@ -22,9 +23,11 @@ async function askForAnother(docs: Paper[]): Promise<void> {
       docs.map(doc => `${described(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
       [
         'Generate a new invoice for this call? The documents above are left exactly as they are.',
-        docs.some(isPulled) &&
-          "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
-            'expecting it to follow; a second case for this call is its own delivery.',
+        more
+          ? `The new invoice carries what is ordered beyond them: ${more}.`
+          : docs.some(isPulled) &&
+            "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
+              'expecting it to follow; a second case for this call is its own delivery.',
         'To redo only one of them, void it first.',
       ]
         .filter(Boolean)

@@ -7,15 +7,29 @@ import { isLocked, isOnPaper, lockedFor } from '../paper/standing.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
+type Wanted = Pick<Line, 'part_no' | 'ordered'>
+
+/** What the van lacks once these lines of one part are served, under whichever spellings. */
+function lacking(lines: Wanted[]): number {
+  const onHand = lines[0] && page.AVAIL.get(keyOf(lines[0].part_no))
+  return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { ordered }) => sum + ordered!, 0) - onHand)
+}
+
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
-export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
-  const onHand = page.AVAIL.get(keyOf(line.part_no))
-  const counts = onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
-  return counts ? Math.max(0, line.ordered! - onHand) : 0
+const served = ({ part_no }: Pick<Line, 'part_no'>): Wanted[] =>
+  page.LINES.filter(
+    line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line) && !isOnPaper(line),
+  )
+
+/** Of two lines of one part the later one is short. */
+export function shortBy(line: Wanted): number {
+  const lines = served(line)
+  return Math.min(line.ordered ?? 0, lacking(lines.slice(0, lines.indexOf(line) + 1)))
 }
 
 /** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
-export const isTooShort = ({ by }: { by: number }): boolean => page.ALLOW_SHORT !== null && by > page.ALLOW_SHORT
+export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
+  page.ALLOW_SHORT !== null && lacking(served(part)) > page.ALLOW_SHORT
 
 /** What a rep can do about a van that holds more than its ledger knows. */
 export const toCount = (): string =>

@@ -4,11 +4,11 @@ import { rnDocName, rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
+import { beyondPaper, inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
-import { isThrowCall, page, type Line, type Paper } from '../state.ts'
+import { isThrowCall, page, type Paper } from '../state.ts'
 import { snapToCase } from '../suggest.ts'
 import { casesCell, retLine, sumChips, sumRow, totCell } from './cells.ts'
 import { sumTotals } from './totals.ts'
@@ -38,7 +38,11 @@ export function renderSummary(isFresh = false): void {
     $('sumRows'),
     page.SUM.length
       ? html`${page.SUM.map(i => sumRow(page.LINES[i]!, i))}`
-      : html`<tr><td colspan="8"><i class="muted">Nothing left to raise on this call — everything ordered is already on the paper below.</i></td></tr>`,
+      : html`<tr><td colspan="8"><i class="muted">${
+          beyond()
+            ? 'Nothing else is ordered on this call.'
+            : 'Nothing left to raise on this call — everything ordered is already on the paper below.'
+        }</i></td></tr>`,
   )
   paintPaperNotes()
   renderOnPaper()
@@ -60,31 +64,25 @@ const dayOf = (instant: string | null): string => {
   return day ? ` ${day.getMonth() + 1}/${day.getDate()}` : ''
 }
 
-function onPaper(kind: string, lines: Line[]): Markup {
-  const docs = page.PAPER.filter(doc => doc.kind === kind)
-  const doc = docs.find(inOthersHands) ?? docs[0]
-  const name = doc
-    ? html`On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a>`
-    : html`On ${rnDocName({ kind, document_no: null })}`
-  const units = lines.reduce((sum, { ordered }) => sum + Math.abs(ordered!), 0)
-  return html`<div class="inset"><p><b>${name}</b> ${doc && html`<span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>`}
+function onPaper(doc: Paper): Markup {
+  const lines = page.BILLED.filter(({ invoice_id }) => invoice_id === doc.id)
+  const units = lines.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
+  return html`<div class="inset"><p><b>On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a></b> <span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>
     <span class="muted">· ${counted(lines.length, 'line')}, ${tidy(units)} units — already billed, not part of the order above</span></p>
-    <ul>${lines.map(line => html`<li><span class="mono">${line.part_no}</span> <span class="muted">× ${tidy(Math.abs(line.ordered!))}</span></li>`)}</ul></div>`
+    <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
+
+const beyond = () => beyondPaper(page.PAPERLINES.map(i => page.LINES[i]!))
 
 /** The customer or the warehouse has these: they are to look at. */
 function renderOnPaper(): void {
-  const lines = page.PAPERLINES.map(i => page.LINES[i]!)
-  const kinds = [...new Set(lines.map(kindOfLine))]
-  $('sumOnPaper').hidden = !lines.length
+  const kinds = new Set(page.PAPERLINES.map(i => kindOfLine(page.LINES[i]!)))
+  const more = beyond()
+  $('sumOnPaper').hidden = !kinds.size
   draw(
     $('sumOnPaper'),
-    html`${kinds.map(kind =>
-      onPaper(
-        kind,
-        lines.filter(line => kindOfLine(line) === kind),
-      ),
-    )}`,
+    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that.</p>`}
+    ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(onPaper)}`,
   )
 }
 
