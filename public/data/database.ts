@@ -5507,6 +5507,7 @@ Relationships: [
 },
 "rn_stock_on_hand": {
 Row: {
+"known": boolean | null,
 "last_moved": string | null,
 "location_id": string,
 "on_hand": number | null,

@@ -16,6 +16,7 @@ export {
   type SentDetail,
 } from './drain.ts'
 export { rnFixedPaper } from './fixed.ts'
+export { rnUnheardPaper } from './unheard.ts'
 export {
   changesOf,
   inDoubt,

@@ -3,7 +3,7 @@ import type { VisitJob } from './replay.ts'
 import type { Paper } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
-/** A document to make. A head with nothing but an id is one that stands, and for which the call orders nothing any more. */
+/** A document to make. A head without a kind is one that stands. */
 export interface AskedPaper {
   head: { id: string } & Partial<Insert<'rn_invoices'>>
   lines?: Insert<'rn_invoice_lines'>[]

@@ -4,6 +4,7 @@ import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised, RaiseAnswer } from './raise.ts'
 import { rnSign } from './sign.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
+import { rnUnheardPaper } from './unheard.ts'
 
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
@@ -143,23 +144,21 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
 
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
   const { head, rows, known, parRows, newShelfRows = [] } = job
-  const { data } = await step(
-    client.rpc('rn_paper_raise', {
-      p_visit: head.id,
-      p_docs: asJson(paperOf(job)),
-      p_beside: beside,
-      p_save: asJson({
-        visit: head,
-        lines: rows,
-        seen: known?.at ?? '-infinity',
-        gone: goneOf(job) ?? null,
-        levels: parRows,
-        joining: newShelfRows,
-      }),
-      p_requests: asJson(requests),
+  const press = client.rpc('rn_paper_raise', {
+    p_visit: head.id,
+    p_docs: asJson(paperOf(job)),
+    p_beside: beside,
+    p_save: asJson({
+      visit: head,
+      lines: rows,
+      seen: known?.at ?? '-infinity',
+      gone: goneOf(job) ?? null,
+      levels: parRows,
+      joining: newShelfRows,
     }),
-    'Failed: ',
-  )
+    p_requests: asJson(requests),
+  })
+  const { data } = await step(rnUnheardPaper.send(head.id, press), 'Failed: ')
   const answer = data as unknown as CallSaved & RaiseAnswer
   return { ...answer, with: answer }
 }
@@ -282,7 +281,7 @@ interface HeldRaised {
 async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised['docs']> {
   const p_docs = asJson(docs.map(({ head, lines, ink }) => ({ head, lines, ink })))
   const answer = await step(
-    client.rpc('rn_paper_raise', { p_visit: visitId, p_docs }),
+    rnUnheardPaper.send(visitId, client.rpc('rn_paper_raise', { p_visit: visitId, p_docs })),
     `${nameOf(docs[0]?.head.kind)} was refused: `,
   )
   const { docs: raised, refused } = answer.data as unknown as HeldRaised

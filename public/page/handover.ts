@@ -1,20 +1,28 @@
 // The handover, at the counter or at the door: a signed document becomes the record of what was delivered.
-import type { Row } from '../data/index.ts'
+import type { Row, Signature } from '../data/index.ts'
 import { rnBookedWeek, rnToday } from '../session/index.ts'
 
-type Handed = Pick<Row<'rn_invoices'>, 'id' | 'delivered_at' | 'delivered_by'>
+type Handed = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
+type Handover = NonNullable<Signature['submit']>
 
-/** When each document was handed over, by this page: pressed again after an answer was lost, it is the same handover. */
-const moments = new Map<string, string>()
+/** Those that no answer has come for, by their signatures: pressed again, it is the same handover. */
+const unheard = new Map<string, Handover>()
 
-/** One that was handed over before keeps its moment and its day. */
-export function handoverOf({ id, delivered_at, delivered_by }: Handed, by: string) {
-  const moment = delivered_at ?? moments.get(id) ?? new Date().toISOString()
-  moments.set(id, moment)
-  return {
-    delivered_at: moment,
+/** Sends it with its moment and its day. One that was handed over before keeps its moment. */
+export async function handOver<A extends { status: number }>(
+  signature: string,
+  { delivered_at, delivered_by }: Handed,
+  by: string,
+  send: (handover: Handover) => PromiseLike<A>,
+): Promise<A> {
+  const handover = unheard.get(signature) ?? {
+    delivered_at: delivered_at ?? new Date().toISOString(),
     delivered_by: delivered_by ?? by,
     doc_date: rnToday(),
     week_ending: rnBookedWeek(),
   }
+  unheard.set(signature, handover)
+  const answer = await send(handover)
+  if (answer.status) unheard.delete(signature)
+  return answer
 }

@@ -121,13 +121,13 @@ export const page = {
   OEM_HIGH: 0.75,
   /** How many units of a part an order may go beyond what the van holds; null while nobody knows. */
   ALLOW_SHORT: null as number | null,
+  /** The distributor has called a count of the van: without one nobody can correct it. */
+  MAY_COUNT: false,
   /** The territory's code on paper. */
   SALESPERSON: null as string | null,
-  /** The van: its place, and what it holds by the parts' keys. */
+  /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),
-  /** The van's ledger holds something: an empty one says nothing of what is on board. */
-  STOCK_COUNTED: false,
 
   ACCOUNT: null as Account | null,
   VISIT: null as Visit | null,

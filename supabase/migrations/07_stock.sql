@@ -22,6 +22,15 @@ create policy adds on rn_stock_locations for insert with check (private.check(
 create policy changes on rn_stock_locations for update using (
   distributor_id = (select private.administered()) and coalesce(territory_id = any ((select private.worked_territories())::uuid[]), true));
 
+-- A van goes by its territory's name: another territory may have the old one by now.
+create function private.rename_van() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_stock_locations set name = new.name where territory_id = new.id;
+  return null;
+end $$;
+create trigger territories_30_van after update of name on territories for each row execute function private.rename_van();
+
 -- The locations whose stock this login answers for.
 create function private.covered_locations() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$

@@ -172,10 +172,14 @@ create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencin
   for each statement when (private.from_page()) execute function private.guard_stock_moves();
 create trigger rn_stock_moves_31_login after insert on rn_stock_moves for each row execute function private.own_login('created_by');
 
--- A part that never moved has no row: never counted is not zero. The view runs as its owner and tests the location, once, instead of each
+-- Sales and what comes back from them don't tell what there is of a part: it has to be put there once, or counted.
+create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
+  select reason = 'count' or qty > 0 and reason <> 'return' $$;
+
+-- A part that never moved has no row: never counted is not zero. Nor is one `known` that has only been sold. The view runs as its owner and tests the location, once, instead of each
 -- of its movements.
 create view rn_stock_on_hand with (security_barrier = true) as
-select location_id, part_no, sum(qty) as on_hand, max(occurred_at) as last_moved
+select location_id, part_no, sum(qty) as on_hand, max(occurred_at) as last_moved, bool_or(private.tells_stock(reason, qty)) as known
 from rn_stock_moves
 where location_id = any ((select private.seen_locations())::uuid[])
 group by location_id, part_no;

@@ -269,6 +269,11 @@ test('a territory goes with what hangs on it, but never from under a store or st
   expect(await remove(chief)).toBe(
     `This territory's van has stock on the books, so the territory stays. Rename it instead.`,
   )
+  // Another territory may have the old name by now.
+  await chief.client.from('territories').update({ name: 'Far North' }).eq('id', territory.id)
+  expect(await backend.sql('select name from rn_stock_locations where id = $1', [van.id])).toEqual([
+    { name: 'Far North' },
+  ])
   await backend.sql('delete from rn_stock_docs where id = $1', [load.id])
   expect(await remove(chief)).toBe(1)
   const [left] = await backend.sql(

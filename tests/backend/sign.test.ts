@@ -263,7 +263,19 @@ test('the van: too little stops even the pen, a little less is asked about, and 
   expect(await sign(asked)).toMatchObject({ short: shorter })
   expect(await sign(all([invoice, other], shorter))).toMatchObject({ moved: [], paper: { doc: { status: 'signed' } } })
   expect((await books())[0]).toBe('van -43')
+
+  // Nobody has put that part on the van or counted it there: what was sold of it, and taken back, tells nothing of what is left.
+  const [next] = await paperFor({ NEW: 17 })
+  expect(next).toMatchObject({ short: [] })
+  await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', other.doc.id)
+  expect((await read(next)).short).toEqual([])
+  await backend.sql(
+    `insert into rn_stock_moves (distributor_id, location_id, part_no, qty, reason) values ($1, $2, 'NEW', 10, 'load')`,
+    [at.distributor_id, at.van.id],
+  )
+  expect((await read(next)).short).toMatchObject([{ part: 'NEW', by: 7 }])
 })
+
 /** Signed with a payment of 127.5, and the ink cleared again: by then the money stands on the document. */
 async function signedBefore(): Promise<Row> {
   const paid = check()

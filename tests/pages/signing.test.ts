@@ -256,6 +256,35 @@ test('a signature is not brushed away, and one that landed unheard is known', as
   ])
 })
 
+test('a purchase order that is saved and then emptied in the window is off the paper', async () => {
+  await begin()
+  const alone = await another({ visit_id: null })
+  await open(alone)
+  await page.locator('#poBox').fill('4711')
+  await page.locator('#poSave').click()
+  await settles(said).toBe('PO saved.')
+  await openWindow()
+  await page.locator('#signDocs .po').first().fill('')
+  await draw()
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await sql('select customer_po from rn_invoices where id = $1', alone.id)).toEqual([{ customer_po: null }])
+})
+
+test('whoever signs a draft that is deleted meanwhile is told, until they have read it', async () => {
+  await begin()
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  await sql('delete from rn_invoices where id = $1', call.invoice.id)
+  await page.locator('#signSave').click()
+  await page.locator('#rnSay').waitFor()
+  await page.locator('#v-list.on #listRows').waitFor()
+  expect(await words('#rnSay')).toBe(
+    'Not signed The document was deleted meanwhile. Nothing of this signature was kept. OK',
+  )
+})
+
 test('two tabs and hasty fingers sign and submit once', async () => {
   await begin({ account: { terms: 'COD' } })
   const first = await open(call.invoice)
@@ -318,9 +347,13 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await page.locator('#submitGo').click()
   await settles(said).toBe(tooLittle)
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
+  // What was refused on one day and goes through on the next is handed over on the next.
   await holds(0)
+  await page.clock.setSystemTime(new Date('2026-10-15T10:00:00-06:00'))
   await submit.click()
   await settles(statuses).toEqual(['signed', 'draft'])
+  const { delivered_at, doc_date } = await stands(call.invoice)
+  expect([new Date(delivered_at as string).toISOString().slice(0, 10), doc_date]).toEqual(['2026-10-15', '2026-10-15'])
 
   // Nobody draws for nothing.
   await holds(3)

@@ -249,13 +249,16 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   await ask({ A: '12', B: '3', C: '2' })
   await save()
   await pull({ B: 2, C: 0 })
+  await box('A').fill('18')
   for (const part of ['B', 'C']) {
     await box(part).fill('0')
     await box('A').focus()
     await row(part).waitFor({ state: 'detached' })
   }
   await page.locator('#loadSave').click()
-  await says('Ticket saved. The warehouse has pulled B already, so it stays on the ticket.')
+  await says(
+    'Ticket saved. The warehouse has pulled A already: 12 come, not 18. The warehouse has pulled B already, so it stays on the ticket.',
+  )
   expect(await lines()).toMatchObject([
     { part_no: 'A', received: 12 },
     { part_no: 'B', received: 2 },

@@ -173,7 +173,7 @@ test('a van that is short by more than the distributor allows', async () => {
   await summary()
   expect(await words('#sumBlock')).toBe(
     "Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van's count is corrected. " +
-      'Submit for delivery still works: the warehouse pulls it.',
+      'Ask your distributor to open a count.',
   )
   expect(await page.locator('#sumInvoice').isDisabled()).toBe(true)
   await row('A').locator('[data-box]').fill('5')
@@ -749,12 +749,13 @@ test('paper that landed unheard is not made a second time without signal', async
   answers.open()
   await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
   await page.locator('#heldDiscard').click()
+  expect(await words('#rnConfirm')).toContain('They were sent and no answer came, so they may be on file all the same')
   await page.locator('#rnConfYes').click()
   await settles(() => words('#sheetMsg')).toBe('Held documents discarded.')
   await summary()
   await page.locator('#sumInvoice').click()
   await settles(() => words('#sumMsg')).toMatch(
-    /^No signal, and this call .* cannot be checked for paper already raised on it\./,
+    /^No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse\./,
   )
   line.by()
   await page.locator('#sumInvoice').click()

@@ -398,6 +398,9 @@ test('nobody pulls or signs for figures that have changed since', async () => {
   await sign(page)
   await settles(() => said(page)).toBe('This order changed under you — reloading.')
   expect((await stands(doc)).drawn).toBe(false)
+  // The customer has drawn for nothing: that does not fade.
+  await page.clock.runFor(10_000)
+  expect(await said(page)).toBe('This order changed under you — reloading.')
   await sign(page)
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
 })

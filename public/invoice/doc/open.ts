@@ -74,9 +74,11 @@ export async function drawHanded(id: string): Promise<void> {
 export async function showPaper(paper: Paper | null | undefined): Promise<void> {
   answered = ++asked
   isStale = false
-  if (paper) await lay(paper)
-  else closeDoc()
-  void load()
+  const listed = load()
+  if (paper) return lay(paper)
+  closeDoc()
+  // The list draws over what is said there.
+  await listed
 }
 
 async function open(id: string): Promise<void> {

@@ -40,10 +40,10 @@ async function write(doc: Doc, po: string): Promise<boolean> {
     say(`PO not saved: ${problem}`)
     return false
   }
-  doc.customer_po = po || null
-  if (page.SHOWING?.id !== doc.id) return true
-  page.SHOWING.customer_po = doc.customer_po
-  await changed('paper')
+  // The window to sign in compares with what is on file.
+  const known = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
+  for (const one of known) one!.customer_po = po || null
+  if (page.SHOWING?.id === doc.id) await changed('paper')
   return true
 }
 

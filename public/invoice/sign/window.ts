@@ -11,7 +11,7 @@ import {
   rnToday,
   usDate,
 } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { $, html, rnSay } from '../../theme/index.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { isHeaded } from '../letterhead.ts'
 import { page } from '../state.ts'
@@ -136,7 +136,8 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   const { id } = signing.paper.doc
   if (signed.moved.includes(id)) {
     await showPaper(signed.paper)
-    return say(MOVED)
+    if (signed.paper) return say(MOVED)
+    return rnSay('Not signed', 'The document was deleted meanwhile. Nothing of this signature was kept.')
   }
   const remarks = remarksOn(signed)
   if (submits)

@@ -1,6 +1,6 @@
 // Submit, the one step that commits: what there is to ask comes first, then everything goes in one request.
 import { rnSign, type CallPaper, type Short, type Signature } from '../../data/index.ts'
-import { client, handoverOf } from '../../page/index.ts'
+import { client, handOver } from '../../page/index.ts'
 import { isWriteoff, page } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { belowZero } from './van.ts'
@@ -29,10 +29,13 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     if ((question || isWriteoff()) && !(await ask(one, question))) return null
   }
   // One that is signed anew keeps its first handover; what is signed with it has none yet.
-  const handover = handoverOf(signature.ink ? { ...doc, delivered_at: null, delivered_by: null } : doc, page.ME!.id!)
+  const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
+  const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {
-    const all = { ...signature, docs: asked.map(({ sent }) => sent), submit: { ...handover, short: agreed } }
-    const answer = await rnSign(client, all)
+    const sent = asked.map(one => one.sent)
+    const answer = await handOver(ink, handed, page.ME!.id!, handover =>
+      rnSign(client, { ...signature, docs: sent, submit: { ...handover, short: agreed } }),
+    )
     if (!answer.data?.short) return answer
     const { short: lacks, allowed, stops: isStopped } = answer.data
     Object.assign(shown, { short: lacks, allowed, stops: isStopped })

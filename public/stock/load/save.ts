@@ -4,6 +4,7 @@ import { lots, NO_SIGNAL, type Insert } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
+import { tidy } from '../figures.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { settle, signature } from './leave.ts'
@@ -94,9 +95,11 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   const added = all.filter(([line]) => !line.stored)
   const records = (some: typeof all) => some.map(([line, now]) => recordOf(load, line, now))
   if (kept.length) {
-    const why = refusal(await lines().upsert(records(kept)).select('id'), kept.length)
+    const written = await lines().upsert(records(kept)).select('id, qty_received')
+    const why = refusal(written, kept.length)
     if (why) return why
-    for (const [line, now] of kept) line.stored = now
+    const received = new Map(written.data!.map(row => [row.id, row.qty_received]))
+    for (const [line, now] of kept) line.stored = { ...now, received: received.get(line.id) ?? null }
   }
   if (!added.length) return null
   for (const [{ id }] of added) load.had.add(id)
@@ -172,16 +175,28 @@ async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
   )
 }
 
-function outcome(blank: LoadLine[], { why, pulled }: Removed): [words: string, tone?: 'ok'] {
+/** What the warehouse had pulled by the time that the rep asked for another quantity of it. */
+const tooLate = (changed: LoadLine[]): string =>
+  changed
+    .filter(({ stored }) => !isReceiving() && stored!.received !== null && stored!.received !== stored!.asked)
+    .map(({ part_no, stored }) => {
+      const { asked, received } = stored!
+      return ` The warehouse has pulled ${billOf(part_no)} already: ${tidy(received)} ${received === 1 ? 'comes' : 'come'}, not ${tidy(asked)}.`
+    })
+    .join('')
+
+function outcome(blank: LoadLine[], late: string, { why, pulled }: Removed): [words: string, tone?: 'ok'] {
   if (why) {
     return [
       `Saved, but the previous lines could not be cleared (${why}). ` +
         'The ticket is carrying both versions — save again before printing.',
     ]
   }
-  const stays = pulled.length
-    ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`
-    : ''
+  const stays = `${late}${
+    pulled.length
+      ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`
+      : ''
+  }`
   if (!blank.length) return stays ? [`Ticket saved.${stays}`] : ['Ticket saved — print it for the warehouse.', 'ok']
   return [
     `Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
@@ -229,6 +244,7 @@ async function write(load: Load): Promise<boolean> {
     return false
   }
   load.isSaved = true
+  const changes = said.filter(({ stored, request }) => stored && stored.asked !== figure(request))
   const why = await writeLines(load, wanted)
   unsure = why === NO_SIGNAL ? load.id : null
   if (why) {
@@ -254,7 +270,7 @@ async function write(load: Load): Promise<boolean> {
   if (!isShowing('load')) return true
   drawLoad()
   settle(clean)
-  tell('loadMsg', ...outcome(blank, removed))
+  tell('loadMsg', ...outcome(blank, tooLate(changes), removed))
   return true
 }
 

@@ -1,5 +1,5 @@
 // Makes a call's paper without signal, as jobs that wait behind its count. Only where nobody else can have made any.
-import { rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
+import { rnOutbox, rnUnheardPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -143,6 +143,12 @@ async function make(sent?: Sent): Promise<Outcome> {
 
 /** After a save that had to be held. */
 export async function raiseOffline(forDelivery: boolean, sent?: Sent): Promise<Outcome> {
+  if ((forDelivery || !sent) && rnUnheardPaper.has(page.VISIT!.id!)) {
+    throw refuse(
+      'No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse. ' +
+        'The count is saved here — press again when the signal returns.',
+    )
+  }
   if (!forDelivery) return make(sent)
   throw refuse(
     'No signal: Submit for delivery has to reach the warehouse, so it waits for signal. The order is saved on this device. To sign for it now, use Invoice.',

@@ -5,7 +5,7 @@ import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { heldInvoiceFor, heldVisitJob, loadHeld, sendHeld } from '../list/held.ts'
+import { heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { ended } from '../raise/outcome.ts'
 import { page } from '../state.ts'
@@ -161,7 +161,7 @@ async function discard(): Promise<void> {
     !job ||
     !(await rnConfirm(
       'Discard the documents held for this call?\n\n' +
-        'They were never sent, so this cannot be undone. The count stays, and the order can be changed again.',
+        `${neverSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
     ))
   )
     return

@@ -7,6 +7,7 @@ import {
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnUnheardPaper,
   rnWhyRefused,
   type HeldDocuments,
   type HeldVisit,
@@ -111,12 +112,18 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
 
+/** What is known of documents that are to be discarded here. */
+export const neverSent = (visit: string): string =>
+  rnUnheardPaper.has(visit)
+    ? 'They were sent and no answer came, so they may be on file all the same: then they are to be voided there.'
+    : 'They were never sent, so this cannot be undone.'
+
 /** The one act on the list that can't be undone: its question names what goes. */
 async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
     return rnConfirm(
-      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\nThey were never sent, so this cannot be undone. The count stays.`,
+      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${neverSent(job.payload.visitId)} The count stays.`,
     )
   }
   if (

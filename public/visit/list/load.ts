@@ -43,18 +43,20 @@ export async function loadStock(): Promise<void> {
   if (!place) return
   const [{ data, error }] = await Promise.all([
     rnFetchAll(
-      () => client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', place),
+      () => client.from('rn_stock_on_hand').select('part_no, on_hand, known').eq('location_id', place),
       ['location_id', 'part_no'],
     ),
     loadCanon(),
   ])
   // What the van held when it was last asked is better than nothing.
   if (error) return
-  page.STOCK_COUNTED = data.length > 0
-  page.AVAIL = new Map()
   // Two spellings of one product are one balance.
-  for (const { part_no, on_hand } of data)
-    page.AVAIL.set(keyOf(part_no), (page.AVAIL.get(keyOf(part_no)) ?? 0) + (Number(on_hand) || 0))
+  const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
+  page.AVAIL = new Map([...known].map(key => [key, 0]))
+  for (const { part_no, on_hand } of data) {
+    const key = keyOf(part_no)
+    if (known.has(key)) page.AVAIL.set(key, page.AVAIL.get(key)! + (Number(on_hand) || 0))
+  }
 }
 
 async function readArrived(ids: string[]): Promise<Arrived[] | null> {

@@ -1,4 +1,5 @@
 // Reads which documents a call stands on, and which of them carries each part.
+import { rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { changed, page, type Billed, type Paper } from '../state.ts'
@@ -12,8 +13,8 @@ export interface CallPaper {
 
 const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), billed: [], error })
 
-const documentsOf = async (visit: string) =>
-  client
+async function documentsOf(visit: string) {
+  const answer = await client
     .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
       line_count, invoice_total, created_at`)
@@ -21,6 +22,9 @@ const documentsOf = async (visit: string) =>
     .neq('status', 'void')
     .order('created_at')
     .order('id')
+  if (!answer.error) rnUnheardPaper.heard(visit)
+  return answer
+}
 
 /** Reads which documents the open call has, and answers why not. What is on each stays as it was read. */
 export async function loadDocuments(): Promise<string | null> {

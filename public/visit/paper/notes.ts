@@ -1,12 +1,11 @@
 // Says which paper a call has, on both its heads and under every line that stands on some.
 import { rnDocName, rnDocTitle } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
 import { sumAction } from '../summary/action.ts'
 import { isShowing } from '../views.ts'
-import { inOthersHands, isFree, linesOf } from './standing.ts'
+import { inOthersHands, isFree, linesOf, paperOf } from './standing.ts'
 
 const link = (doc: Paper): Markup =>
   html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
@@ -28,7 +27,7 @@ export function paintPaperNotes(): void {
   for (const note of document.querySelectorAll<HTMLElement>('[data-paper]')) {
     const isRecord = page.READONLY && $('sheetRows').contains(note)
     const line = isRecord ? undefined : page.LINES[Number(note.dataset.paper)]
-    const doc = line && (page.PAPERBY.get(line.id ?? '') ?? page.PAPERBY.get(keyOf(line.part_no)))
+    const doc = line && paperOf(line)
     note.textContent = doc ? `on ${rnDocName(doc)} — ${doc.status}` : ''
   }
 }

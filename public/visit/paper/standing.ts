@@ -20,6 +20,14 @@ export const kindOfLine = (line: OrderOf): string =>
 const holds = (docs: Paper[], line: OrderOf) => docs.some(({ kind }) => kind === kindOfLine(line))
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
+/** The document that carries it, whatever its kind. */
+export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
+  page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
+/** Its paper is out of the rep's hands. */
+export function isPaperFixed(line: OrderOf): boolean {
+  const docs = page.PAPER.filter(({ kind }) => kind === kindOfLine(line))
+  return docs.length > 0 && !docs.some(isFree)
+}
 /** Its stock has left the van with the document. */
 export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 

@@ -1,9 +1,11 @@
 // How a raise ends. A step that ends it throws its outcome.
+import type { Paper } from '../../data/index.ts'
+
 export interface Outcome {
   said: string
   isGood: boolean
   /** The document to go to. */
-  doc?: string
+  paper?: Paper | null
 }
 
 export class Ended extends Error {
@@ -16,5 +18,4 @@ export const refuse = (said: string): Ended => new Ended({ said, isGood: false }
 /** The person thought better of it: nothing is said of that. */
 export const declined = (): Ended => new Ended({ said: '', isGood: true })
 /** `said` left out: the person declined, or has been told already. */
-export const ended = (said?: string, doc?: string): Ended =>
-  new Ended(said === undefined ? null : { said, isGood: true, doc })
+export const ended = (said?: string): Ended => new Ended(said === undefined ? null : { said, isGood: true })

@@ -1,9 +1,7 @@
 // The documents that a call's order makes. Each keeps its id however often the order is sent, and from whichever rows.
-import { callLine, type AskedPaper, type HeldDocument, type VisitJob } from '../../data/index.ts'
+import { callLine, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
-import { isFree } from '../paper/standing.ts'
-import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
@@ -55,14 +53,4 @@ export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) =>
       }
     })
   }
-}
-
-/** Standing documents for which the call orders nothing any more. Of several of a kind nobody can tell which is meant. */
-export function emptied(made: HeldDocument[], beside: string[]): AskedPaper[] {
-  const free = page.PAPER.filter(doc => isFree(doc) && !beside.includes(doc.id))
-  return free
-    .filter(
-      ({ kind }) => free.filter(doc => doc.kind === kind).length === 1 && !made.some(({ head }) => head.kind === kind),
-    )
-    .map(({ id }) => ({ head: { id } }))
 }

@@ -2,19 +2,21 @@
 import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { tidy } from '../../session/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
-import { tab } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { raiseOffline } from '../held/make.ts'
 import { stopAtHeld } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadDocuments } from '../paper/load.ts'
+import { isPaperFixed, kindOfLine, paperOf } from '../paper/standing.ts'
+import { isAwaited } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { askToDeliver } from './deliver.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
-import { emptied, papers } from './papers.ts'
+import { openStanding } from './open.ts'
+import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort } from './short.ts'
 import { isAsked, requestNote, requestsFor } from './specials.ts'
@@ -120,8 +122,9 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   const inputs = await readOrSave(visit, account, forDelivery)
   if (forDelivery) await askToDeliver(inputs)
-  const beside = await settleStanding()
+  const { beside, open } = await settleStanding()
   stayOn(visit)
+  if (open) return openStanding(open, forDelivery)
   const before = page.PAPER
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
@@ -130,7 +133,9 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   let billable: Line[] = []
   const lost: Line[] = []
   try {
-    const lines = ordered()
+    // What stands on paper has been asked about, and signed for perhaps.
+    const stands = (line: Line) => !isAwaited(line) && (isPaperFixed(line) || paperOf(line)?.kind === kindOfLine(line))
+    const lines = ordered().filter(line => beside.length > 0 || !stands(line))
     check(lines, inputs)
     asked = lines.filter(line => isAsked(inputs, line))
     billable = lines.filter(line => !asked.includes(line))
@@ -143,27 +148,20 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   stayOn(visit)
   tell('sumMsg', 'Raising…', 'busy')
   const requests = requestsFor(visit, asked, inputs)
-  const make = papers({ inputs, asked: asked.map(({ part_no }) => part_no), forDelivery })
-  const press: Raise = {
-    beside,
-    requests,
-    paperOf(job) {
-      if (stopped) return []
-      const made = make(job)
-      return [...made, ...emptied(made, beside)]
-    },
-  }
+  const awaited = ordered().filter(line => isAsked(inputs, line))
+  const make = papers({ inputs, asked: awaited.map(({ part_no }) => part_no), forDelivery })
+  const press: Raise = { beside, requests, paperOf: job => (stopped ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
   if (!page.READONLY && !saved) throw ended()
   if (saved?.isHeld) throw stopped ?? new Ended(await raiseOffline(forDelivery, { inputs, paperOf: make }))
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
   const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, lost, press) : null)
+  // Whoever stays on the summary sees there what was asked for.
+  if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? ended()
-  const note = requestNote(requests, raised)
+  const note = requestNote(asked, raised)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
-  // Its page draws it at once, and reads it again behind that.
-  tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: raised.paper }))
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 

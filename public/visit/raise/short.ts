@@ -3,7 +3,7 @@ import { closeModal, openModal, tidy } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
-import { isTooShort } from '../sheet/van.ts'
+import { isTooShort, toCount } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import type { Short } from '../summary/action.ts'
 import { shortLines } from '../summary/totals.ts'
@@ -24,7 +24,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
         }><span>${words}</span></label>`
       return html`<fieldset><legend><b>${part_no}</b> — short ${tidy(by)} on the van</legend>
       ${choice('lost', `Lost sale — take ${tidy(by)} off and record it`, !mayGo)}
-      ${mayGo ? choice('invoice', 'Invoice it anyway', true) : html`<p class="muted">more than the ${page.ALLOW_SHORT} the distributor allows short — correct the van's count to invoice it</p>`}
+      ${mayGo ? choice('invoice', 'Invoice it anyway', true) : html`<p class="muted">more than the ${page.ALLOW_SHORT} the distributor allows short — ${toCount()} to invoice it</p>`}
     </fieldset>`
     })}`,
   )

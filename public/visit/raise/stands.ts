@@ -69,20 +69,25 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
 }
 
-/**
- * Where all that is ordered stands on paper already. Answers the documents that stay as they are, with new ones beside them: none, where the
- * standing ones can take over what the sheet says.
- */
-export async function settleStanding(): Promise<string[]> {
+interface Settled {
+  /** Documents that stay as they are, with new ones beside them. */
+  beside: string[]
+  /** Nothing is to be raised: these are still to be signed, and the rep's own. The next one comes first. */
+  open?: Paper[]
+}
+
+/** Where all that is ordered stands on paper already. */
+export async function settleStanding(): Promise<Settled> {
   const docs = page.PAPER
   const wanted = [...new Set(page.LINES.filter(line => line.ordered && !isAwaited(line)).map(kindOfLine))]
-  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return []
+  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return { beside: [] }
   const open = docs.filter(isOpen)
   if (!open.length) {
     await askForAnother(docs)
-    return docs.map(({ id }) => id)
+    return { beside: docs.map(({ id }) => id) }
   }
-  if (!page.READONLY && !open.some(inOthersHands)) return []
   const first = open.find(({ status }) => status === 'draft') ?? open[0]!
+  if (!page.READONLY && !open.some(inOthersHands))
+    return { beside: [], open: [first, ...open.filter(doc => doc !== first)] }
   return askToOpen(open, first, wanted.includes('oem') || open.some(({ kind }) => kind === 'oem'))
 }

@@ -1,6 +1,6 @@
 // The two buttons that end a call.
 import { acting, tell } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, tab } from '../../theme/index.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
@@ -24,7 +24,11 @@ async function run(forDelivery: boolean): Promise<void> {
   })
   // Browsers go back at any time, and by now the rep may be counting at another store.
   if (page.ACCOUNT?.id !== at?.id) return
-  if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
+  if (outcome?.paper) {
+    // Its page draws it at once, and reads it again behind that.
+    tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: outcome.paper }))
+    return goToDoc(outcome.paper.doc.id, outcome.said)
+  }
   if (!isShowing('sum')) return
   if (outcome?.said === '') return tell('sumMsg', '')
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')

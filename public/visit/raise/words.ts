@@ -4,7 +4,8 @@ import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
-import { changeWords } from '../paper/sync.ts'
+import { wordsOf } from '../paper/sync.ts'
+import { isAwaited } from '../requests/known.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
@@ -30,25 +31,38 @@ interface Press {
   note: string
 }
 
-export function outcomeOf({ docs = [], paper }: Raised, { forDelivery, billable, before, note }: Press): Outcome {
+/** No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. */
+export function openedOutcome({ docs = [], followed, paper }: Raised, asked = ''): Outcome {
+  const { note, failed } = wordsOf(followed)
+  const agrees = !failed && !followed?.several.length && !followed?.missing.length
+  const sent = docs
+    .filter(one => one.sent)
+    .flatMap(({ id }) => paper?.call.find(doc => doc.id === id) ?? [])
+    .map(rnDocTitle)
+  const unasked = page.LINES.filter(line => isAwaited(line) && !page.REQS.has(keyOf(line.part_no)))
+  const said = sent.length
+    ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
+    : agrees
+      ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
+      : `Saved.${note}`
+  const still = unasked.map(({ part_no, ordered }) => `${tidy(ordered)} × ${part_no}`).join(', ')
+  return { said: `${said}${asked}${still && ` Not requested yet: ${still}.`}`, isGood: true, paper }
+}
+
+export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
+  const { docs = [], followed, paper } = raised
   const call = new Map(paper?.call.map(doc => [doc.id, doc]))
   const all = docs.flatMap(one => {
     const doc = call.get(one.id)
     return doc ? { ...one, doc } : []
   })
   // One that stood without lines had been cut off on its way here.
-  const isMade = ({ id, made }: { id: string; made: boolean }) =>
-    made || before.some(doc => doc.id === id && !doc.line_count)
+  const isMade = ({ id, made, doc }: (typeof all)[number]) =>
+    made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
   const changed = stood.filter(({ changes }) => changes?.length)
-  const updated = changed.length
-    ? ` Delivery paper updated — ${changed
-        .map(
-          ({ doc, changes }) =>
-            `${rnDocTitle(doc)}: ${changes!.map(changeWords).join(', ')}${doc.lines.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`,
-        )
-        .join('; ')}.`
-    : ''
+  const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
+  const updated = followed ? wordsOf({ ...followed, docs: others! }).note : ''
   const stands = stood
     .filter(one => !changed.includes(one))
     .map(({ doc }) => {
@@ -56,7 +70,6 @@ export function outcomeOf({ docs = [], paper }: Raised, { forDelivery, billable,
       return `the ${rnDocName(doc)} already stands for this call (${doc.status}), so its ${counted(doc.lines.length, 'line')} ${were} not raised again`
     })
   const rest = `${stands.length ? ` ${capital(stands.join('; '))}.` : ''}${updated}${note}`
-  const to = paper?.doc.id
 
   if (made.length) {
     const credit =
@@ -67,26 +80,12 @@ export function outcomeOf({ docs = [], paper }: Raised, { forDelivery, billable,
     return {
       said: `${how} — ${made.map(({ doc }) => described(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable)}`,
       isGood: true,
-      doc: to,
+      paper,
     }
   }
   if (!stood.length || stood.some(({ changes }) => !changes))
     return { said: `Nothing new to raise.${rest}`, isGood: true }
-  const sent = stood.filter(one => one.sent)
-  if (sent.length) {
-    return {
-      said: `Submitted for delivery — ${sent.map(({ doc }) => rnDocTitle(doc)).join(' and ')} ${
-        sent.length > 1 ? 'are' : 'is'
-      } with the warehouse now, and says what the sheet says.${note}`,
-      isGood: true,
-      doc: to,
-    }
-  }
-  return {
-    said: `The paper already raised on this call now says what the sheet says.${updated || ' Nothing on it needed changing.'}${note}`,
-    isGood: true,
-    doc: to,
-  }
+  return openedOutcome(raised, note)
 }
 
 /** Arrived special orders are billed by now; the database marks them with their paper. */
@@ -94,6 +93,7 @@ function arrivedWords(billable: Line[]): string {
   const arrived = billable
     .filter(({ ordered }) => ordered! > 0)
     .flatMap(line => page.ARRIVED.get(keyOf(line.part_no)) ?? [])
+    .filter(({ invoice_id }) => !invoice_id)
   if (!arrived.length) return ''
   return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidy(Number(qty))} × ${part_no}`).join('; ')}.`
 }

@@ -43,6 +43,8 @@ export async function readRequests(account: string, visit: string | null): Promi
     ({ status, refused_at, invoiced_at, invoice_id, rn_invoices: doc }) =>
       status === 'fulfilled' && !refused_at && (!invoiced_at || !invoice_id || isStillHere(doc, visit)),
   )
+  // What is still to be billed comes before what is on this call's paper.
+  arrived.sort((a, b) => Number(!!a.invoice_id) - Number(!!b.invoice_id))
   return {
     arrived: arrived.map(order => ({
       ...order,

@@ -62,7 +62,9 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   const { gone, kept } = await clearPaper(live)
   if (kept.length) {
     await loadAll()
-    return say(`Not discarded — this paper could not be cleared: ${kept.join('; ')}`)
+    return say(
+      `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` What could be is gone: ${gone.join(', ')}.` : ''}`,
+    )
   }
   const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')

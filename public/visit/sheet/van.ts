@@ -18,12 +18,7 @@ function lacking(lines: Wanted[]): number {
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
 const served = ({ part_no }: Pick<Line, 'part_no'>): Wanted[] =>
   page.LINES.filter(
-    line =>
-      page.STOCK_COUNTED &&
-      (line.ordered ?? 0) > 0 &&
-      keyOf(line.part_no) === keyOf(part_no) &&
-      !isSpecial(line) &&
-      !isOnPaper(line),
+    line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line) && !isOnPaper(line),
   )
 
 /** Of two lines of one part the later one is short. */
@@ -35,6 +30,10 @@ export function shortBy(line: Wanted): number {
 /** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
 export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
   page.ALLOW_SHORT !== null && lacking(served(part)) > page.ALLOW_SHORT
+
+/** What a rep can do about a van that holds more than its ledger knows. */
+export const toCount = (): string =>
+  page.MAY_COUNT ? "correct the van's count" : 'ask your distributor to open a count'
 
 function specialLine(line: Line): Markup {
   const arrival = arrivedFor(line)
@@ -56,7 +55,7 @@ function specialLine(line: Line): Markup {
 
 export function availLine(line: Line): Markup {
   if (isSpecial(line)) return specialLine(line)
-  if (!page.STOCK_COUNTED) return html``
+  if (!page.AVAIL.size) return html``
   const onHand = page.AVAIL.get(keyOf(line.part_no))
   if (onHand === undefined) return html`<i>not counted</i>`
   const short = shortBy(line)

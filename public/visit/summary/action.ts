@@ -3,6 +3,7 @@ import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
+import { toCount } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import { sumLines } from './order.ts'
 
@@ -22,7 +23,7 @@ const paperWords = 'Turn what was ordered into paper — OEM lines onto their ow
 function labelOf(order: Line[], over: Short[]): Label {
   if (over.length) {
     const parts = over.map(({ part_no }) => part_no).join(', ')
-    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — correct the van's count first`
+    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${toCount()} first`
     return { words: 'Generate invoice', title }
   }
   const stands = (kind: string) => page.PAPER.some(doc => doc.kind === kind)

@@ -3,6 +3,7 @@ import { drawRows } from '../../page/index.ts'
 import { rnDocName, rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
+import { paintPaperNotes } from '../paper/notes.ts'
 import { beyondPaper, inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
@@ -43,6 +44,7 @@ export function renderSummary(isFresh = false): void {
             : 'Nothing left to raise on this call — everything ordered is already on the paper below.'
         }</i></td></tr>`,
   )
+  paintPaperNotes()
   renderOnPaper()
   if (!page.READONLY) rnKeypad.claim($('sumRows'))
   sumTotals(rounded, isFresh)

@@ -1,5 +1,6 @@
 // What the order summary lists: the call's order, less what is on paper in somebody else's hands.
 import { inOthersHands, kindOfLine } from '../paper/standing.ts'
+import { isAwaited } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
 export const sumLines = (): Line[] => page.SUM.map(i => page.LINES[i]!)
@@ -8,7 +9,7 @@ export const sumLines = (): Line[] => page.SUM.map(i => page.LINES[i]!)
 export function sortOrder(): number {
   const held = new Set(page.PAPER.filter(inOthersHands).map(({ kind }) => kind))
   const ordered = [...page.LINES.keys()].filter(i => page.LINES[i]!.ordered)
-  const isHeld = (i: number) => held.has(kindOfLine(page.LINES[i]!))
+  const isHeld = (i: number) => held.has(kindOfLine(page.LINES[i]!)) && !isAwaited(page.LINES[i]!)
   Object.assign(page, { SUM: ordered.filter(i => !isHeld(i)), PAPERLINES: ordered.filter(isHeld) })
   return ordered.length
 }

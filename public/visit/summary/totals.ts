@@ -21,10 +21,13 @@ const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (
 
 function vanWords(shorts: Short[], over: Short[]): string {
   if (over.length) {
-    return (
-      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected. ` +
-      'Submit for delivery still works: the warehouse pulls it.'
-    )
+    return [
+      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected.`,
+      !page.MAY_COUNT && 'Ask your distributor to open a count.',
+      !$('sumDeliver').hidden && 'Submit for delivery still works: the warehouse pulls it.',
+    ]
+      .filter(Boolean)
+      .join(' ')
   }
   if (!shorts.length) return ''
   return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts

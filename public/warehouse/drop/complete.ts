@@ -1,6 +1,6 @@
 // Complete delivery: somebody reads what is about to become the record, and it does.
 import { rnSign } from '../../data/index.ts'
-import { client, handoverOf, missing, signedBy, tell } from '../../page/index.ts'
+import { client, handOver, missing, signedBy, tell } from '../../page/index.ts'
 import { openDialog } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { momentOf, usd } from '../figures.ts'
@@ -49,7 +49,7 @@ export async function completeDrop(): Promise<void> {
   if (!drop.mark) return say(id, unread())
   say(id, '')
   const { data, error } = await acting(() =>
-    rnSign(client, { docs: [{ id, mark: drop.mark! }], submit: handoverOf(drop, page.ME!.id!) }),
+    handOver(id, drop, page.ME!.id!, submit => rnSign(client, { docs: [{ id, mark: drop.mark! }], submit })),
   )
   if (!data) return sayFailed(id, `Could not complete it: ${error!.message}`)
   if (data.moved.length) return moved(id, 'This order changed under you — reloading.')

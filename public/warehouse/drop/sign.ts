@@ -45,7 +45,11 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   }
   isBehind = false
   closeModal('mSign')
-  if (data.moved.length) return moved(id, MOVED)
+  if (data.moved.length) {
+    await again(id)
+    // The customer has signed for nothing: that stays until somebody has read it.
+    return say(id, MOVED)
+  }
   if (page.DROP?.id === id) page.DROP.mark = data.paper?.mark ?? null
   await known(id, { signed: true, signed_on_paper: how === 'paper', signed_at, received_by })
   await again(id)

@@ -1,0 +1,255 @@
+// A call whose paper stands: what the two buttons that end it do then. The day is Tuesday 2026-10-13, weeks end on Friday.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDocument, aGrant, aRow, type Row } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
+import { settles } from './kit.ts'
+import { aRoute } from './route.ts'
+
+const { site, open } = frame()
+
+let distributor_id: string
+let territory: Row
+let store: Row
+let rep: Login
+let products: Record<string, Row>
+let call: Row
+
+beforeEach(async () => {
+  const { backend } = site
+  const goods = [
+    { part_no: 'A', price: 20 },
+    { part_no: 'B', price: 10 },
+    { part_no: 'S', price: 5, special_order: true },
+    { part_no: 'T', price: 5, special_order: true },
+    { part_no: 'Q', case_qty: 24 },
+  ]
+  ;({ distributor_id, territory, rep, store, products } = await aRoute(backend, goods))
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  call = await aCall(backend, store, { visit_date: '2026-10-13', week_ending: '2026-10-16', visited_by: rep.id })
+})
+
+/** Puts a line on the call, and on a document where one is named. */
+async function ordered(part_no: string, qty: number, doc?: Row): Promise<void> {
+  const line = { distributor_id, part_no, product_id: products[part_no]!.id }
+  const { id } = await aRow(site.backend, 'rn_visit_lines', { ...line, visit_id: call.id, ordered: qty })
+  if (doc)
+    await aRow(site.backend, 'rn_invoice_lines', {
+      ...line,
+      invoice_id: doc.id,
+      visit_line_id: id,
+      qty,
+      oem: part_no === 'Q',
+      unit_price: part_no === 'Q' ? null : 20,
+    })
+}
+const aPaper = (values: Row) => aDocument(site.backend, store, { visit_id: call.id, raised_by: rep.id, ...values })
+const signed = async ({ id }: Row) => {
+  for (const change of [
+    'signed_on_paper = true, signed_at = now()',
+    `status = 'issued'`,
+    `status = 'signed', delivered_at = now()`,
+  ])
+    await site.backend.sql(`update rn_invoices set ${change} where id = $1`, [id])
+}
+
+let page: Page
+const words = (selector: string) => wordsOn(page, selector)
+
+async function onSummary(): Promise<void> {
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await toSummary()
+}
+
+async function toSummary(): Promise<void> {
+  await page.locator('#v-sheet.on').waitFor()
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+}
+
+/** Where a press led, and what stands there: a document with its message, a question, or a line on the summary. */
+async function pressed(button: string): Promise<string> {
+  await page.locator('#sumMsg').evaluate(line => line.replaceChildren())
+  await page.locator(button).click()
+  const led = ['#v-doc.on #arrive', '#rnConfirm', '#sumMsg:not(.busy)']
+  const place = page.locator(led.join(', '), { hasText: /\S/ }).first()
+  await place.waitFor()
+  const title = await page.locator('#v-doc.on #docTitle').allInnerTexts()
+  return [...title, await place.innerText()].join(': ').replace(/\s+/g, ' ')
+}
+
+const papers = async () =>
+  (
+    await site.backend.sql(
+      `select document_no || ' ' || status || ' ' || string_agg(part_no || '×' || trim_scale(qty), ', ' order by part_no) as words
+       from rn_invoices i left join rn_invoice_lines l on l.invoice_id = i.id where visit_id = $1 group by i.id order by document_no`,
+      [call.id],
+    )
+  ).map(({ words }) => words)
+const requests = () =>
+  site.backend.sql('select part_no, status from rn_special_orders where account_id = $1 order by part_no', [store.id])
+
+test('with one document signed and the other a draft, either button leads to the draft, and to nothing else', async () => {
+  const { backend } = site
+  const asked = { distributor_id, account_id: store.id, visit_id: call.id, requested_by: rep.id, qty: 12 }
+  const invoice = await aPaper({ kind: 'product' })
+  const slip = await aPaper({ kind: 'oem' })
+  await aRow(backend, 'rn_special_orders', {
+    ...asked,
+    part_no: 'S',
+    product_id: products.S!.id,
+    status: 'fulfilled',
+    fulfilled_at: '2026-10-12T12:00:00Z',
+  })
+  await aRow(backend, 'rn_special_orders', {
+    ...asked,
+    part_no: 'T',
+    product_id: products.T!.id,
+    status: 'declined',
+  })
+  await ordered('A', 6, invoice)
+  await ordered('S', 12, invoice)
+  await ordered('T', 12)
+  await ordered('Q', 24, slip)
+  await signed(invoice)
+  const before = [await papers(), await requests()]
+  await onSummary()
+  await backend.sql('update rn_price_list_items set price = price + 5 where product_id = $1', [products.A!.id])
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Sign OEM slip VOD-000002')
+  expect(await pressed('#sumInvoice')).toBe(
+    'OEM slip VOD-000002: The paper already raised on this call now says what the sheet says. Nothing on it needed changing.',
+  )
+  expect([await papers(), await requests()]).toEqual(before)
+
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await onSummary()
+  expect(await pressed('#sumDeliver')).toMatch(/^Send the paper already raised on this call to the warehouse\?/)
+  await page.locator('#rnConfYes').click()
+  await page.locator('#v-doc.on #arrive', { hasText: /\S/ }).waitFor()
+  expect(await words('#arrive')).toBe(
+    'Submitted for delivery — OEM slip VOD-000002 is with the warehouse now, and says what the sheet says.',
+  )
+  expect(await papers()).toEqual(['VOD-000001 signed A×6, S×12', 'VOD-000002 ordered Q×24'])
+  expect(await requests()).toEqual(before[1])
+})
+
+/** What became of the call's paper since it was raised, what its sheet says now, and where the main button leads. */
+interface Road {
+  docs: { kind: string; lines: [part: string, qty: number][]; signed?: true }[]
+  button: string
+  leads: string | RegExp
+  paper: string[]
+}
+
+test.each<[name: string, road: Road]>([
+  [
+    'of a credit memo and a slip the older one is named and opened',
+    {
+      docs: [
+        { kind: 'oem', lines: [['Q', 24]] },
+        { kind: 'credit', lines: [['A', -2]] },
+      ],
+      button: 'Sign OEM slip VOD-000001 · then 1 more',
+      leads:
+        'OEM slip VOD-000001: The paper already raised on this call now says what the sheet says. Nothing on it needed changing.',
+      paper: ['VOD-000001 draft Q×24', 'VOD-000002 draft A×-2'],
+    },
+  ],
+  [
+    'of two drafts of a kind neither is written, which is said, and the first is opened',
+    {
+      docs: [
+        { kind: 'product', lines: [['A', 6]] },
+        { kind: 'product', lines: [['B', 3]] },
+      ],
+      button: 'Sign invoice VOD-000001 · then 1 more',
+      leads:
+        /^Invoice VOD-000001: Saved\. Delivery paper updated — this call has more than one invoice still open, so those were left as they are/,
+      paper: ['VOD-000001 draft A×6', 'VOD-000002 draft B×3'],
+    },
+  ],
+])('%s', async (_, { docs, button, leads, paper }) => {
+  for (const { kind, lines } of docs) {
+    const doc = await aPaper({ kind })
+    for (const [part, qty] of lines) await ordered(part, qty, doc)
+  }
+  await onSummary()
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe(button)
+  expect(await pressed('#sumInvoice')).toEqual(typeof leads === 'string' ? leads : expect.stringMatching(leads))
+  expect(await papers()).toEqual(paper)
+})
+
+test('a special order that was never asked for stays above the signed invoice with its button, and is asked for once', async () => {
+  const invoice = await aPaper({ kind: 'product' })
+  await ordered('A', 6, invoice)
+  await ordered('S', 12)
+  await ordered('Q', 24)
+  await signed(invoice)
+  // With its only document signed the call is complete, and looked at from the history.
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#pickRows [data-past]').first().click()
+  await page.locator('#histRows [data-visit]').first().click()
+  await toSummary()
+  expect(await words('#sumOnPaper')).toMatch(/1 line, 6 units — already billed, not part of the order above A × 6$/)
+  expect(await words('#sumRows [data-id*=" S"] .request')).toBe('Request 12 as a special order')
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate OEM slip (1 line)')
+  // The paper is refused, but the request stands: its button is gone.
+  const prefix = (to: string | null) =>
+    site.backend.sql('update rn_distributor_settings set document_prefix = $2 where distributor_id = $1', [
+      distributor_id,
+      to,
+    ])
+  await prefix(null)
+  expect(await pressed('#sumInvoice')).toMatch(/^Could not raise: .* a request: 12 × S requested\.$/)
+  await settles(() => words('#sumRows [data-id*=" S"] .request')).toMatch(/^Requested .* — 12 — waiting for approval/)
+  await prefix('VOD')
+  expect(await pressed('#sumInvoice')).toMatch(
+    /^OEM slip VOD-000002: Generated — OEM slip, 1 line\. .* 12 × S already requested\.$/,
+  )
+  expect(await requests()).toEqual([{ part_no: 'S', status: 'requested' }])
+})
+
+test('an order that may be with the warehouse is not invoiced a second time without signal', async () => {
+  await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await ordered('A', 6)
+  await onSummary()
+  // The order lands, and from then on nothing comes through.
+  let isGone = false
+  site.line.by(async ({ path }, pass) => {
+    if (isGone) return undefined
+    isGone = path.includes('rpc/rn_paper_raise')
+    const reply = await pass()
+    return isGone ? undefined : reply
+  })
+  await page.locator('#sumDeliver').click()
+  await page.locator('#rnConfYes').click()
+  const unheard =
+    /^No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse\./
+  await settles(() => words('#sumMsg:not(.busy)')).toMatch(unheard)
+  expect(await pressed('#sumInvoice')).toMatch(unheard)
+  site.line.by()
+  expect(await pressed('#sumInvoice')).toMatch(/^Invoice VOD-000001: The paper already raised on this call now says/)
+  expect(await papers()).toEqual(['VOD-000001 ordered A×6'])
+})
+
+test('what a line stands on is written under it from the first drawing, so that no box moves under the hand', async () => {
+  const invoice = await aPaper({ kind: 'product' })
+  await ordered('A', 6, invoice)
+  await ordered('B', 3, invoice)
+  await onSummary()
+  const last = page.locator('#sumRows [data-box]').last()
+  const before = await last.boundingBox()
+  expect(await page.locator('#sumRows .paper').allInnerTexts()).toEqual(Array(2).fill('on invoice VOD-000001 — draft'))
+  const read = page.waitForResponse(/rn_invoice_lines/)
+  await last.fill('4')
+  await read
+  await settles(() => words('#sumDocs')).toContain('already raised on this call')
+  expect(await last.boundingBox()).toEqual(before)
+})
