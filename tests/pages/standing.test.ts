@@ -222,9 +222,9 @@ test('an order that may be with the warehouse is not invoiced a second time with
   await onSummary()
   // The order lands, and from then on nothing comes through.
   let isGone = false
-  site.line.by(async ({ path }, pass) => {
+  site.line.by(async ({ method, path }, pass) => {
     if (isGone) return undefined
-    isGone = path.includes('rpc/rn_paper_raise')
+    isGone = method === 'POST' && path.includes('rpc/rn_paper_raise')
     const reply = await pass()
     return isGone ? undefined : reply
   })
