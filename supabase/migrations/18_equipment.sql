@@ -44,7 +44,7 @@ create table rn_equipment_agreements (
   terms_body text not null,
   status text not null default 'draft' check (status in ('draft', 'issued', 'signed', 'void')),
   printed_at timestamptz,
-  signature text,
+  signature text check (private.is_ink(signature)),
   signed_on_paper boolean not null default false,
   signed_name text,
   signed_title text,
@@ -77,7 +77,7 @@ create table rn_equipment_returns (
   created_by uuid,
   status text not null default 'draft' check (status in ('draft', 'issued', 'signed', 'void')),
   printed_at timestamptz,
-  signature text,
+  signature text check (private.is_ink(signature)),
   signed_on_paper boolean not null default false,
   signed_name text,
   signed_title text,
@@ -123,7 +123,7 @@ begin
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
     perform private.clear_ink(old.id, old.signature, old.signed_at, private.machines_on(old.id));
   elsif inked then
-    perform private.check_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id),
+    perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id)),
       'This signature was given for other machines. It has to be signed again.');
   else
     perform private.check(new.status <> 'signed' and new.signed_at is null, 'Nobody has signed this document yet.');
@@ -134,6 +134,17 @@ begin
   end if;
   return new;
 end $$;
+create function private.guard_new_paper() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.signature is null and not new.signed_on_paper and new.signed_at is null and new.status <> 'signed',
+    'Nobody has signed this document yet.');
+  new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
+  return new;
+end $$;
+create trigger rn_equipment_agreements_10_new before insert on rn_equipment_agreements for each row
+  when (private.from_page()) execute function private.guard_new_paper();
+create trigger rn_equipment_returns_10_new before insert on rn_equipment_returns for each row
+  when (private.from_page()) execute function private.guard_new_paper();
 create trigger rn_equipment_ink_guard before update on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 create trigger rn_equipment_ink_guard before update on rn_equipment_returns for each row
@@ -181,6 +192,18 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
+
+-- They would open to whoever makes a store with the id of one that was deleted.
+create function private.refuse_deleted_store() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_account_equipment where account_id = new.id)
+    and not exists (select from rn_equipment_agreements where account_id = new.id)
+    and not exists (select from rn_equipment_returns where account_id = new.id),
+    'That account was deleted, and its papers are the office''s now. Add it anew.');
+  return null;
+end $$;
+create trigger rn_accounts_30_deleted after insert on accounts for each row execute function private.refuse_deleted_store();
 
 -- Whether somebody has signed for the machines on this agreement or receipt.
 create function private.is_signed_for(paper uuid) returns boolean

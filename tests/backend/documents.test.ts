@@ -179,7 +179,7 @@ describe('raising', () => {
     expect(await raise(who.rep, { status: 'ordered', kind: 'credit' })).toBe('A new document starts as a draft.')
     expect(await raise(who.rep, { raised_by: outsider.id })).toBe('That person does not belong to this distributor.')
     // No report could tell its month.
-    expect(await raise(who.rep, { doc_date: 'infinity' })).toContain('rn_invoices_figures')
+    expect(await raise(who.rep, { doc_date: 'infinity' })).toBe("Doc date can't be right: infinity. Check it.")
     await setting('document_prefix = null')
     const unset = await raise(who.rep)
     await setting(`document_prefix = 'VOD'`)
