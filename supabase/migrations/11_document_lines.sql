@@ -316,7 +316,7 @@ begin
     join rn_invoices next on next.account_id = was.account_id and next.visit_id is not distinct from was.visit_id
     where was.id = old.invoice_id and next.id = new.invoice_id and case
       when next.id <> was.id then was.status = 'void' and next.status <> 'void'
-      when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void'
+      when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void' and was.delivered_at is null
       else was.status = 'draft' end),
     'A payment only moves from a void document to the one that replaces it.');
   return becomes;

@@ -88,6 +88,13 @@ const update = (table: string, values: Row, row: () => Row) => (client: Supabase
 /** The invoice is with the store, and its signature was cleared again. */
 async function clearedDelivery(): Promise<void> {
   const invoices = () => at.rep.client.from('rn_invoices')
+  await add('rn_payments', {
+    account_id: at.store.id,
+    invoice_id: at.invoice.id,
+    method: 'cash',
+    amount: 90,
+    received_on: '2026-10-14',
+  })
   for (const values of [{ status: 'ordered' }, { signature: INK }, { status: 'signed' }, { signature: null }])
     await invoices().update(values).eq('id', at.invoice.id)
 }
@@ -121,6 +128,13 @@ const cases: Case[] = [
     ask: update('rn_invoices', { tax_amount: -90 }, () => at.invoice),
     says: 'This document has been submitted, so its store, addresses and dates can no longer change.',
     stands: 'select tax_amount from rn_invoices order by id',
+  },
+  {
+    what: 'the money that was taken for it',
+    given: clearedDelivery,
+    ask: client => client.from('rn_payments').update({ amount: 1 }).eq('invoice_id', at.invoice.id),
+    says: 'A payment only moves from a void document to the one that replaces it.',
+    stands: 'select amount from rn_payments order by id',
   },
   {
     what: 'days off in a year that no list can show',
