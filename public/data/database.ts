@@ -1373,6 +1373,7 @@ Row: {
 "signed_on_paper": boolean,
 "signed_title": string | null,
 "status": string,
+"undone": NonNullable<Json>,
 "updated_at": string
 }
 ComputedFields: never
@@ -1399,6 +1400,7 @@ Insert: {
 "signed_on_paper"?: boolean,
 "signed_title"?: string | null,
 "status"?: string,
+"undone"?: NonNullable<Json>,
 "updated_at"?: string
 }
 Update: {
@@ -1424,6 +1426,7 @@ Update: {
 "signed_on_paper"?: boolean,
 "signed_title"?: string | null,
 "status"?: string,
+"undone"?: NonNullable<Json>,
 "updated_at"?: string
 }
 Relationships: [
