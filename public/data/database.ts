@@ -1373,6 +1373,7 @@ Row: {
 "signed_on_paper": boolean,
 "signed_title": string | null,
 "status": string,
+"undone": NonNullable<Json>,
 "updated_at": string
 }
 ComputedFields: never
@@ -1399,6 +1400,7 @@ Insert: {
 "signed_on_paper"?: boolean,
 "signed_title"?: string | null,
 "status"?: string,
+"undone"?: NonNullable<Json>,
 "updated_at"?: string
 }
 Update: {
@@ -1424,6 +1426,7 @@ Update: {
 "signed_on_paper"?: boolean,
 "signed_title"?: string | null,
 "status"?: string,
+"undone"?: NonNullable<Json>,
 "updated_at"?: string
 }
 Relationships: [
@@ -4655,6 +4658,7 @@ Row: {
 "id": string,
 "lost_qty": number | null,
 "lost_unit_value": number | null,
+"lost_week": string | null,
 "note": string | null,
 "ordered": number | null,
 "par_at_visit": number | null,
@@ -4673,6 +4677,7 @@ Insert: {
 "id"?: string,
 "lost_qty"?: number | null,
 "lost_unit_value"?: number | null,
+"lost_week"?: string | null,
 "note"?: string | null,
 "ordered"?: number | null,
 "par_at_visit"?: number | null,
@@ -4690,6 +4695,7 @@ Update: {
 "id"?: string,
 "lost_qty"?: number | null,
 "lost_unit_value"?: number | null,
+"lost_week"?: string | null,
 "note"?: string | null,
 "ordered"?: number | null,
 "par_at_visit"?: number | null,

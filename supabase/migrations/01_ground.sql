@@ -26,6 +26,12 @@ begin
   raise exception '%', why;
 end $$;
 
+-- Ink is in the row: an image that lies elsewhere could be exchanged for another afterwards.
+create function private.is_ink(image text) returns boolean language plpgsql parallel safe as $$
+begin
+  return private.check(starts_with(image, 'data:image/') is not false, 'A signature has to be drawn.');
+end $$;
+
 -- A part number as `rn_part_canon` keys it: capitals, without any white space.
 create function private.part_key(written text) returns text language sql immutable parallel safe as $$
   select upper(regexp_replace(coalesce(written, ''), '[\s\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]+', '', 'g')) $$;

@@ -192,6 +192,9 @@ begin
   return day - late + case when late > 2 then 7 else 0 end;
 end $$;
 
+create function private.has_begun(week date, distributor uuid) returns boolean language sql stable as $$
+  select week - 6 <= private.today(distributor) $$;
+
 -- What is booked under a week of a mistyped year, no page shows again.
 create function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
 begin

@@ -18,14 +18,20 @@ create unique index accounts_name_uniq on accounts (distributor_id, norm_account
 create index on accounts (distributor_id, territory_id);
 create index on accounts (group_id);
 
+create function private.may_add_store(distributor uuid, territory uuid) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce(distributor = private.my_distributor()
+    and (territory = any (private.worked_territories()) or territory is null and private.is_admin()), false);
+end $$;
+
 alter table accounts enable row level security;
 -- Judged by the row's own columns: an insert that asks its row back is tested before any function could find the new row.
 create policy reads on accounts for select using (distributor_id = (select private.my_distributor()) and (
   territory_id = any ((select private.worked_territories())::uuid[])
   or (select private.is_admin() or private.my_role() = 'warehouse_manager')
   or id in (select * from private.own_accounts())));
-create policy adds on accounts for insert with check (private.check(distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])),
+create policy adds on accounts for insert with check (private.check(private.may_add_store(distributor_id, territory_id),
   'You can only add accounts on your own territories.'));
 create policy changes on accounts for update using (distributor_id = (select private.my_distributor())
   and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])));
@@ -56,7 +62,7 @@ create trigger rn_accounts_10_columns before insert or update on accounts
   for each row when (private.from_page()) execute function private.guard_account();
 
 -- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
--- refusal that its first try landed.
+-- refusal that its first try landed. Nobody learns of a store by trying names where the row rules would refuse the row.
 create function private.refuse_taken_name() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -68,7 +74,8 @@ begin
   end if;
   return new;
 end $$;
-create trigger rn_accounts_11_name before insert or update of name on accounts for each row execute function private.refuse_taken_name();
+create trigger rn_accounts_11_name before insert or update of name on accounts for each row
+  when (not private.from_page() or private.may_add_store(new.distributor_id, new.territory_id)) execute function private.refuse_taken_name();
 
 -- The plan moves along with the store, from today on; one that is on no territory for a while finds it again with the next.
 create function private.move_planned_calls() returns trigger

@@ -51,21 +51,33 @@ create trigger rn_account_products_11_late before update on rn_account_products 
   when (private.from_page() and private.is_overtaken(new.updated_at, old.updated_at)) execute function private.keep_later_shelf();
 
 -- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
--- sends the figures it knew, and one approval landing in between must not fail a whole shelf.
+-- sends the figures it knew, and one approval landing in between must not fail a whole shelf. A part that comes back to the shelf, or onto another
+-- line, brings those that it had there last, however it is written.
 create function private.keep_incentives() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stand numeric[] := case tg_op when 'UPDATE' then array[old.advisor_incentive, old.tech_incentive, old.alt_incentive] end;
 begin
-  if (select spiff_approval from rn_distributor_settings where distributor_id = old.distributor_id) and not private.may('approve_spiff_change') then
-    new.advisor_incentive := old.advisor_incentive;
-    new.tech_incentive := old.tech_incentive;
-    new.alt_incentive := old.alt_incentive;
+  if (select spiff_approval from rn_distributor_settings where distributor_id = new.distributor_id) is not true
+    or private.may('approve_spiff_change') then return new; end if;
+  if tg_op = 'INSERT' or new.part_no <> old.part_no then
+    stand := coalesce((
+      select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
+      where account_id = new.account_id and (private.part_name(null, part_no) = private.part_name(null, new.part_no)
+        or product_id = coalesce(new.product_id, private.product_of(new.part_no)))
+      order by effective_from desc, part_no = new.part_no desc limit 1), stand);
+  end if;
+  if stand is not null then
+    new.advisor_incentive := stand[1]; new.tech_incentive := stand[2]; new.alt_incentive := stand[3];
   end if;
   return new;
 end $$;
-create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive on rn_account_products for each row
-  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive)
-    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive))
+create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive, part_no on rn_account_products for each row
+  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive, new.part_no)
+    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive, old.part_no))
   execute function private.keep_incentives();
+create trigger rn_sc_gate_new before insert on rn_account_products for each row
+  when (private.from_page()) execute function private.keep_incentives();
 
 -- A product that comes in, or gets another spelling, takes over the lines that were waiting for it.
 create function private.resolve_shelves() returns trigger

@@ -8,7 +8,7 @@ create table rn_stock_moves (
   location_id uuid not null references rn_stock_locations on delete restrict,
   product_id uuid references rn_products on delete set null,
   part_no text not null,
-  qty numeric(12,3) not null check (qty <> 'NaN'),
+  qty numeric(12,3) not null,
   reason text not null check (reason in ('count', 'purchase', 'transfer', 'load', 'sale', 'return', 'placement')),
   stock_doc_id uuid references rn_stock_docs on delete restrict,
   invoice_id uuid,
@@ -104,6 +104,7 @@ create function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
   covered uuid[] := private.covered_locations();
+  goods text;
   outdated text;
 begin
   perform from rn_stock_docs where id in (select stock_doc_id from written) order by id for no key update;
@@ -140,7 +141,7 @@ begin
         when 'equipment' then w.location_id = d.location_id and (w.reason, w.qty) in (('placement', -1), ('return', 1)) and exists (
           select from rn_account_equipment e
           where e.id = w.equipment_id and e.part_no = w.part_no and (
-            l.kind = 'warehouse' or l.id = any (covered)
+            l.id = any (covered) or l.kind = 'warehouse' and w.qty < 0
             -- The van that served the store when the machine came, or one that it left from.
             or l.territory_id = e.territory_id
             or exists (select from rn_stock_moves m where m.equipment_id = e.id and m.location_id = l.id and m.created_at < w.created_at)))
@@ -151,6 +152,16 @@ begin
         from rn_stock_moves where equipment_id in (select equipment_id from written)) story
       where qty = before and id in (select id from written)),
     'This movement does not fit its document.');
+
+  -- Goods leave the warehouse by a load. One that is not in the catalogue may well be a machine, but then a van gives it.
+  select string_agg(distinct w.part_no, ', ') into goods
+  from written w
+  left join rn_products p on p.id = private.product_of(w.part_no)
+  where w.reason = 'placement' and (p.kind <> 'equipment' or p.id is null and w.location_id <> all (covered)
+      and exists (select from rn_stock_locations where id = w.location_id and kind = 'warehouse'))
+    and not exists (select from rn_stock_moves m
+                    where m.equipment_id = w.equipment_id and m.location_id = w.location_id and m.created_at < w.created_at);
+  perform private.check(goods is null, format('The catalogue does not call %s a machine, so it can''t be placed as one.', goods));
 
   perform private.check(not exists (
     select from rn_stock_moves where stock_doc_id in (select stock_doc_id from written where reason = 'transfer')
@@ -368,10 +379,11 @@ begin
     ) line);
 end $$;
 
-create function private.adjust(count uuid, sheet jsonb) returns void
+create function private.adjust(count uuid, place uuid, sheet jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  perform private.check(exists (select from rn_stock_docs where id = count and kind = 'count' and created_by = auth.uid()),
+  perform private.check(
+    exists (select from rn_stock_docs where id = count and kind = 'count' and location_id = place and created_by = auth.uid()),
     'This count can no longer be changed.');
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, counted, expected, created_by)
   select d.distributor_id, d.location_id, r.product_id, r.part_no, r.counted - r.held, 'count', d.id, r.counted, r.held, auth.uid()
@@ -399,7 +411,7 @@ begin
            format('%s counted, %s adjusted', count(*), count(*) filter (where counted <> held))
     from private.counted_rows(p_location, p_id, p_lines)
     on conflict (id) do nothing;
-    perform private.adjust(p_id, p_lines);
+    perform private.adjust(p_id, p_location, p_lines);
   end if;
   return jsonb_build_object('moved', moved, 'hand', private.on_hand(p_location));
 end $$;

@@ -112,19 +112,29 @@ create table rn_visit_lines (
   ordered numeric,
   lost_qty numeric,
   lost_unit_value numeric(12,2),
+  -- The week that its lost sale counts in, where the call's own was turned in by the time that somebody wrote it down.
+  lost_week date,
   note text,
   sort integer,
   delivered numeric,
   unique (visit_id, part_no)
 );
+create index on rn_visit_lines (distributor_id, lost_week) where lost_week is not null;
 
 alter table rn_visit_lines enable row level security;
 call private.store_workers_write('rn_visit_lines');
 
 create function private.keep_visit_line() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  week date;
 begin
-  new.account_id := (select account_id from rn_visits where id = new.visit_id);
+  select account_id, week_ending into new.account_id, week from rn_visits where id = new.visit_id;
+  -- What a sheet has told of already stays on it, also when it is corrected.
+  new.lost_week := case
+    when new.lost_qty is null then null
+    when old.lost_qty is null then nullif(private.open_week(week, new.account_id), week)
+    else old.lost_week end;
   -- An order stated anew has not gone out short yet.
   if tg_op = 'UPDATE' and new.ordered is distinct from old.ordered and new.delivered is not distinct from old.delivered then
     new.delivered := null;

@@ -31,7 +31,7 @@ create table rn_invoices (
   customer_po text,
   notes text,
   tax_amount numeric(12,2),
-  signature text,
+  signature text check (private.is_ink(signature)),
   signed_on_paper boolean not null default false,
   signed_at timestamptz,
   received_by text,
@@ -87,13 +87,6 @@ language sql security definer set search_path = public, pg_temp as $$
   select exists (
     select from private.cleared_ink
     where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end) $$;
-
-create function private.check_ink(paper uuid, drawn text, signed timestamptz, signs_for text, borrowed text) returns void language plpgsql as $$
-begin
-  -- An image that lies elsewhere could be exchanged for another afterwards.
-  perform private.check(drawn is null or starts_with(drawn, 'data:image/'), 'A signature has to be drawn.');
-  perform private.check(not private.is_borrowed_ink(paper, drawn, signed, signs_for), borrowed);
-end $$;
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
@@ -200,11 +193,8 @@ language sql security definer set search_path = public, pg_temp as $$
 -- The last week that a territory has turned in. That closes those before it, too.
 create function private.closed_until(territory uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  -- The sheet of a far week, mistyped perhaps, takes nobody's work along.
-  latest constant date := private.today((select distributor_id from territories where id = territory)) + 6;
 begin
-  return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null and week_ending <= latest);
+  return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null);
 end $$;
 
 -- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more. A week that
@@ -297,7 +287,7 @@ begin
     perform private.check('void' not in (old.status, new.status), 'A void document is never changed back.');
     perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
     if inked then
-      perform private.check_ink(new.id, new.signature, new.signed_at, private.signed_for(new),
+      perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.signed_for(new)),
         'This signature was given for other lines. It has to be signed again.');
     end if;
     allowed.signature := new.signature; allowed.signed_on_paper := new.signed_on_paper; allowed.signed_at := new.signed_at;
@@ -322,7 +312,7 @@ begin
       allowed.warehouse_confirmed_at := new.warehouse_confirmed_at; allowed.rides_on := new.rides_on;
     end if;
   end if;
-  if not was_inked and old.status in ('draft', 'ordered', 'issued') then allowed.tax_amount := new.tax_amount; end if;
+  if not was_inked and old.status in ('draft', 'ordered', 'issued') and old.delivered_at is null then allowed.tax_amount := new.tax_amount; end if;
 
   if old.status = 'draft' then
     -- Put right to another store, it leaves the call behind.

@@ -70,12 +70,13 @@ create policy changes on rn_invoice_lines for update using (distributor_id = (se
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
--- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: its stock has moved; `closed`: nothing changes. The lock
--- makes a signature, a pull or an issue wait for the line that is being written, and the line for them.
+-- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: the goods have left, and stay as they are when the ink is
+-- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
+-- them.
 create function private.lines_of(document uuid) returns text
 language sql security definer set search_path = public, pg_temp as $$
   select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
-              when status = 'issued' then 'issued' when pulled_by <> auth.uid() and delivered_at is null then 'pulled' else 'open' end
+              when status = 'issued' or delivered_at is not null then 'issued' when pulled_by <> auth.uid() then 'pulled' else 'open' end
   from rn_invoices where id = document for share $$;
 
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
@@ -283,13 +284,13 @@ begin
   new.moved_from := null;
   new.created_at := clock_timestamp();
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  perform private.check(new.invoice_id is null or private.is_paper_of(new.account_id, new.invoice_id),
+    'This payment names a document that its store does not have.');
   -- A page that can't tell which day closes the week leaves it out.
-  new.week_ending := coalesce(new.week_ending, private.pay_week(new.received_on, new.distributor_id));
-  -- Money on account counts on the sheet that it was added to.
-  if new.invoice_id is not null then
-    perform private.check(private.is_paper_of(new.account_id, new.invoice_id), 'This payment names a document that its store does not have.');
-    new.week_ending := private.open_week(new.week_ending, new.account_id);
+  if new.week_ending is null or not private.has_begun(new.week_ending, new.distributor_id) then
+    new.week_ending := private.pay_week(least(new.received_on, private.today(new.distributor_id)), new.distributor_id);
   end if;
+  new.week_ending := private.open_week(new.week_ending, new.account_id);
   return new;
 end $$;
 create trigger rn_payments_10_guard_insert before insert on rn_payments
@@ -315,7 +316,7 @@ begin
     join rn_invoices next on next.account_id = was.account_id and next.visit_id is not distinct from was.visit_id
     where was.id = old.invoice_id and next.id = new.invoice_id and case
       when next.id <> was.id then was.status = 'void' and next.status <> 'void'
-      when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void'
+      when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void' and was.delivered_at is null
       else was.status = 'draft' end),
     'A payment only moves from a void document to the one that replaces it.');
   return becomes;

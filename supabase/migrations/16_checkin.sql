@@ -43,11 +43,15 @@ begin
 end $$;
 create trigger rn_week_checkins_10_territory before update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
--- Every turned-in sheet closes a pay period for the whole distributor: one of a mistyped year would take all that is still open along.
+-- Every turned-in sheet closes a pay period for the whole distributor: one of a week to come would take all that is still open along.
 create function private.keep_week() returns trigger language plpgsql as $$
 begin
   perform private.check(new.week_ending = coalesce(old.week_ending, new.week_ending), 'A sheet stays with its week.');
-  if new.submitted_at is not null and old.submitted_at is null then perform private.check_year(new.week_ending, new.distributor_id); end if;
+  if new.submitted_at is not null and old.submitted_at is null then
+    perform private.check_year(new.week_ending, new.distributor_id);
+    perform private.check(private.has_begun(new.week_ending, new.distributor_id),
+      'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
+  end if;
   return new;
 end $$;
 create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins

@@ -44,7 +44,7 @@ create table rn_equipment_agreements (
   terms_body text not null,
   status text not null default 'draft' check (status in ('draft', 'issued', 'signed', 'void')),
   printed_at timestamptz,
-  signature text,
+  signature text check (private.is_ink(signature)),
   signed_on_paper boolean not null default false,
   signed_name text,
   signed_title text,
@@ -73,11 +73,13 @@ create table rn_equipment_returns (
   bill_to_postal_code text,
   customer_no text,
   return_date date not null,
+  -- Machines that stood on it when it was signed, and went onto another receipt after their return was undone.
+  undone jsonb not null default '[]',
   collected_by uuid,
   created_by uuid,
   status text not null default 'draft' check (status in ('draft', 'issued', 'signed', 'void')),
   printed_at timestamptz,
-  signature text,
+  signature text check (private.is_ink(signature)),
   signed_on_paper boolean not null default false,
   signed_name text,
   signed_title text,
@@ -102,7 +104,7 @@ declare
   party constant text[] := '{account_id,agreement_date,customer_no,bill_to_name,bill_to_address,bill_to_city,bill_to_state,bill_to_postal_code}';
   changed text[];
 begin
-  if tg_table_name = 'rn_equipment_agreements' then new.account_name := old.account_name; end if;
+  if tg_table_name = 'rn_equipment_agreements' then new.account_name := old.account_name; else new.undone := old.undone; end if;
   new.signature_cleared_at := old.signature_cleared_at;
   new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
@@ -123,7 +125,7 @@ begin
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
     perform private.clear_ink(old.id, old.signature, old.signed_at, private.machines_on(old.id));
   elsif inked then
-    perform private.check_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id),
+    perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.machines_on(new.id)),
       'This signature was given for other machines. It has to be signed again.');
   else
     perform private.check(new.status <> 'signed' and new.signed_at is null, 'Nobody has signed this document yet.');
@@ -134,6 +136,18 @@ begin
   end if;
   return new;
 end $$;
+create function private.guard_new_paper() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.signature is null and not new.signed_on_paper and new.signed_at is null and new.status <> 'signed',
+    'Nobody has signed this document yet.');
+  new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
+  if tg_table_name = 'rn_equipment_returns' then new.undone := '[]'; end if;
+  return new;
+end $$;
+create trigger rn_equipment_agreements_10_new before insert on rn_equipment_agreements for each row
+  when (private.from_page()) execute function private.guard_new_paper();
+create trigger rn_equipment_returns_10_new before insert on rn_equipment_returns for each row
+  when (private.from_page()) execute function private.guard_new_paper();
 create trigger rn_equipment_ink_guard before update on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 create trigger rn_equipment_ink_guard before update on rn_equipment_returns for each row
@@ -182,6 +196,18 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
 
+-- They would open to whoever makes a store with the id of one that was deleted.
+create function private.refuse_deleted_store() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_account_equipment where account_id = new.id)
+    and not exists (select from rn_equipment_agreements where account_id = new.id)
+    and not exists (select from rn_equipment_returns where account_id = new.id),
+    'That account was deleted, and its papers are the office''s now. Add it anew.');
+  return null;
+end $$;
+create trigger rn_accounts_30_deleted after insert on accounts for each row execute function private.refuse_deleted_store();
+
 -- Whether somebody has signed for the machines on this agreement or receipt.
 create function private.is_signed_for(paper uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
@@ -205,6 +231,10 @@ begin
   perform private.check(not inked, 'This paper is signed already, so no machine can join it.');
 end $$;
 
+create function private.keep_on_paper(machine rn_account_equipment) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;
+
 create function private.guard_machine() returns trigger language plpgsql as $$
 declare
   -- What still changes of a machine that was signed for: its names, and how it comes back.
@@ -221,12 +251,16 @@ begin
     perform private.check(new.agreement_id is not distinct from old.agreement_id, 'This machine is on a signed agreement and stays on it.');
     perform private.check(to_jsonb(new) - free = to_jsonb(old) - free, 'This machine is on a signed agreement, so its figures can no longer change.');
   end if;
-  -- One whose return was undone stands at the store again, and still on its receipt.
+  -- One whose return was undone stands at the store again, and on its receipt until it comes back on another.
   if tg_op = 'UPDATE' and private.is_signed_for(old.return_id) then
-    perform private.check(
-      (new.return_id, new.returned_condition, new.fittings_complete, new.fittings_missing, new.removed_note)
-        is not distinct from (old.return_id, old.returned_condition, old.fittings_complete, old.fittings_missing, old.removed_note),
-      old.part_no || ' is on a signed receipt and stays on it. Clear that signature first, or mark the machine returned on its own line.');
+    if old.removed_on is null and new.return_id <> old.return_id then
+      perform private.keep_on_paper(old);
+    else
+      perform private.check(
+        (new.return_id, new.returned_condition, new.fittings_complete, new.fittings_missing, new.removed_note)
+          is not distinct from (old.return_id, old.returned_condition, old.fittings_complete, old.fittings_missing, old.removed_note),
+        old.part_no || ' is on a signed receipt and stays on it. Clear that signature first, or mark the machine returned on its own line.');
+    end if;
   end if;
   if new.agreement_id <> old.agreement_id or old.agreement_id is null and new.agreement_id is not null then
     perform private.join_paper('rn_equipment_agreements', new.agreement_id, new.account_id);
@@ -378,6 +412,7 @@ declare
   machines constant uuid[] := array(select (m ->> 'id')::uuid from jsonb_array_elements(p_machines) m);
   changed uuid[] := '{}';
   leaving uuid[];
+  written integer;
   van record;
 begin
   perform private.hold_machines(p_account);
@@ -391,6 +426,7 @@ begin
       select id from unnest(machines) with ordinality m (id, nth) join rn_account_equipment using (id) where removed_on is null order by nth);
     if p_receipt is null then
       update rn_account_equipment set removed_on = p_on, updated_at = now() where id = any (leaving);
+      get diagnostics written = row_count;
     else
       perform private.write_rows('rn_equipment_returns', jsonb_build_array(private.party(p_account) || jsonb_build_object(
         'id', p_receipt, 'return_date', p_on, 'collected_by', auth.uid(), 'created_by', auth.uid())));
@@ -398,7 +434,10 @@ begin
       set removed_on = p_on, return_id = p_receipt, returned_condition = m.returned_condition, fittings_complete = m.fittings_complete,
         fittings_missing = m.fittings_missing, removed_note = m.removed_note, updated_at = now()
       from jsonb_populate_recordset(null::rn_account_equipment, p_machines) m where e.id = m.id;
+      get diagnostics written = row_count;
     end if;
+    -- What still stands at the store joins no van.
+    perform private.check(written = cardinality(leaving), 'This login may not take these machines back.');
     for van in
       select l.id, array_agg(e.id order by array_position(leaving, e.id)) as machines
       from rn_account_equipment e
@@ -455,6 +494,7 @@ begin
     end;
   end if;
   delete from rn_account_equipment where id = p_machine;
+  perform private.check(found or coalesce(net, 0) >= 0, 'This login may not delete this machine.');
   return rn_equipment(p_account) || jsonb_build_object('changed', '{}'::uuid[], 'stock', (
     select coalesce(jsonb_agg(jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')
     from rn_stock_docs d join rn_stock_locations l on l.id = d.location_id where d.id = p_machine));

@@ -1,17 +1,62 @@
--- Every figure is a number and every day one of the calendar: with any other nothing could ever be added up or told by month again.
+-- Every day lies on the calendars that people use, and every figure is one that its column can mean. A single one beyond breaks the lists and sums
+-- of everybody who reads it: a request for the year 300000 would hide all others.
+
+create function private.refuse_figure(name text, written text) returns boolean language plpgsql as $$
+begin
+  raise exception '% can''t be right: %. Check it.', upper(left(name, 1)) || replace(substr(name, 2), '_', ' '), left(written, 24);
+end $$;
+
+-- What a column may hold. Of several lines that fit the first counts.
+create function private.range_of(type regtype, name text, out lowest text, out highest text) language sql stable as $$
+  select lowest, highest
+  from (values
+    ('date', '', '1900-01-01', '2200-12-31'),
+    ('timestamptz', '', '1900-01-01T00:00Z', '2200-12-31T23:59:59Z'),
+    ('integer,numeric', '^(fiscal_)?year$', '1900', '2200'),
+    ('numeric', '^(account_)?labor_(rate|cost)$', '0', '10000'),
+    ('numeric', '^labor_(time|hours)$', '0', '1000'),
+    ('numeric', 'markup$', '-1', '1000'),
+    ('integer', '^call_frequency_weeks$', '1', '520'),
+    ('numeric', '^(qty.*|lost_qty|counted|expected|ordered|suggested|delivered|par|par_at_visit)$', '-999999.999', '999999.999'),
+    ('numeric', 'quota$', '0', '999999999999'),
+    ('integer,numeric', '', '-999999999', '999999999')) r (types, names, lowest, highest)
+  where type = any (string_to_array(types, ',')::regtype[]) and name ~ names limit 1 $$;
+
+-- The first of those in a JSON column: one day they are written into others.
+create function private.beyond(value jsonb) returns text language sql immutable parallel safe as $$
+  select jsonb_path_query_first(value, '$.** ? (@.type() == "number" && (@ > 999999999999 || @ < -999999999999)
+    || @.type() == "string" && @ like_regex "^[0-9]{4,}-[0-9]{2}-[0-9]{2}($|[T ])" && !(@ like_regex "^(19|2[01])[0-9]{2}-|^2200-"))') #>> '{}' $$;
+
+-- Guards all columns of these tables. A migration that makes a table or a column calls it for that table; what older rows hold doesn't stop it.
+create procedure private.guard_figures(variadic tables regclass[]) language plpgsql as $$
+declare
+  rows_of regclass;
+  beyond text;
+begin
+  foreach rows_of in array tables loop
+    select string_agg(case
+        when type = 'jsonb'::regtype then format('when private.beyond(%I) is not null then private.refuse_figure(%1$L, private.beyond(%1$I))', name)
+        when is_list then format('when not (%L <= all (%I) and %L >= all (%2$I)) then private.refuse_figure(%2$L, %2$I::text)', lowest, name, highest)
+        else format('when %I not between %L and %L then private.refuse_figure(%1$L, %1$I::text)', name, lowest, highest) end, ' ' order by place)
+    into beyond
+    from (
+      select a.attname::text as name, a.attnum as place, t.typelem <> 0 and t.typcategory = 'A' as is_list,
+             case when t.typcategory = 'A' then t.typelem else t.oid end::regtype as type
+      from pg_attribute a join pg_type t on t.oid = a.atttypid
+      where a.attrelid = rows_of and a.attnum > 0 and not a.attisdropped and a.attgenerated = ''
+    ) c, private.range_of(type, name)
+    where lowest is not null or type = 'jsonb'::regtype;
+
+    execute format('alter table %s drop constraint if exists figures', rows_of);
+    if beyond is not null then
+      execute format('alter table %s add constraint figures check (case %s else true end) not valid', rows_of, beyond);
+    end if;
+  end loop;
+end $$;
+
 do $$
 declare
-  rows_of record;
+  tables constant regclass[] := array(select oid from pg_class where relnamespace = 'public'::regnamespace and relkind = 'r');
 begin
-  for rows_of in
-    select c.relname as name,
-           string_agg(format(case a.atttypid when 'numeric'::regtype then 'abs(%I) < ''Infinity''' else 'isfinite(%I)' end, a.attname),
-                      ' and ') as test
-    from pg_class c join pg_attribute a on a.attrelid = c.oid
-    where c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and c.relname like 'rn\_%'
-      and a.atttypid in ('numeric'::regtype, 'date'::regtype, 'timestamptz'::regtype)
-    group by c.relname
-  loop
-    execute format('alter table %I add constraint %I check (%s)', rows_of.name, rows_of.name || '_figures', rows_of.test);
-  end loop;
+  call private.guard_figures(variadic tables);
 end $$;

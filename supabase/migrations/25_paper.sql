@@ -502,21 +502,27 @@ end $$;
 
 -- A signature
 
--- Pages delete no money, but who signs anew states what was handed over: nothing, after all. What had moved here from void paper goes back.
-create function private.take_back(paid uuid) returns void
+-- Pages neither delete money nor change that of goods which have changed hands, but who signs anew states what was handed over. Where that is
+-- nothing after all, what had moved here from void paper goes back.
+create function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   payment rn_payments;
 begin
-  select * into payment from rn_payments where id = paid;
+  select * into payment from rn_payments where id = stands;
   perform private.check(payment.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
   perform private.check(private.is_admin() or not private.is_turned_in(payment), 'This week has been turned in, so its money can no longer change.');
+  if paid.amount is not null then
+    update rn_payments set method = paid.method, amount = paid.amount, reference = paid.reference, received_by = auth.uid() where id = payment.id;
+    return;
+  end if;
   delete from rn_payments where id = payment.id and moved_from is null;
   update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
 end $$;
 
 -- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already.
-create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean) returns numeric language plpgsql as $$
+-- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
+create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
 declare
   stands rn_payments;
 begin
@@ -532,13 +538,13 @@ begin
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;
-  elsif not was_held and stands.id <> paid.id
+  elsif not was_held and stands.id <> paid.id or document.delivered_at is not null and not anew and stands.invoice_id = document.id
     or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
     return stands.amount;
+  elsif stands.invoice_id = document.id then
+    perform private.restate(stands.id, paid);
   elsif paid.amount is not null then
     update rn_payments set invoice_id = document.id, method = paid.method, amount = paid.amount, reference = paid.reference where id = stands.id;
-  elsif stands.invoice_id = document.id then
-    perform private.take_back(stands.id);
   end if;
   return null;
 end $$;
@@ -601,7 +607,7 @@ begin
 
   -- Before the ink, which fixes it.
   step := 'payment';
-  if paid.id is not null and overtaken is not true then recorded := private.take_payment(doc, paid, was_held); end if;
+  if paid.id is not null and overtaken is not true then recorded := private.take_payment(doc, paid, was_held, makes_way is true); end if;
 
   step := 'ink';
   if ink.signed_at is not null and doc.status <> 'void' and (inked and (was_held or doc.ink_id = ink.ink_id)) is not true then

@@ -222,7 +222,14 @@ const lines: Line[] = [
     on: 'rn_invoices delivered',
     may: '*-*- o-o- o-o- *-*- *-*- o---',
     change: () => ({ customer_po: '7' }),
-    row: p => ({ ...store(p), kind: 'product', status: 'signed', signature: 'X', ordered_at: day, delivered_at: day }),
+    row: p => ({
+      ...store(p),
+      kind: 'product',
+      status: 'signed',
+      signature: 'data:image/png,X',
+      ordered_at: day,
+      delivered_at: day,
+    }),
   },
   { on: 'rn_invoice_summary', may: '* o o * * o', by: ['id', document('delivered')] },
   {

@@ -275,7 +275,7 @@ describe('create', () => {
       })
     await holds(places.south!.id)
     await holds(places.east!.id, { starts_on: '2020-01-01', ends_on: '2020-12-31' })
-    await holds(places.east!.id, { starts_on: '2999-01-01' })
+    await holds(places.east!.id, { starts_on: '2199-01-01' })
     for (const [place, code] of [['north'], ['south'], ['east', 'out_of_reach'], ['abroad', 'out_of_reach']] as const) {
       const answer = await call(manager, 'create', {
         email: address(),

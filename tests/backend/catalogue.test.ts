@@ -133,7 +133,7 @@ test('the newest price that has begun where the distributor is counts, priced or
       await price(product.id, '1900-01-01', 1)
       await price(product.id, '2020-05-01', 2)
       await price(product.id, east, 3)
-      await price(product.id, '2999-01-01', 4)
+      await price(product.id, '2199-01-01', 4)
       await price(unpriced.id, '1900-01-01', 5)
       await price(unpriced.id, '2020-05-01', null)
       const reader = await backend.login({ role: 'warehouse_manager', distributor_id })

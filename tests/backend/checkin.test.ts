@@ -10,7 +10,7 @@ import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { rnAddDays } from '../../public/session/dates/dates.ts'
 import { rnInternalRead } from '../../public/session/documents/documents.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
 let distributor_id: string, north: Row, south: Row
@@ -131,6 +131,33 @@ test('a period has its week endings and nothing beside them, and knows the older
     '2026-10-09 gone',
   ])
   expect([d.done, d.unread]).toEqual([[], []])
+})
+
+test('a lost sale that is written down after the turn-in stands on the next sheet, one from before stays on its own', async () => {
+  const territory = await aTerritory(backend, distributor_id)
+  const store = await aStore(backend, territory)
+  const by = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  const call = await aCall(backend, store, { visit_date: '2026-10-15', week_ending: '2026-10-16' })
+  const lines = () => by.client.from('rn_visit_lines')
+  const lose = (part_no: string) => lines().insert({ distributor_id, visit_id: call.id, part_no, lost_qty: 2 })
+  await lose('early')
+  const sheet = { territory_id: territory.id, week_ending: '2026-10-16', submitted_by: by.id }
+  expect((await save(by, { ...sheet, submitted_at: '2026-10-17T15:00:00Z' })).error).toBeNull()
+  await lose('late')
+  await lines().update({ lost_qty: 3 }).eq('visit_id', call.id)
+
+  const boss = await backend.login({ role: 'distributor_admin', distributor_id })
+  for (const [end, part] of [
+    ['2026-10-16', 'early'],
+    ['2026-10-23', 'late'],
+  ] as const) {
+    const period = { start: rnAddDays(end, -6), end, weeks: 1, list: [end], open: true, startKnown: true }
+    for (const { lost } of [
+      await readPeriod(by.client, period, [store.id]),
+      await readPeriod(boss.client, period, null),
+    ])
+      expect(lost.map(({ part_no, lost_qty }) => [part_no, lost_qty])).toEqual([[part, 3]])
+  }
 })
 
 test('what is written while a long list is read has nothing counted twice', async () => {

@@ -181,14 +181,13 @@ describe('a week that was turned in', () => {
     await change(at.invoice, { status: 'ordered' })
     await change(at.invoice, { ...complete, delivered_at: '2026-10-14T16:01:00Z', week_ending: '2026-10-16' }, picker)
     expect([await week(at.invoice), (await pay()).week_ending]).toEqual(['2026-10-30', '2026-10-30'])
-    // What was on the sheet stays there, and so does money that is added to a sheet by itself.
+    // What was on the sheet stays there. Money on account comes too late for it as well.
     await change(at.slip, { signature: null })
     await change(at.slip, { ...INK, status: 'signed' })
-    expect([await week(at.slip), (await pay({ invoice_id: null })).week_ending]).toEqual(['2026-10-16', '2026-10-16'])
+    expect([await week(at.slip), (await pay({ invoice_id: null })).week_ending]).toEqual(['2026-10-16', '2026-10-30'])
   })
 
-  test('a sheet that is only begun, or of a far week, moves nothing', async () => {
-    await turnIn(at.territory, '2999-12-27')
+  test('a sheet that is only begun moves nothing', async () => {
     await aRow(backend, 'rn_week_checkins', {
       distributor_id: at.distributor_id,
       territory_id: at.territory.id,
@@ -278,7 +277,7 @@ describe('a pull', () => {
     expect(await pull()).toMatchObject({ pulled_by: picker.id, pulled_lines: null })
   })
 
-  test('fixes the lines for everybody else: they only go down, until the goods are with the store', async () => {
+  test('fixes the lines for everybody else: they only go down, and once the goods are with the store not even that', async () => {
     await pull(shown())
     const { distributor_id } = at
     const added = { distributor_id, invoice_id: at.invoice.id, part_no: 'Z', qty: 1 }
@@ -293,7 +292,9 @@ describe('a pull', () => {
     expect(await changeLine({ note: 'rear door' })).toMatchObject({ note: 'rear door' })
     await change(at.invoice, { ...INK, status: 'signed' })
     await change(at.invoice, { signature: null })
-    expect(await changeLine({ qty: 6 })).toMatchObject({ qty: 6 })
+    expect(await changeLine({ qty: 6 })).toBe(
+      'This document has been issued and its stock has moved. Void it and raise it again to change a line.',
+    )
   })
 
   test('and a change of its lines at the same moment: one of them is refused', async () => {

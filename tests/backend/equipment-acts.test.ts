@@ -223,7 +223,7 @@ test('somebody signs for the machines that were shown, once, and the paper keeps
   )
   expect(await lines()).toHaveLength(1)
 
-  // Signed for as collected it stays on that receipt, although its return was undone.
+  // Signed for as collected it stays on that receipt. When its return was undone it can come back on another, and the first still tells of it.
   const receipt = randomUUID()
   const found = { id: placed.id, returned_condition: 'good' }
   await act('rn_equipment_collect', back([found], { p_receipt: receipt }))
@@ -232,10 +232,19 @@ test('somebody signs for the machines that were shown, once, and the paper keeps
     receipts: [{ signed_name: 'Sam' }],
   })
   await act('rn_equipment_undo', { p_account: store.id, p_machine: placed.id, p_seen: '2026-10-09' })
-  await expect(act('rn_equipment_collect', back([found], { p_receipt: randomUUID() }))).rejects.toThrow(
-    '937 is on a signed receipt and stays on it.',
-  )
   expect(await act('rn_equipment_collect', back([found]))).toMatchObject({ machines: [{ return_id: receipt }] })
+  await act('rn_equipment_undo', { p_account: store.id, p_machine: placed.id, p_seen: '2026-10-09' })
+  const next = randomUUID()
+  const worn = { id: placed.id, returned_condition: 'needs_work' }
+  expect(await act('rn_equipment_collect', back([worn], { p_receipt: next, p_on: '2026-10-10' }))).toMatchObject({
+    machines: [{ ...worn, return_id: next }],
+    receipts: [
+      { id: next, undone: [] },
+      { id: receipt, signed_name: 'Sam', undone: [found] },
+    ],
+  })
+  const { error } = await rep.client.from('rn_account_equipment').update({ return_id: receipt }).eq('id', placed.id)
+  expect(error?.message).toBe('This paper is signed already, so no machine can join it.')
 })
 
 test('two who take back one machine at once bring it back once', async () => {

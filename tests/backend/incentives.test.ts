@@ -191,8 +191,8 @@ describe('payout runs', () => {
     const theirs = await aRun(elsewhere)
     await aLine(theirs)
     // It would make every sum that it is part of another.
-    expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toContain(
-      'rn_spiff_lines_figures',
+    expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toBe(
+      "Paid can't be right: NaN. Check it.",
     )
     const { data } = await rep.client.from('rn_spiff_pot').select()
     expect(data?.filter(pot => pot.account_id === store.id)).toEqual([

@@ -100,7 +100,7 @@ const anArrival = () =>
   })
 
 /** What each kind asks for at the present store, and what its approval has to bring. */
-const kinds: Record<string, { row: () => Promise<Row>; brings?: () => Promise<Row>; final?: string }> = {
+const kinds: Record<string, { row: () => Promise<Row>; brings?: (id: string) => Promise<Row>; final?: string }> = {
   rn_special_orders: { row: async () => ({ account_id: store.id, part_no: 'K7-5', qty: 2 }) },
   rn_special_order_turndowns: {
     row: async () => ({ special_order_id: (await anArrival()).id }),
@@ -119,7 +119,7 @@ const kinds: Record<string, { row: () => Promise<Row>; brings?: () => Promise<Ro
   rn_term_changes: { row: async () => ({ account_id: store.id, new_terms: 'COD' }) },
   rn_account_requests: {
     row: async () => ({ territory_id: north.id, name: 'Corner Garage' }),
-    brings: async () => ({ account_id: store.id, account_no: '0042' }),
+    brings: async id => ({ account_id: (await aStore(backend, north, { id })).id, account_no: '0042' }),
     final: 'An approved account is retired from its own page, not taken back here.',
   },
   rn_login_requests: {
@@ -160,7 +160,7 @@ test.each(Object.entries(kinds))(
     expect(await takeBack(admin, table, request.id)).toBe('There is no approval to take back.')
     expect(await approve(stranger, table, request.id)).toEqual([])
 
-    const made = (await brings?.()) ?? {}
+    const made = (await brings?.(request.id)) ?? {}
     const decided = { status: 'approved', requested_by: rep.id, approved_by: admin.id, ...made }
     expect(
       await change(admin, table, request.id, {

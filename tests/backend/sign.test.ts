@@ -315,6 +315,17 @@ test('what was handed over is stated with each signature, and counts once', asyn
   await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', other.doc.id)
   const answer = await sign({ p_docs: [shown(await read(other))], p_ink: inkBy(), p_payment: check(null) })
   expect(answer).toMatchObject({ recorded: 20, paper: { payments: [{ amount: 20 }] } })
+
+  // Once the goods are with the store, a cleared signature opens the signature alone.
+  const [handed] = await paperFor({ '002310': 1 })
+  const last = check(30)
+  await sign({ p_docs: [shown(handed)], p_ink: inkBy(), p_payment: last, p_submit: handover() })
+  await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', handed.doc.id)
+  for (const amount of [1, null]) {
+    const anew = { p_docs: [shown(await read(handed))], p_ink: inkBy('Pat'), p_payment: { ...last, amount } }
+    expect(await sign(anew)).toMatchObject({ recorded: 30, paper: { payments: [{ amount: 30 }] } })
+    await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', handed.doc.id)
+  }
 })
 
 test('money of a week that is turned in changes by an admin’s hand alone, and holds up no paper that was signed without signal', async () => {

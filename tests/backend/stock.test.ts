@@ -484,6 +484,7 @@ test('a machine leaves and returns through whoever works its store', async () =>
     territory_id: south.id,
     part_no: 'M1',
   })
+  await aRow(backend, 'rn_products', { distributor_id, part_no: 'M1', kind: 'equipment' })
   await backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, store.id])
   const unfit = 'This movement does not fit its document.'
   const act = async (by: Login, location: Row, qty: number, reason: string, part_no = 'M1') => {

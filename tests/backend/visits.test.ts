@@ -152,7 +152,7 @@ test('a save that knows an older state is not taken over a newer one, and takes 
 })
 
 test('a save from a clock that runs ahead keeps nobody out', async () => {
-  const first = count({ 'K7-5': { ordered: 5 } }, { updated_at: '2999-03-02T17:00:00+00:00' })
+  const first = count({ 'K7-5': { ordered: 5 } }, { updated_at: '2199-03-02T17:00:00+00:00' })
   await send(who.rep, first)
   const saved = (notes: string, updated_at: string) => ({ ...first.head, notes, updated_at })
   const later = { head: saved('later', '2026-03-02T17:05:00+00:00'), rows: [{ ...first.rows[0]!, ordered: 9 }] }

@@ -211,6 +211,17 @@ test('a payment on account is added and removed beside typed work', async () => 
   await remove(office)
   await settles(() => office.locator('#roaRows button').count()).toBe(0)
   expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toEqual([])
+
+  // A week that was turned in takes no more.
+  await office.locator('#weekBefore').click()
+  await settles(() => office.locator('#week').inputValue()).toBe('2026-09-25')
+  await office.locator('#roaAcct').selectOption('Alder Ford')
+  await office.locator('#roaAmount').fill('25')
+  await office.locator('#roaAdd').click()
+  await settles(() => office.locator('#roaMsg').innerText()).toBe(
+    'Added $25.00 for Alder Ford to the week ending 10/02/2026: this one is not open.',
+  )
+  expect(await office.locator('#roaRows button').count()).toBe(0)
 })
 
 test('a payment that was typed and not added is not left behind, nor taken to another week', async () => {

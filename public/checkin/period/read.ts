@@ -82,7 +82,8 @@ export async function readPeriod(
       .select('id, visit_id, part_no, lost_qty, lost_unit_value, rn_visits!inner(id)')
       .gte('rn_visits.week_ending', first)
       .lte('rn_visits.week_ending', last)
-      .not('lost_qty', 'is', null),
+      .not('lost_qty', 'is', null)
+      .is('lost_week', null),
   )
 
   const read = await Promise.all([
@@ -99,12 +100,24 @@ export async function readPeriod(
         .gt('agreement_date', since)
         .lte('agreement_date', end),
     ),
+    // Written down after the sheet of their call's week was turned in.
+    ofAccounts(ids, () =>
+      client
+        .from('rn_visit_lines')
+        .select('id, visit_id, part_no, lost_qty, lost_unit_value, lost_week')
+        .gte('lost_week', first)
+        .lte('lost_week', last),
+    ),
   ])
   const allInv = inWeeks(period, take('allInv', read[0]))
   const spiff = take('spiff', read[1])
   const pays = inWeeks(period, take('pays', read[2]))
   const visits = inWeeks(period, take('visits', read[3]))
   const agree = take('agree', read[4])
+  const lostLate = inWeeks(
+    period,
+    take('lost', read[5]).map(line => ({ ...line, week_ending: line.lost_week })),
+  )
   const done = allInv.filter(rnCompleted)
 
   const linesRead: Promise<Reading & { data: DocLine[] }> =
@@ -135,7 +148,8 @@ export async function readPeriod(
             .from('rn_visit_lines')
             .select('id, visit_id, part_no, lost_qty, lost_unit_value')
             .in('visit_id', some)
-            .not('lost_qty', 'is', null),
+            .not('lost_qty', 'is', null)
+            .is('lost_week', null),
         ),
       ),
     readPrices(
@@ -149,7 +163,7 @@ export async function readPeriod(
   const isDone = new Set(idsOf(done))
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
-  const lost = take('lost', second[2])
+  const lost = [...take('lost', second[2]), ...lostLate]
   const { oemList, oemPrice, isWhole } = second[3]
   if (!isWhole) unread.push('oemPrice')
   const { numbered, isKnown } = second[4]

@@ -2,7 +2,7 @@
 import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
 import { rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
-import { money } from '../figures.ts'
+import { money, usDate } from '../figures.ts'
 import { agreed, load } from '../load.ts'
 import { page } from '../state.ts'
 import { acting, writing } from '../writing.ts'
@@ -52,7 +52,13 @@ async function add(): Promise<void> {
       'roaMsg',
       `An earlier payment went through after all: ${money(data.amount)} for ${name} is recorded. Press Add only for what came on top of it.`,
     )
-  else tell('roaMsg', `Added ${money(amount)} for ${name}.`, 'ok')
+  else if (data.week_ending === page.WEEK) tell('roaMsg', `Added ${money(amount)} for ${name}.`, 'ok')
+  else
+    tell(
+      'roaMsg',
+      `Added ${money(amount)} for ${name} to the week ending ${usDate(data.week_ending)}: this one is not open.`,
+      'ok',
+    )
 }
 
 async function remove(id: string): Promise<void> {

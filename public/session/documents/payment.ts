@@ -75,7 +75,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     result: null,
     content: html`
     <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
-      It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}.</p>
+      It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>
     <div class="fields">
       <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
       <label class="f">Paid by <select name="method">

@@ -3,9 +3,12 @@ import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '.
 import { isOem, keyOf } from '../catalogue.ts'
 import { page, type Billed, type Line, type Paper } from '../state.ts'
 
-/** Somebody else works against it: who stocks, who drives, or who has signed. */
+/** Somebody else works against it: who stocks, who drives, who has signed, or has the goods. */
 export const inOthersHands = (doc: Paper): boolean =>
-  isInked(doc) || !!doc.warehouse_confirmed_at || (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
+  isInked(doc) ||
+  !!doc.warehouse_confirmed_at ||
+  !!doc.delivered_at ||
+  (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
 
 const submitted = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
 const locked = () => submitted().filter(inOthersHands)

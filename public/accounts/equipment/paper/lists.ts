@@ -1,6 +1,6 @@
 // The papers of the store's machines, newest first, under the card's tables.
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
-import { isInked, machinesOn, paperOf, showPaper, type Kind, type Paper } from './sheet.ts'
+import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type Paper } from './sheet.ts'
 
 function row(kind: Kind, paper: Paper): Markup {
   const { status, signed_name } = paper
@@ -8,7 +8,7 @@ function row(kind: Kind, paper: Paper): Markup {
     ? html`<span class="pill good">signed${signed_name && ` · ${signed_name}`}</span>`
     : html`<span class="pill gold">${status}</span>`
   return html`<li>
-    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesOn(kind, paper).length, 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
+    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesOn(kind, paper).length + undoneOn(paper).length, 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
     ${state} <button type="button" class="btn sm" data-paper="${paper.id}">Open</button></li>`
 }
 

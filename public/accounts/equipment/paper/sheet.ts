@@ -23,6 +23,9 @@ export const paperOf = (kind: Kind): Paper[] => (kind === 'return' ? equipment.R
 export const machinesOn = (kind: Kind, { id }: Paper): Machine[] =>
   equipment.EQUIP_ROWS.filter(machine => (kind === 'return' ? machine.return_id : machine.agreement_id) === id)
 
+/** Signed for on this receipt, and back on another since. */
+export const undoneOn = (paper: Paper): Machine[] => ('undone' in paper ? (paper.undone as unknown as Machine[]) : [])
+
 const lineOf = (machine: Machine) => ({
   ...machine,
   amount: machine.cost,
@@ -36,7 +39,7 @@ export async function showPaper(kind: Kind, paper: Paper, words = ''): Promise<v
   // Nobody signs for a distributor whose name could not be read.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
-  const lines = machinesOn(kind, paper).map(lineOf)
+  const lines = [...machinesOn(kind, paper), ...undoneOn(paper)].map(lineOf)
   rnPaperStyle()
   draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, dist))
   tell('paperMsg', words, 'ok')
