@@ -15,6 +15,7 @@ type Rest =
   | 'suggested'
   | 'sort'
   | 'delivered'
+  | 'lost_week'
 
 const figures = {
   par_at_visit: numberOf,

@@ -365,7 +365,7 @@ begin
 end $$;
 
 -- New documents beside those that stand: what is ordered beyond them. Where nothing is, the whole order goes out once more.
-create function private.beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
+create function private.ordered_beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
   with line as (
     select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no') as part
     from jsonb_array_elements(asked) with ordinality a (d, nth), jsonb_array_elements(d -> 'lines') with ordinality b (l, place)
@@ -475,7 +475,7 @@ begin
     'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
                  from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
-  if p_beside <> '{}' then p_docs := private.beyond(p_docs, p_beside); end if;
+  if p_beside <> '{}' then p_docs := private.ordered_beyond(p_docs, p_beside); end if;
   begin
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
