@@ -134,6 +134,8 @@ describe('the application’s files', () => {
 
   test('come into use whole: no page mixes two versions, whatever happens to the line', async () => {
     const tab = await withCopy()
+    // What is left of the time before there were versions.
+    await tab.evaluate(async () => (await caches.open('runsheet-shell-v2')).put('/xlsx.js', new Response('as it was')))
     const page = await open('help.html', tab.context())
     const { mark } = version()
     const some = ['app.html', 'visit.html', 'accounts.html']
@@ -174,6 +176,7 @@ describe('the application’s files', () => {
 
     // A tab that was open all the time goes on with its own version; once it is closed, nobody needs that any more.
     await tab.evaluate(`import('/${mark}/xlsx.js')`)
+    expect(await tab.evaluate(() => fetch('xlsx.js').then(answer => answer.text()))).toBe('as it was')
     await site.files.mend()
     await tab.close()
     await settles(async () => {
@@ -183,7 +186,7 @@ describe('the application’s files', () => {
         `/${mark}/xlsx.js`,
       )
     }).toBe(404)
-    expect(await marksOn(page)).toEqual([last])
+    expect([await marksOn(page), await page.evaluate(() => caches.keys())]).toEqual([[last], ['runsheet-shell-v3']])
   })
 
   test('come from the server on a device without room for a new version, and from its old copy without signal', async () => {
