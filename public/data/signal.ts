@@ -73,8 +73,12 @@ export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
-  void askAgain()
+  // A refusal is an answer, and says nothing against the way back.
+  if ([...failed.values()].some(({ status }) => !status)) void askAgain()
+  else sayAgain()
 }
+
+const sayAgain = () => window.dispatchEvent(new Event('rn-data-again'))
 
 interface Failed {
   address: string
@@ -132,7 +136,7 @@ async function askAgain(): Promise<void> {
     break
   }
   if (failed.size) rnAskLater()
-  else window.dispatchEvent(new Event('rn-data-again'))
+  else sayAgain()
 }
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')

@@ -225,6 +225,23 @@ describe('reads', () => {
     })
     await pass(page, 20)
     expect(await page.title()).toBe('out of order')
+    // Nor do they keep the way back from whoever waits for it with something else.
+    await site.line.cut()
+    const writing = inPage(
+      page,
+      async ({ client }, id) => {
+        await client.from('rn_visits').delete().eq('id', id)
+        window.addEventListener('rn-data-again', () => document.body.append('Back.'))
+      },
+      round.stores[0]!.id,
+    )
+    await during(page, writing)
+    await site.line.mend()
+    await passUntil(page, async () => (await page.textContent('body'))!.includes('Back.'))
+    expect([await page.title(), await page.textContent('body')]).toEqual([
+      'out of order',
+      expect.stringMatching('Back.'),
+    ])
     site.line.by()
     await passUntil(page, async () => (await page.title()) === 'read')
     expect(await page.title()).toBe('read')
@@ -233,8 +250,8 @@ describe('reads', () => {
   test.each([
     ['visit.html', 'rn_visits'],
     ['accounts.html?a=', 'rn_account_settings'],
-    ['stock.html', 'rn_stock_locations'],
-    ['checkin.html', 'rn_week_checkins'],
+    ['stock.html', 'territories'],
+    ['checkin.html', 'territories'],
   ])('one that fails alone is asked for ever more seldom: %s', async (address, table) => {
     await stopTime(device)
     const page = await device.newPage()

@@ -54,15 +54,12 @@ async function sendLink(): Promise<void> {
 /** Whoever sent the link may not be whom it is shown to: nobody's place is taken without a word. */
 async function mayTakeOver(): Promise<boolean> {
   const { session } = (await client.auth.getSession()).data
-  const owner = session && (await rnResetOwner(client))
-  if (!owner || owner.id === session.user.id) return true
+  if (!session) return true
+  const owner = await rnResetOwner(client)
+  if (owner?.id === session.user.id) return true
   return rnConfirm(
-    `Sign in as ${owner.email} on this device?\n\n${session.user.email} is signed in here, and makes way.`,
-    {
-      ok: 'Set password and sign in',
-      cancel: 'Leave it',
-      costs: true,
-    },
+    `Sign in as ${owner?.email ?? 'somebody else'} on this device?\n\n${session.user.email} is signed in here now, and will be signed out.`,
+    { ok: 'Set password and sign in', cancel: 'Leave it', costs: true },
   )
 }
 
