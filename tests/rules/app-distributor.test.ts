@@ -46,7 +46,7 @@ describe('the settings', () => {
     readRules({
       ...Object.fromEntries(Object.entries(rulesShown(row, false)).filter(([, value]) => typeof value === 'string')),
       ...changes,
-    } as Record<string, string>)
+    })
 
   test('the rules show their defaults, and come back from the form as they are stored', () => {
     const shown = rulesShown(null, false)
