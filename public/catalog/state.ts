@@ -31,6 +31,8 @@ export const page = {
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
+  /** What it held at each save since that has not come to a good end: any of that may be on file, too. */
+  DETAIL_SENT: [] as Typed[],
   SAVING: null as Promise<boolean> | null,
   WALKING: false,
 }

@@ -65,10 +65,17 @@ export const isHeard = ({ status = 200 }: { status?: number }): boolean => statu
 /** Rows that a login may not touch are left alone without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
 
-/** What others had put into a field when a save met it. It was told, so the next save goes over it. */
-const told = new Map<string, unknown>()
+/**
+ * What fields may hold on file besides what their form knows, by their place: what was sent without an answer, and what somebody else had put there
+ * when a save met it. That was told, so the next save goes over it.
+ */
+const open = new Map<string, unknown[]>()
 const placeOf = (table: string, key: Fields, field: string) =>
   `${table} ${JSON.stringify(key, Object.keys(key).sort())} ${field}`
+
+function leaveOpen(place: string, value: unknown): void {
+  open.set(place, [...(open.get(place) ?? []), value])
+}
 
 /** Every state in which these fields may stand on file, for all that is known. */
 function statesOf(fields: [string, unknown[]][]): Fields[] {
@@ -78,14 +85,17 @@ function statesOf(fields: [string, unknown[]][]): Fields[] {
   )
 }
 
-function toSend<Name extends keyof Tables>(table: Name, { key, now, known = {}, along, rest }: FormRow<Name>) {
-  const changes = changesOf(now, known)
-  const fields = Object.keys(changes).filter(field => field in known)
-  const seen = fields.map((field): [string, unknown[]] => {
-    const place = placeOf(table, key, field)
-    return [field, [...possible((known as Fields)[field]), ...(told.has(place) ? [told.get(place)] : [])]]
-  })
-  return { key, changes: { ...changes, ...along }, seen: statesOf(seen), ...(rest && { rest: { ...now, ...rest } }) }
+function toSend<Name extends keyof Tables>(table: Name, { key, now, known, along, rest }: FormRow<Name>) {
+  const stood: Fields = { ...known }
+  for (const field of Object.keys(now)) {
+    const others = open.get(placeOf(table, key, field))
+    if (others) stood[field] = { oneOf: [...possible(stood[field]), ...others] } satisfies Doubt
+  }
+  const changes: Fields = changesOf<Fields>(now, stood)
+  if (!Object.keys(changes).length) return []
+  const seen = Object.keys(changes).filter(field => field in stood)
+  const states = statesOf(seen.map(field => [field, possible(stood[field])]))
+  return [{ key, changes: { ...changes, ...along }, seen: states, ...(rest && { rest: { ...now, ...rest } }) }]
 }
 
 interface Other {
@@ -105,15 +115,15 @@ export function standsNow(label: string, stands: unknown): string {
 }
 
 function tell(table: string, others: Other[], telling: Telling): string {
-  for (const { key, field, stands } of others) told.set(placeOf(table, key, field), stands)
+  for (const { key, field, stands } of others) leaveOpen(placeOf(table, key, field), stands)
   const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
   return `this has changed meanwhile: ${fields.join(', ')}. Save again to put yours in its place.`
 }
 
 /**
  * Writes what was changed on a form, and leaves the rest as others have made it. Answers the rows that were written, as they stand now. Where
- * somebody else has changed the same field meanwhile nothing is written, and the error says so. Where the answer isn't heard the form goes on from
- * `inDoubt`.
+ * somebody else has changed the same field meanwhile nothing is written, and the error says so. What had no answer is written again by the next
+ * save; a form that tells its unsaved work goes on from `inDoubt`.
  */
 export async function saveRows<Name extends keyof Tables>(
   client: Client,
@@ -121,14 +131,18 @@ export async function saveRows<Name extends keyof Tables>(
   rows: FormRow<Name>[],
   telling: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands),
 ): Promise<{ data: Row<Name>[] | null; error: { message: string; code?: string } | null; status: number }> {
-  const changed = rows.filter(({ now, known }) => Object.keys(changesOf(now, known)).length)
-  if (!changed.length) return { data: [], error: null, status: 200 }
-  const sent = changed.map(row => toSend(table, row))
-  const { data, error, status } = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent) })
+  const sent = rows.flatMap(row => toSend(table, row))
+  if (!sent.length) return { data: [], error: null, status: 200 }
+  const fields = sent.flatMap(({ key, changes }) =>
+    Object.entries(changes).map(([field, value]) => ({ place: placeOf(table, key, field), value })),
+  )
+  const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent) })
+  const { error, status } = answer
+  if (!isHeard(answer)) for (const { place, value } of fields) leaveOpen(place, value)
   if (error) return { data: null, error, status }
-  const { rows: written = [], others } = data as unknown as { rows?: Row<Name>[]; others?: Other[] }
+  const { rows: written = [], others } = answer.data as unknown as { rows?: Row<Name>[]; others?: Other[] }
   if (others) return { data: null, error: { message: tell(table, others, telling) }, status }
-  for (const { key, changes } of sent) for (const field of Object.keys(changes)) told.delete(placeOf(table, key, field))
+  for (const { place } of fields) open.delete(place)
   const isWhole = written.length === sent.length
   return { data: written, error: isWhole ? null : { message: NOT_ALLOWED }, status }
 }

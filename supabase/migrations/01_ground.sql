@@ -40,7 +40,7 @@ end $$;
 -- Saves what was changed on a form, and nothing else of its rows: two people at one record both keep theirs. Of each row `key` finds it on
 -- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
 -- that never came. `rest` is what the row needs besides where it is not on file; without it none is made.
--- Where somebody else has changed one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
+-- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
 create function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
 declare
   -- In one order for everybody, so that no two wait for each other.
@@ -68,7 +68,7 @@ begin
     others := others || (
       select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
       from jsonb_object_keys(sent #> '{seen,0}') field
-      where stands -> field <> typed -> field and not exists (select from jsonb_array_elements(seen) one where one -> field = stands -> field));
+      where stands -> field not in ('null', typed -> field) and not exists (select from jsonb_array_elements(seen) one where one -> field = stands -> field));
   end loop;
   if others <> '[]' then return jsonb_build_object('others', others); end if;
 

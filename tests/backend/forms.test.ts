@@ -70,7 +70,8 @@ test('of two who change the same field the second is told, once', async () => {
   )
   expect(await save(second, { phone: '3' })).toBe(1)
   expect(await stands()).toMatchObject({ phone: '3' })
-  // The same figure, spelled otherwise, is nobody's change.
+  // A box that is blank on file takes nothing away from anybody, and the same figure, spelled otherwise, is nobody's change.
+  expect(await save(0, { city: 'Elko' }, { ...stood, city: 'Reno' })).toBe(1)
   expect(await save(0, { labor_rate: 11 }, { ...stood, labor_rate: '9.50' as never })).toBe(1)
 })
 

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { barePage, copied, inPage, settles, tablet } from './kit.ts'
-import { gate, refusing } from './line.ts'
+import { gate, refusing, writes } from './line.ts'
 
 const { site, device, open: openPage } = frame()
 let distributor: string
@@ -172,7 +172,7 @@ describe('a product', () => {
     await price.fill('4')
     const answer = gate()
     site.line.by(async (call, pass) => {
-      if (call.method === 'PATCH' && call.path.includes('rn_products')) await answer.opened
+      if (writes(call, 'rn_products')) await answer.opened
       return pass()
     })
     await page.locator('#save').click()
@@ -216,7 +216,7 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   ]) {
     const pressedTwice = gate()
     site.line.by(async (call, pass) => {
-      if (call.method === 'PATCH') await pressedTwice.opened
+      if (writes(call, 'rn_products')) await pressedTwice.opened
       return pass()
     })
     await page.keyboard.type(figure!)
@@ -291,7 +291,7 @@ describe('figures typed faster than the line answers', () => {
     const page = await open()
     await choose(page, '1')
     await page.locator('#d_case_qty').click()
-    site.line.by(refusing('rn_products', 'PATCH'))
+    site.line.by(refusing('rn_products', 'POST'))
     await page.keyboard.type('12')
     await page.keyboard.press('Enter')
     await settles(() => said(page)).toBe('Failed: out of order')

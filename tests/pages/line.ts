@@ -109,6 +109,10 @@ function pathOf({ path, body }: Call): string {
   return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`
 }
 
+/** Whether a call writes to this table. */
+export const writes = (call: Call, table: string): boolean =>
+  !['GET', 'HEAD', 'OPTIONS'].includes(call.method) && pathOf(call).split('?')[0] === `/rest/v1/${table}`
+
 /** A way on which the database refuses what is asked of this table. */
 export const refusing =
   (table: string, method = 'GET'): Way =>

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, holding, refusing } from './line.ts'
+import { gate, holding, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -267,8 +267,8 @@ test.each([
   const level = page.locator('#handRows [data-part=A] [data-level]')
   const overtaken = gate()
   let sent = 0
-  site.line.by(async ({ method, path }, pass) => {
-    if (method === 'GET' || !path.startsWith('/rest/v1/rn_van_par')) return pass()
+  site.line.by(async (call, pass) => {
+    if (!writes(call, 'rn_van_par')) return pass()
     if (!sent++) await Promise.race([overtaken.opened, new Promise(done => setTimeout(done, 1000))])
     return pass().finally(overtaken.open)
   })

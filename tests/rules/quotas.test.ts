@@ -3,7 +3,8 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
 import { figure, type Figures, type Known, type StoredWeek } from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
-import { changesIn, proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
+import { changesOf } from '../../public/data/index.ts'
+import { proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
 import { bonusOf, earned, isMet, isOnPace, need, reached, reckon } from '../../public/dashboard/quotas/reckon.ts'
 import { usualTerms } from '../../public/dashboard/quotas/terms.ts'
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
@@ -261,7 +262,7 @@ describe('the plan of a year', () => {
       typed({ first_week_ending: '2025-11-11', annual_bonus_rate: '0.75', oem_year_reward: ' a trip ' }),
     )
     expect(read).toMatchObject({ moved: '2025-11-14', row: { q_weights: usual, quota: 520_000 } })
-    expect('row' in read && changesIn(read.row, rowOf(typed()))).toEqual({
+    expect('row' in read && changesOf(read.row, rowOf(typed()))).toEqual({
       first_week_ending: '2025-11-14',
       annual_bonus_rate: 0.0075,
       oem_year_reward: 'a trip',

@@ -1,5 +1,6 @@
 // What is done to a single machine on its own line.
-import { client } from '../../page/index.ts'
+import { saveRows } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
@@ -11,18 +12,14 @@ import { isHere, isOwned, placeNames } from './words.ts'
 const words = { description: 'Description', serial_no: 'Serial' } as const
 export type Field = keyof typeof words
 
-/** Writes onto a machine's own row; only what comes back has been written. */
+/** Writes onto a machine's own row, and answers why that failed. */
 async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>): Promise<string | null> {
-  const { data, error } = await client
-    .from('rn_account_equipment')
-    .update({ ...values, updated_at: new Date().toISOString() })
-    .eq('id', machine.id)
-    .select('id')
-  if (error) return error.message
-  if (!data.length) return 'this login may not change this machine.'
+  const { id, serial_no, description, removed_on } = machine
+  const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
+  const why = refusal(await saveRows(client, 'rn_account_equipment', [row]), 0)
   // An act may have brought the register anew meanwhile.
-  Object.assign(machineWith(machine.id) ?? machine, values)
-  return null
+  if (why === null) Object.assign(machineWith(id) ?? machine, values)
+  return why
 }
 
 let writing: Promise<unknown> = Promise.resolve()
@@ -36,7 +33,8 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
   const key = `${machine.id} ${field}`
   const save = async () => {
     const value = text.trim() || null
-    if (value === (machine[field] || null)) return void unsaved.delete(key)
+    // What had no answer may be on file, whatever the page knows.
+    if (value === (machine[field] || null) && !unsaved.has(key)) return
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')
     isWriting = true

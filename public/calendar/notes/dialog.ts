@@ -1,4 +1,5 @@
 // Writes a note on a day, changes it and takes it off.
+import { NOT_ALLOWED, saveRows } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -42,16 +43,10 @@ interface Answer {
   status: number
 }
 
-/** What nobody has touched is left as somebody else may have made it meanwhile. */
-const changesOf = ({ day, body }: Text, before: Text): Partial<Text> => ({
-  ...(day !== before.day && { day }),
-  ...(body !== before.body && { body }),
-})
-
 /** Why it was not done. Where no row came back the note itself tells: the answer may have been lost, or somebody else was quicker. */
 async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
   if (answer.data?.length) return null
-  if (answer.error && answer.status) return answer.error.message
+  if (answer.error && answer.status && answer.error.message !== NOT_ALLOWED) return answer.error.message
   const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', id).maybeSingle()
   if (!error && isDone(data)) return null
   if (error || !answer.status) return lost
@@ -61,16 +56,21 @@ async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lo
 }
 
 async function write(text: Text): Promise<string | null> {
-  const table = client.from('rn_calendar_notes')
+  const isDone = (note: Text | null) => note?.day === text.day && note.body === text.body
   const lost = 'No connection — nothing was saved.'
-  const changes = NOTE_EDIT && changesOf(text, NOTE_EDIT)
-  if (changes && !Object.keys(changes).length) return null
-  if (!changes) id = unanswered.get(keyOf(text)) ?? id
-  const answer = await (changes
-    ? table.update(changes).eq('id', id).select('id')
-    : table.upsert({ id, distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id, ...text }).select('id'))
-  const why = await whyNot(answer, note => note?.day === text.day && note.body === text.body, lost)
-  if (!changes && why === lost) unanswered.set(keyOf(text), id)
+  if (NOTE_EDIT) {
+    const { day, body } = NOTE_EDIT
+    const answer = await saveRows(client, 'rn_calendar_notes', [{ key: { id }, now: text, known: { day, body } }])
+    return answer.error && whyNot(answer, isDone, lost)
+  }
+  id = unanswered.get(keyOf(text)) ?? id
+  const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
+  const answer = await client
+    .from('rn_calendar_notes')
+    .upsert({ id, ...ours, ...text })
+    .select('id')
+  const why = await whyNot(answer, isDone, lost)
+  if (why === lost) unanswered.set(keyOf(text), id)
   else unanswered.delete(keyOf(text))
   return why
 }

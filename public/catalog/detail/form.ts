@@ -36,7 +36,8 @@ export function readDetail(): Typed {
 }
 
 export const detailDirty = (): boolean =>
-  !!page.DETAIL_SAVED && detailSnapshot(readDetail()) !== detailSnapshot(page.DETAIL_SAVED)
+  !!page.DETAIL_SAVED &&
+  [page.DETAIL_SAVED, ...page.DETAIL_SENT].some(known => detailSnapshot(known) !== detailSnapshot(readDetail()))
 
 /** Shows what is known at once; the kit contents are on their way. */
 function drawDetail(): void {
@@ -56,6 +57,7 @@ function drawDetail(): void {
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
   drawPrices()
   page.DETAIL_SAVED = readDetail()
+  page.DETAIL_SENT = []
   // The walk leaves the cursor where it is: typing replaces the next product's value.
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement && $('form').contains(box))) return
@@ -92,6 +94,7 @@ export function drawKit(components: Component[] | null, why = ''): void {
 export function showSaved(typed: Typed): void {
   const product = page.SEL!
   page.DETAIL_SAVED = { ...typed }
+  page.DETAIL_SENT = []
   for (const column of texts) {
     const stored = (page.DETAIL_SAVED[column] = String(product[column] ?? ''))
     if (boxOf(column).value === typed[column]) boxOf(column).value = stored

@@ -1,12 +1,13 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
+import { inDoubt, saveRows, standsNow } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell, type Tone } from '../../page/index.ts'
-import { kitChanges, partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
+import { partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { addRows, priceColumns } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { readDetail, showSaved } from './form.ts'
 import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
-import { changedColumns, kitRows, numberOrNull, type Typed } from './typed.ts'
+import { columnsOf, kitRows, numberOrNull, type Typed } from './typed.ts'
 
 let clearing: number | undefined
 
@@ -43,13 +44,17 @@ async function saveOnce(): Promise<boolean> {
   }
   const typed = readDetail()
   const prices = typedPrices()
-  const kit = contentsToWrite(typed)
+  const known = [page.DETAIL_SAVED!, ...page.DETAIL_SENT]
+  const kit = contentsToWrite(typed, known)
+  page.DETAIL_SENT = [...page.DETAIL_SENT, typed]
   sayOfSave('Saving…', 'busy')
   const failure = await pressed(
     'save',
     null,
     async () =>
-      (await saveDetails(product, typed, kit)) ?? (await saveContents(product, kit)) ?? savePrices(product, prices),
+      (await saveDetails(product, typed, known, kit)) ??
+      (await saveContents(product, kit, known.slice(1))) ??
+      savePrices(product, prices),
   )
   if (failure) {
     sayOfSave(failure)
@@ -65,49 +70,58 @@ async function saveOnce(): Promise<boolean> {
 }
 
 /** Null leaves the contents as they are by now: nobody touched them here, or they could not be read. */
-function contentsToWrite(typed: Typed): KitRow[] | null {
-  if (!page.KIT || JSON.stringify(typed.kit) === JSON.stringify(page.DETAIL_SAVED!.kit)) return null
+function contentsToWrite({ kit }: Typed, known: Typed[]): KitRow[] | null {
+  if (!page.KIT || known.every(one => JSON.stringify(one.kit) === JSON.stringify(kit))) return null
   const layers = partLayers(page.PRODUCTS)
-  return kitRows(typed.kit).map(row => ({
+  return kitRows(kit).map(row => ({
     ...row,
     resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null,
   }))
 }
 
-/** Only what was changed here is written. */
-async function saveDetails({ id }: Product, typed: Typed, kit: KitRow[] | null): Promise<string | null> {
-  const changes = { ...changedColumns(page.DETAIL_SAVED!, typed), ...(kit && { is_kit: kit.length > 0 }) }
-  if (!Object.keys(changes).length) return null
-  const updated = { ...changes, updated_at: new Date().toISOString() }
-  const refused = refusal(await client.from('rn_products').update(updated).eq('id', id).select('id'))
+async function saveDetails(
+  { id }: Product,
+  typed: Typed,
+  known: Typed[],
+  kit: KitRow[] | null,
+): Promise<string | null> {
+  const { is_kit } = page.SEL!
+  const row = {
+    key: { id },
+    now: { ...columnsOf(typed), ...(kit && { is_kit: kit.length > 0 }) },
+    known: { ...known.map(columnsOf).reduce(inDoubt), is_kit: known.length > 1 ? inDoubt(is_kit, !is_kit) : is_kit },
+  }
+  const answer = await saveRows(client, 'rn_products', [row])
+  const refused = refusal(answer, 0)
   if (refused) return `Failed: ${refused}`
-  Object.assign(page.SEL!, updated)
+  Object.assign(page.SEL!, answer.data![0])
   return null
 }
 
-async function saveContents({ id: parent_id, distributor_id }: Product, kit: KitRow[] | null): Promise<string | null> {
+/** `sent`: what earlier saves without a good end may have put there. */
+async function saveContents(product: Product, kit: KitRow[] | null, sent: Typed[]): Promise<string | null> {
   if (!kit) return null
-  const { written, surplus } = kitChanges(page.KIT!, kit)
-  if (written.length) {
-    const rows = written.map(row => ({ ...row, distributor_id, parent_id }))
-    const { data, error } = await client
-      .from('rn_product_components')
-      .upsert(rows, { onConflict: 'parent_id,position' })
-      .select()
-    if (error) return `Failed saving contents: ${error.message}`
-    page.KIT = [...page.KIT!.filter(old => !data.some(row => row.position === old.position)), ...data]
-  }
-  if (surplus.length) {
-    const ids = surplus.map(row => row.id)
-    const left = () => client.from('rn_product_components').select('id').in('id', ids)
-    const refused = await removal(
-      await client.from('rn_product_components').delete().in('id', ids).select('id'),
-      ids.length,
-      left,
-    )
-    if (refused) return `Failed clearing contents: ${refused}`
-    page.KIT = page.KIT!.filter(row => !ids.includes(row.id))
-  }
+  const { id: parent_id, distributor_id } = product
+  const rows = kit.map(({ position, ...now }) => ({
+    key: { parent_id, position },
+    now,
+    known: page.KIT!.find(row => row.position === position),
+    rest: { distributor_id },
+  }))
+  const answer = await saveRows(client, 'rn_product_components', rows)
+  const why = refusal(answer, 0)
+  if (why) return `Failed saving contents: ${why}`
+  page.KIT = [...page.KIT!.filter(old => !answer.data!.some(row => row.position === old.position)), ...answer.data!]
+
+  const known = new Set([...page.KIT, ...sent.flatMap(one => kitRows(one.kit))].map(({ position }) => position))
+  const surplus = [...known].filter(position => !kit.some(row => row.position === position))
+  if (!surplus.length) return null
+  const contents = () => client.from('rn_product_components')
+  const left = () => contents().select('id').eq('parent_id', parent_id).in('position', surplus)
+  const gone = await contents().delete().eq('parent_id', parent_id).in('position', surplus).select('id')
+  const refused = await removal(gone, surplus.length, left)
+  if (refused) return `Failed clearing contents: ${refused}`
+  page.KIT = page.KIT.filter(({ position }) => !surplus.includes(position))
   return null
 }
 
@@ -121,40 +135,54 @@ async function savePrices(product: Product, lines: PriceLine[]): Promise<string 
 
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
   const held = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
-  const price = numberOrNull(line.price)
-  if (price === (held.price === null ? null : Number(held.price))) return null
-  const changes = { price, price_source: price === null ? null : 'manual' }
-  const refused = refusal(
-    await client
-      .from('rn_price_list_items')
-      .update({ ...changes, updated_at: new Date().toISOString() })
-      .eq('id', held.id)
-      .select('id'),
+  const now = { price: numberOrNull(line.price) }
+  const known = { price: held.price === null ? null : Number(held.price) }
+  const along = { price_source: now.price === null ? null : 'manual' }
+  const row = { key: { id: held.id }, now, known, along }
+  const answer = await saveRows(client, 'rn_price_list_items', [row], (_, stands) =>
+    standsNow(`the price on ${line.list.name}`, stands),
   )
+  const refused = refusal(answer, 0)
   if (refused) return `Failed saving price: ${refused}`
-  Object.assign(held, changes)
+  if (!answer.data!.length) return null
+  Object.assign(held, now, along)
   showWritten(line, held)
   return null
 }
 
-/** Puts the product on a list from today on. */
+/** New prices that may have landed, by their ids. */
+const sent = new Set<string>()
+
+/** Puts the product on a list from today on. Pressed again it is the same row, which goes if its boxes are blank by then. */
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
-  if (![price, adv, tech].some(typed => typed.trim())) return null
-  const row = {
-    id: line.newId,
-    distributor_id: product.distributor_id,
-    price_list_id: list.id,
-    product_id: product.id,
-    effective_from: rnToday(),
-    price: numberOrNull(price),
-    price_source: price.trim() ? 'manual' : null,
-    advisor_spiff: numberOrNull(adv),
-    tech_spiff: numberOrNull(tech),
+  const id = line.newId!
+  const prices = () => client.from('rn_price_list_items')
+  if (![price, adv, tech].some(typed => typed.trim())) {
+    if (!sent.has(id)) return null
+    const left = () => prices().select('id').eq('id', id)
+    const refused = await removal(await prices().delete().eq('id', id).select('id'), 1, left)
+    if (refused) return `Failed taking it off ${list.name}: ${refused}`
+    sent.delete(id)
+    return null
   }
-  // By its id, because an earlier press may have landed without its answer.
-  const { data, error } = await client.from('rn_price_list_items').upsert(row).select(priceColumns).single()
+  sent.add(id)
+  const { data, error } = await prices()
+    .upsert({
+      id,
+      distributor_id: product.distributor_id,
+      price_list_id: list.id,
+      product_id: product.id,
+      effective_from: rnToday(),
+      price: numberOrNull(price),
+      price_source: price.trim() ? 'manual' : null,
+      advisor_spiff: numberOrNull(adv),
+      tech_spiff: numberOrNull(tech),
+    })
+    .select(priceColumns)
+    .single()
   if (error) return `Failed adding to ${list.name}: ${error.message}`
+  sent.delete(id)
   addRows(page.MEMBERSHIP, [data])
   showWritten(line, data)
   return null

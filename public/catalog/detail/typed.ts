@@ -40,7 +40,7 @@ export const numberOrNull = (typed: string): number | null => (typed.trim() ? Nu
 /** Units in a case; null for unknown, which anything below one is. */
 export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
 
-const columnsOf = (typed: Typed) => ({
+export const columnsOf = (typed: Typed) => ({
   part_short: textOrNull(typed.part_short),
   description: textOrNull(typed.description),
   category: textOrNull(typed.category),
@@ -51,12 +51,6 @@ const columnsOf = (typed: Typed) => ({
   kind: typed.kind || 'product',
   report_as: textOrNull(typed.report_as),
 })
-
-/** The columns in which a form differs from what it held before. */
-export function changedColumns(before: Typed, typed: Typed): Partial<ReturnType<typeof columnsOf>> {
-  const old: Record<string, unknown> = columnsOf(before)
-  return Object.fromEntries(Object.entries(columnsOf(typed)).filter(([column, value]) => value !== old[column]))
-}
 
 /** Numbered by their place on the screen; lines without a part are dropped and leave a gap. */
 export const kitRows = (kit: KitLine[]) =>

@@ -14,11 +14,14 @@ const say = (message: string) => tell('npMsg', message)
 
 /** The new product's own, however often it is sent. */
 let id = ''
+/** Its prices that may have landed: one whose boxes are blank by the next press goes. */
+let sent: string[] = []
 
 async function open(): Promise<void> {
   if (!(await isWhole())) return
   if (!page.LISTS.length) return rnSay('Make a price list first', 'There is nothing to price against yet.')
   id = crypto.randomUUID()
+  sent = []
   for (const column of ['part_no', 'part_short', 'description', 'category', 'size', 'case_qty']) box(column).value = ''
   box('from').value = rnToday()
   warn()
@@ -142,9 +145,11 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
     .select()
     .single()
   if (error) return `Failed: ${error.message}`
-  const priced = prices.length
-    ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns)
-    : { data: [], error: null }
+  const items = () => client.from('rn_price_list_items')
+  const blank = sent.filter(one => !prices.some(row => row.id === one))
+  sent = [...blank, ...prices.map(row => row.id!)]
+  if (blank.length) await items().delete().in('id', blank)
+  const priced = prices.length ? await items().upsert(prices).select(priceColumns) : { data: [], error: null }
   addRows(page.MEMBERSHIP, priced.data ?? [])
   addProduct(product)
   void changed('products')

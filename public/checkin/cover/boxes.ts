@@ -1,6 +1,6 @@
 // What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
 import type { Insert } from '../../data/index.ts'
-import { fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
+import { doubt, fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { cashOf } from '../period/sums.ts'
 import { sheetWasRead } from '../period/reading.ts'
@@ -53,9 +53,6 @@ export interface Typed {
   doubt: () => void
 }
 
-/** What no box ever reads. */
-const unknown = '\0'
-
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = unsettled('cover', boxes)
@@ -70,6 +67,6 @@ export function typedBoxes(): Typed {
     all: some(boxes),
     touched: some(typed),
     settle: () => settle('cover', values),
-    doubt: () => settle('cover', Object.fromEntries(typed.map(box => [box, unknown]))),
+    doubt: () => doubt('cover', values),
   }
 }

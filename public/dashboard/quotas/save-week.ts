@@ -1,5 +1,5 @@
 // Saves a week's figure as soon as its box is left.
-import type { Insert } from '../../data/index.ts'
+import { saveRows, standsNow } from '../../data/index.ts'
 import { client, grid, guard, tell } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
@@ -13,9 +13,6 @@ import { shownIn, storedOf } from './weeks.ts'
 /** Saves under way, by week: its two figures are one row, whose answers must come in order. */
 const turns = new Map<string, Promise<void>>()
 
-/** Figures whose save had no answer: whatever shows, they may be stored. */
-const unsure = new Set<string>()
-
 const placeOf = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
 /** Null for a blank box, and not a number for what is none: a lone sign empties nothing. */
@@ -27,14 +24,14 @@ function figureIn({ value, validity }: HTMLInputElement): number | null {
 
 /** Only the figure that was typed is written: the other one may never have been read, or be on its way. */
 function write(week: string, kind: Kind, value: number | null) {
-  const row: Insert<'rn_sales_weeks'> = {
-    distributor_id: page.ME!.distributor_id!,
-    territory_id: page.TERR!.id,
-    week_ending: week,
-    [kind]: value,
-    source: 'typed',
+  const row = {
+    key: { territory_id: page.TERR!.id, week_ending: week },
+    now: { [kind]: value },
+    known: { [kind]: storedOf(week, kind) },
+    along: { source: 'typed' },
+    rest: { distributor_id: page.ME!.distributor_id! },
   }
-  return client.from('rn_sales_weeks').upsert(row, { onConflict: 'territory_id,week_ending' }).select().single()
+  return saveRows(client, 'rn_sales_weeks', [row], (_, stands) => standsNow('the figure', stands))
 }
 
 function savedWords(kind: Kind, week: string, value: number | null): Markup {
@@ -71,21 +68,20 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   const settle = () => {
     if (isLast()) quotas.typed.delete(key)
   }
-  const isNew = !Number.isNaN(value) && (value !== storedOf(week, kind) || unsure.has(key))
-  if (!isNew || (value !== null && value < 0 && !(await mayBeNegative(value, week)))) {
-    settle()
+  const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
+  const isLeft = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
+  const { data, error } = isLeft ? { data: [], error: null } : await write(week, kind, value)
+  if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
+  settle()
+  const [saved] = data!
+  if (!saved) {
     if (box.value === text) restore(box)
     return
   }
-  const { data, error, status } = await write(week, kind, value)
-  if (status) unsure.delete(key)
-  else unsure.add(key)
-  if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
-  quotas.saved.push(data)
-  hold(data)
-  settle()
+  quotas.saved.push(saved)
+  hold(saved)
   drawFigures()
-  tell('wkMsg', savedWords(kind, week, data[kind]), 'ok')
+  tell('wkMsg', savedWords(kind, week, saved[kind]), 'ok')
 }
 
 function leave(box: HTMLInputElement): void {

@@ -1,4 +1,5 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
+import { isHeard, saveRows, standsNow } from '../../data/index.ts'
 import { client, grid, numberIn, pressed, refusal, removal } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -31,24 +32,35 @@ const rowFor = (part_no: string, par: number) => ({
   updated_at: new Date().toISOString(),
 })
 
+/** Parts whose level was sent without an answer: whatever the page knows, they may have one. */
+const unsure = new Set<string>()
+
 async function clear(part: string): Promise<void> {
   const level = page.PAR.get(keyOf(part))
-  if (!level) return
-  const why = await removal(await table().delete().eq('id', level.id).select('id'), 1, () =>
-    table().select('id').eq('id', level.id),
-  )
+  if (!level && !unsure.has(part)) return
+  const its = level ? { id: level.id } : { location_id: page.LOC!.id, part_no: part }
+  const why = await removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its))
   if (why) return say(`Could not clear the stock level: ${why}`, false)
+  unsure.delete(part)
   page.PAR.delete(keyOf(part))
   say(`No stock level on ${part} now.`, true)
 }
 
 async function write(part: string, par: number): Promise<void> {
-  const answer = await table()
-    .upsert(rowFor(part, par), { onConflict: 'location_id,part_no' })
-    .select('id, part_no, par')
-  const why = refusal(answer)
+  const { distributor_id, id: location_id } = page.LOC!
+  const row = {
+    key: { location_id, part_no: part },
+    now: { par },
+    known: { par: page.PAR.get(keyOf(part))?.par },
+    along: { updated_by: page.ME!.id! },
+    rest: { distributor_id },
+  }
+  const answer = await saveRows(client, 'rn_van_par', [row], (_, stands) => standsNow('it', stands))
+  if (!isHeard(answer)) unsure.add(part)
+  const why = refusal(answer, 0)
   if (why) return say(`Could not save the stock level: ${why}`, false)
-  page.PAR.set(keyOf(part), answer.data![0]!)
+  unsure.delete(part)
+  for (const level of answer.data!) page.PAR.set(keyOf(part), level)
   say(`Stock level for ${part} is ${tidy(par)}.`, true)
 }
 

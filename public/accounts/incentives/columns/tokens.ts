@@ -1,4 +1,5 @@
 // What a token is worth at one account. Whoever may not decide that asks the distributor, and the grid goes on paying what is in force.
+import { isLive } from '../../../data/index.ts'
 import { client, tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
@@ -6,20 +7,21 @@ import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { readAsks, readRates } from '../load.ts'
 import { spiff, type Column, type TokenAsk } from '../state.ts'
-import { putColumns, table } from './columns.ts'
+import { columnWith, putColumns, table } from './columns.ts'
 
-/** Reads anew what tokens are worth here and what was asked for. What could not be read stays as it was. */
-async function refreshTokens({ account_id, distributor_id }: Column): Promise<void> {
+/** Reads anew what tokens are worth here and what was asked for. What could not be read stays as it was; answers whether all of it was read. */
+async function refreshTokens({ account_id, distributor_id }: Column): Promise<boolean> {
   const store = { id: account_id, distributor_id }
   const [rates, columns, asks] = await Promise.all([
     readRates(store),
     table().select().eq('account_id', account_id).eq('kind', 'token'),
     readAsks(store),
   ])
-  if (spiff.FOR !== account_id) return
+  if (spiff.FOR !== account_id) return false
   spiff.RATES = rates.data ?? spiff.RATES
   if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
   await putColumns(columns.data ?? [])
+  return [rates, columns, asks].every(isLive)
 }
 
 /** The id of an ask that is being sent, by what it asks for: sent again, it is the same one. */
@@ -81,10 +83,17 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
   }
 }
 
+/** Tokens whose value was sent without an answer: what was read of them before says nothing. */
+const unsure = new Set<string>()
+
 /** Answers why it failed, or null. */
 export async function saveToken(column: Column, typed: number | null): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
-  const done = await (page.TOKEN_HOLD ? ask : set)(column, toCents(typed))
+  const { id } = column
+  if (unsure.has(id) && !(await refreshTokens(column))) return 'No connection — nothing was sent.'
+  unsure.add(id)
+  const done = await (page.TOKEN_HOLD ? ask : set)(columnWith(id) ?? column, toCents(typed))
+  if (!done || 'said' in done) unsure.delete(id)
   if (!done) return null
   if ('why' in done) {
     if (done.why === changed) await refreshTokens(column)

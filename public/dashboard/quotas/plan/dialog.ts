@@ -1,4 +1,5 @@
 // The dialog in which a year gets its goals, its split and what it pays.
+import { saveRows } from '../../../data/index.ts'
 import { client, onSubmit, readForm, still, tell } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
@@ -8,7 +9,7 @@ import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
 import { failure } from '../written.ts'
 import { fiscalYearOf, type Plan } from '../years.ts'
-import { changesIn, fields, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
+import { fields, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
 
 /** The year that is being changed; none while a new one is set up. */
 let edited: Plan | null = null
@@ -52,26 +53,22 @@ async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-const write = (row: PlanRow) =>
-  edited
-    ? client.from('rn_sales_plans').update(changesIn(row, opened)).eq('id', edited.id).select('id')
-    : client
-        .from('rn_sales_plans')
-        .upsert({
-          id: idOf(row.fiscal_year),
-          distributor_id: page.ME!.distributor_id!,
-          territory_id: page.TERR!.id,
-          ...row,
-        })
-        .select('id')
+/** A year that is on file is changed where somebody has changed it here. */
+function write(row: PlanRow) {
+  if (edited) return saveRows(client, 'rn_sales_plans', [{ key: { id: edited.id }, now: row, known: opened }])
+  const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
+  return client
+    .from('rn_sales_plans')
+    .upsert({ id: idOf(row.fiscal_year), ...ours, ...row })
+    .select('id')
+}
 
 async function save(): Promise<void> {
   const read = readPlan(readForm('plan', fields))
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
   tell('planMsg', '')
-  const isChanged = !edited || Object.keys(changesIn(row, opened)).length > 0
-  const problem = isChanged ? failure(await still('mPlan', () => write(row))) : null
+  const problem = failure(await still('mPlan', async () => write(row)), 0)
   if (problem !== null)
     return tell(
       'planMsg',

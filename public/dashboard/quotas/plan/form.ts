@@ -75,9 +75,3 @@ export function readPlan(typed: Typed): { row: PlanRow; moved: string | null } |
   const isMoved = first_week_ending !== row.first_week_ending
   return { row: { ...row, first_week_ending }, moved: isMoved ? first_week_ending : null }
 }
-
-/** What somebody changed: the rest stays as another device may have made it. */
-export const changesIn = (row: PlanRow, opened: PlanRow): Partial<PlanRow> =>
-  Object.fromEntries(
-    Object.entries(row).filter(([name, value]) => String(value) !== String(opened[name as keyof PlanRow])),
-  )

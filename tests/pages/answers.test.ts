@@ -1,0 +1,302 @@
+// Forms on a line that fails, and forms that two people save at once. A new form is a new line in the table.
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+import { gate, writes, type Gate, type Way } from './line.ts'
+
+const { site, open } = frame()
+
+let store: Row
+const logins = {} as Record<'admin' | 'rep', Login>
+
+beforeAll(async () => {
+  const { backend } = site
+  const distributor_id = String((await aDistributor(backend)).id)
+  const add = (table: string, values: Row) => aRow(backend, table, { distributor_id, ...values })
+  const territory = await aTerritory(backend, distributor_id, { name: '12' })
+  const { id: territory_id } = territory
+  logins.admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id, name: 'Ann' })
+  logins.rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Rae' })
+  await aGrant(backend, distributor_id, 'distributor_admin', 'set_quotas', 'approve_term_change')
+  store = await aStore(backend, territory, { name: 'Acme Motors' })
+  const ours = { account_id: store.id }
+  await add('rn_account_settings', { ...ours, terms: 'Net 30', phone: '555 0100', po_required: false })
+  await add('rn_account_contacts', { ...ours, role_label: 'Owner', name: 'Olga', sort: 0 })
+  await add('rn_account_employees', { ...ours, kind: 'advisor', name: 'Ed', account_number: '4711', sort: 0 })
+  const product = await add('rn_products', { part_no: 'A', description: 'Grease', is_kit: true })
+  await add('rn_product_components', { parent_id: product.id, component_part_no: 'B', qty: 2, position: 0 })
+  const list = await add('rn_price_lists', { name: 'West' })
+  await add('rn_price_list_items', {
+    price_list_id: list.id,
+    product_id: product.id,
+    price: 9.5,
+    effective_from: '2020-01-01',
+  })
+  await add('rn_account_products', { ...ours, part_no: 'A', product_id: product.id, par: 6, retail_price: 20 })
+  await add('rn_account_equipment', { ...ours, part_no: '937', serial_no: 'S1', placed_on: '2026-01-05' })
+  const { id: location_id } = await aVan(backend, territory)
+  await add('rn_stock_moves', { location_id, part_no: 'A', qty: 5, reason: 'count' })
+  await add('rn_van_par', { location_id, part_no: 'A', par: 7 })
+  const year = { territory_id, fiscal_year: 2026, first_week_ending: '2025-11-07', quota: 520_000 }
+  await add('rn_sales_plans', year)
+  await add('rn_sales_weeks', { territory_id, week_ending: '2025-11-14', sales: 950, source: 'typed' })
+  await add('rn_calendar_notes', { territory_id, day: '2026-09-29', body: 'Gate 7' })
+  await add('rn_week_checkins', { territory_id, week_ending: '2026-10-02', exp_gas: 15 })
+})
+
+interface Form {
+  page: string
+  /** Leads to the box. */
+  before?: (page: Page) => Promise<unknown>
+  box: string
+  typed: string
+  /** A press on this saves; without it, leaving the box does. */
+  save?: string
+  /** Where it says that it has, and that it has not. */
+  said: string
+  stands: string
+  who?: keyof typeof logins
+}
+
+const press =
+  (...selectors: string[]) =>
+  async (page: Page) => {
+    for (const selector of selectors) await page.locator(selector).first().click()
+  }
+
+const record = { page: 'accounts.html', save: '.saveDetail:visible', said: '#cardSettings .saveMsg' }
+const settings = { ...record, before: press('#cardSettings h2') }
+const ofStore = (column: string) => `select ${column} from rn_account_settings`
+const catalogue = { page: 'catalog.html', before: press('#rows tr'), save: '#save', said: '#saveMsg' }
+
+const forms: Record<string, Form> = {
+  "a store's name": { ...settings, box: '#f_acct_name', typed: 'Acme', stands: 'select name from accounts' },
+  "a store's phone": { ...settings, box: '#f_phone', typed: '555 0199', stands: ofStore('phone') },
+  "a store's terms": { ...settings, box: '#f_terms', typed: 'COD', stands: ofStore('terms') },
+  'terms that have to be asked for': {
+    ...settings,
+    who: 'rep',
+    box: '#f_terms',
+    typed: 'COD',
+    stands: 'select new_terms from rn_term_changes',
+  },
+  'a tick of a store': { ...settings, box: '#f_po_required', typed: 'on', stands: ofStore('po_required') },
+  'a contact': {
+    ...settings,
+    box: '#f_people [data-column=name]',
+    typed: 'Otto',
+    stands: 'select name from rn_account_contacts',
+  },
+  'where somebody is paid': {
+    ...record,
+    before: press('#cardPeople h2'),
+    box: '#empGroups [data-column=account_number]',
+    typed: '4712',
+    stands: 'select account_number from rn_account_employees',
+  },
+  'a line of a shelf': {
+    ...record,
+    before: press('#cardShelf h2'),
+    box: '#shelfList [data-k=par]',
+    typed: '60',
+    stands: 'select par::float from rn_account_products',
+  },
+  'a machine': {
+    ...record,
+    before: press('#cardEquip h2'),
+    save: undefined,
+    said: '#eqMsg',
+    box: '#cardEquip [name=serial_no]',
+    typed: 'S2',
+    stands: 'select serial_no from rn_account_equipment',
+  },
+  'a product': { ...catalogue, box: '#d_description', typed: 'Oil', stands: 'select description from rn_products' },
+  "a kit's contents": {
+    ...catalogue,
+    box: '#kit [data-qty]',
+    typed: '20',
+    stands: 'select qty::float from rn_product_components',
+  },
+  'a price': {
+    ...catalogue,
+    box: '#prices [data-row] [data-price]',
+    typed: '95',
+    stands: 'select price::float from rn_price_list_items',
+  },
+  "a week's figure": {
+    page: 'dashboard.html',
+    box: '[data-week="2025-11-14"][data-kind=sales]',
+    typed: '9500',
+    said: '#wkMsg',
+    stands: `select sales::float from rn_sales_weeks`,
+  },
+  "a year's goal": {
+    page: 'dashboard.html',
+    before: press('#setQuotas'),
+    box: '#plan [name=quota]',
+    typed: '52000',
+    save: '#mPlan .go',
+    said: '#planMsg, #topMsg',
+    stands: 'select quota::float from rn_sales_plans',
+  },
+  "a day's note": {
+    page: 'calendar.html',
+    before: press('[data-note]'),
+    box: '#noteBody',
+    typed: 'Gate 8',
+    save: '#noteSave',
+    said: '#noteMsg, #msg',
+    stands: 'select body from rn_calendar_notes',
+  },
+  'a stock level': {
+    page: 'stock.html',
+    before: press('#handHead'),
+    box: '#handRows [data-part=A] [data-level]',
+    typed: '70',
+    said: '#handSub .said',
+    stands: 'select par::float from rn_van_par',
+  },
+  "a week's expenses": {
+    page: 'checkin.html',
+    box: '#f_exp_gas',
+    typed: '150',
+    save: '#save',
+    said: '#saveMsg',
+    stands: 'select exp_gas::float from rn_week_checkins',
+  },
+}
+
+/** What is written arrives, and from then on nothing comes back. */
+function unheard(): Way {
+  let isDead = false
+  return async ({ method }, pass) => {
+    const reply = isDead ? undefined : await pass()
+    isDead ||= !['GET', 'HEAD', 'OPTIONS'].includes(method)
+    return isDead ? undefined : reply
+  }
+}
+
+async function put(page: Page, selector: string, value: string): Promise<void> {
+  const box = page.locator(selector).first()
+  const kind = await box.evaluate(found => (found.matches('select') ? 'list' : (found as HTMLInputElement).type))
+  if (kind === 'list') await box.selectOption(value)
+  else if (kind === 'checkbox') await box.setChecked(value === 'on')
+  else await box.fill(value)
+}
+
+const read = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .first()
+    .evaluate(found => {
+      const { type, checked, value } = found as HTMLInputElement
+      return type === 'checkbox' ? (checked ? 'on' : 'off') : value
+    })
+
+test.each(Object.entries(forms))('%s, typed back after its answer was lost, is written back', async (_, form) => {
+  const { box, typed, save, said, stands, who = 'admin' } = form
+  const onFile = () => site.backend.sql(stands)
+  const account = form.page === 'accounts.html' ? `&a=${store.id}` : ''
+  const page = await open(`${form.page}?t=${store.territory_id}${account}`, {
+    who: logins[who],
+    now: form.page === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
+  })
+  await form.before?.(page)
+  // It may be filled when the page has long been drawn.
+  await settles(() => read(page, box)).not.toBe('')
+  const [was, before] = [await read(page, box), await onFile()]
+  const send = async (value: string) => {
+    await put(page, box, value)
+    await (save ? page.locator(save).first().click() : page.locator(box).first().press('Tab'))
+  }
+  /** Whether it says that it was saved; null while it says neither that nor that it was not. */
+  const isSaved = () =>
+    page.locator(said).evaluateAll(lines => {
+      const line = lines.find(one => one.textContent && !one.matches('.busy, .gold'))
+      return line ? line.matches('.ok') : null
+    })
+
+  site.line.by(unheard())
+  await send(typed)
+  await settles(isSaved).toBe(false)
+  expect(await onFile()).not.toEqual(before)
+  site.line.by()
+  await send(was)
+  await settles(isSaved).toBe(true)
+  expect(await onFile()).toEqual(before)
+})
+
+/** Of two who write to the same table neither is let through before the other has come. */
+function together(): Way {
+  const waiting = new Map<string, Gate>()
+  return async (call, pass) => {
+    const table = tables.find(one => writes(call, one))
+    if (!table) return pass()
+    const other = waiting.get(table)
+    if (other) other.open()
+    else {
+      waiting.set(table, gate())
+      await waiting.get(table)!.opened
+    }
+    return pass()
+  }
+}
+const tables = ['rn_account_settings', 'rn_account_contacts', 'rn_account_employees', 'rn_account_products']
+
+test('two people who save one record at once both keep theirs, and of the same box the second is told', async () => {
+  const pages = await Promise.all(
+    ['admin', 'rep'].map(async who => {
+      const page = await open(`accounts.html?t=${store.territory_id}&a=${store.id}`, { who: logins[who as 'rep'] })
+      await press('#cardSettings h2', '#cardPeople h2', '#cardShelf h2')(page)
+      return page
+    }),
+  )
+  const save = async (typed: Record<string, string>[]) => {
+    for (const [i, page] of pages.entries())
+      for (const [box, value] of Object.entries(typed[i]!)) await put(page, box, value)
+    await Promise.all(pages.map(page => page.locator('#cardSettings .saveDetail').click()))
+    const said = (page: Page) => page.locator('#cardSettings .saveMsg').textContent()
+    for (const page of pages) await settles(() => said(page)).toMatch(/^(Saved|Failed)/)
+    return Promise.all(pages.map(said))
+  }
+  site.line.by(together())
+  const [contact, person, line] = ['#f_people [data-column=', '#empGroups [data-column=', '#shelfList [data-k=']
+  expect(
+    await save([
+      { '#f_phone': '555 0111', [`${contact}name]`]: 'Ola', [`${person}phone]`]: '555 0112', [`${line}par]`]: '8' },
+      {
+        '#f_city': 'Reno',
+        [`${contact}email]`]: 'o@x.example',
+        [`${person}account_number]`]: '99',
+        [`${line}service_label]`]: 'Lube',
+      },
+    ]),
+  ).toEqual(['Saved.', 'Saved.'])
+  expect(
+    await site.backend
+      .sql(`select s.phone, s.city, c.name, c.email, e.phone as cell, e.account_number, p.par::float, p.service_label
+      from rn_account_settings s join rn_account_contacts c using (account_id) join rn_account_employees e using (account_id)
+      join rn_account_products p using (account_id)`),
+  ).toEqual([
+    {
+      phone: '555 0111',
+      city: 'Reno',
+      name: 'Ola',
+      email: 'o@x.example',
+      cell: '555 0112',
+      account_number: '99',
+      par: 8,
+      service_label: 'Lube',
+    },
+  ])
+
+  site.line.by(together())
+  const said = await save([{ '#f_phone': '1' }, { '#f_phone': '2' }])
+  const first = said.indexOf('Saved.')
+  expect(said[1 - first]).toBe(
+    `Failed: this has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
+  )
+})
