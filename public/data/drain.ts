@@ -142,7 +142,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
+  if (answer.ok) rnFixedPaper.sent(job, answer)
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'
