@@ -142,8 +142,8 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
-  if (!answer.ok && !rnIsToBlame(job, answer)) return 'skipped'
+  if (answer.ok) rnFixedPaper.sent(job, answer)
+  else if (!rnIsToBlame(job, answer)) return 'skipped'
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'

@@ -1,6 +1,8 @@
-// Paper that was signed or pulled before a held count arrived, and says something else: told until somebody has looked at it.
+// Fixed paper that says something else than what was held here and has arrived since: told until somebody has looked at it.
 import { device, parsed } from '../theme/index.ts'
+import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
+import type { DocumentsSent, VisitSent } from './replay.ts'
 
 interface FixedPaper {
   visit: string
@@ -20,6 +22,11 @@ export const rnFixedPaper = {
       ...rnFixedPaper.all().filter(({ visit }) => visit !== id),
       ...docs.map(doc => ({ visit: id, account_id, doc })),
     ])
+  },
+  /** The same for a job that was held. */
+  sent({ payload }: Job, answer: VisitSent | DocumentsSent): void {
+    if ('saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
+    else if ('visitId' in payload) rnFixedPaper.note({ ...payload, id: payload.visitId }, answer.followed)
   },
   seen: (id: string) => keep(rnFixedPaper.all().filter(({ doc }) => doc.id !== id)),
 }

@@ -83,7 +83,7 @@ export interface VisitSent {
   offline?: undefined
 }
 /** `firstId`: the document that carries the first one's order now. */
-export type DocumentsSent = { ok: true; firstId: string | null; offline?: undefined }
+export type DocumentsSent = { ok: true; firstId: string | null; followed?: Followed | null; offline?: undefined }
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
@@ -265,9 +265,9 @@ export async function sendDocuments(
   { visitId, docs = [], pay = null }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
-    const raised = await raiseHeld(client, visitId, docs)
+    const { docs: raised, followed } = await raiseHeld(client, visitId, docs)
     for (const [i, doc] of docs.entries()) await signHeld(client, raised[i]!.id, doc, pay)
-    return { ok: true, firstId: raised[0]?.id ?? null }
+    return { ok: true, firstId: raised[0]?.id ?? null, followed }
   })
   return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }
@@ -275,16 +275,18 @@ export async function sendDocuments(
 interface HeldRaised {
   /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
   docs: { id: string }[]
+  followed?: Followed | null
   refused?: { kind: string; why: string }
 }
 
-async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised['docs']> {
+async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised> {
   const p_docs = asJson(docs.map(({ head, lines, ink }) => ({ head, lines, ink })))
   const answer = await step(
     rnUnheardPaper.send(visitId, client.rpc('rn_paper_raise', { p_visit: visitId, p_docs })),
     `${nameOf(docs[0]?.head.kind)} was refused: `,
   )
-  const { docs: raised, refused } = answer.data as unknown as HeldRaised
+  const raised = answer.data as unknown as HeldRaised
+  const { refused } = raised
   if (refused)
     throw stopped({ ok: false, where: `${nameOf(refused.kind)} was refused: `, error: refused.why, status: 400 })
   return raised

@@ -253,13 +253,14 @@ begin
   return jsonb_build_object('changes', changes, 'prices', prices);
 end $$;
 
--- What the paper of a call says by now; `written` are the answers of `take_over` by document. Null for a call without paper, else
+-- What the paper of a call says by now; `written` are the answers of `take_over` by document, `inked` what is about to get its signature. Null for
+-- a call without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
-create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb) returns jsonb language sql stable as $$
+create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb, inked uuid[] default '{}') returns jsonb language sql stable as $$
   with doc as materialized (
-    select i.*, private.lines_of(i.id) = 'open' as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
+    select i.*, private.lines_of(i.id) = 'open' and i.id <> all (inked) as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
   ), several as (
     select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
   ), line as (
@@ -489,7 +490,8 @@ begin
   end;
   if raised @> '[{"made": true}]' and answer -> 'followed' ->> 'refused' is null then
     answer := answer || jsonb_build_object('followed', private.told_by_paper(p_visit, array(select o from private.order_of(p_visit) o), (
-      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null')));
+      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'),
+      array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')));
   end if;
   return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),

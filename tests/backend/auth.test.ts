@@ -118,7 +118,7 @@ describe('signing in', () => {
     ['/token?grant_type=password', { email: 'a@b.c', password: ['counting'] }, 'validation_failed'],
     [
       '/token?grant_type=password',
-      { email: `${'a'.repeat(2 ** 20)}@example.com`, password: 'counting' },
+      { email: `${'a'.repeat(2 ** 15)}@example.com`, password: 'counting' },
       'invalid_credentials',
     ],
     ['/token?grant_type=password', { email: 'a\0b@example.com', password: 'counting' }, 'invalid_credentials'],

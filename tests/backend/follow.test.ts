@@ -158,6 +158,15 @@ test('beside paper that is fixed a new invoice takes over what is changed, and b
   expect(told(await save(next, { '002310': 5, NEW: 4 }))).toEqual({ product: '002310 2 → null' })
 })
 
+test('paper that was signed without signal says what was signed for, and its sender is told where the call says something else', async () => {
+  const call = press(at, at.rep, { '002310': 6, '500': 12 })
+  await raise(at.rep, { ...call, p_docs: [] })
+  await save(call, { '002310': 9, '500': 12 }, at.mate)
+  for (const doc of call.p_docs) doc.ink = signed()
+  expect(told(await raise(at.rep, { ...call, p_save: null }))).toEqual({ product: '002310 still 6' })
+  expect(await paper(call)).toEqual(['product 002310 6 $21.25', 'oem 500 12'])
+})
+
 test.each([
   ['the rest, where more was ordered since', 12, 3],
   ['all of it once more, where nothing else is ordered', 9, 9],

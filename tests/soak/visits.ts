@@ -130,7 +130,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   let deleted: string | null = null
   const sky = weatherOn(site.line, lineThrows, ({ method, path, body }) => {
     if (method === 'DELETE') deleted = /rn_visits\?.*\bid=eq\.([\w-]+)/.exec(path)?.[1] ?? deleted
-    for (const [text] of body.toString().matchAll(/note \d+|\d+\.[27]?5|1\d{6}/g)) arrived.add(text)
+    for (const [text] of body.toString().matchAll(/note \d+|\d+\.[27]?5|\b50\d{4}\b/g)) arrived.add(text)
   })
   const filesSky = weatherOn(site.files, dice(seed + 2), () => {})
   const turn = async (to: Weather) => {
@@ -536,7 +536,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const figures: Record<string, () => string> = {
     count: () => `${written}.25`,
     par: () => `${written}.75`,
-    order: () => String(1_000_000 + written),
+    order: () => String(500_000 + written),
     notes: () => `note ${written}`,
   }
 
@@ -1159,13 +1159,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
       return !agrees && ![...read, ...listed].some(tells)
     })
-    console.log(
-      'APART',
-      JSON.stringify(
-        apart.filter(({ ordered, billed }) => ![...billed, billed.reduce((s, q) => s + q, 0)].includes(ordered)),
-      ),
-      JSON.stringify(listed),
-    )
     if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
     if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)

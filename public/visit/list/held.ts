@@ -98,9 +98,10 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   }
   const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
-  if (answer.ok && 'saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
-  if (answer.ok) await rnOutbox.sent(job)
-  else if (!answer.offline && rnIsToBlame(job, answer)) await rnOutbox.refused(job, rnWhyRefused(answer))
+  if (answer.ok) {
+    rnFixedPaper.sent(job, answer)
+    await rnOutbox.sent(job)
+  } else if (!answer.offline && rnIsToBlame(job, answer)) await rnOutbox.refused(job, rnWhyRefused(answer))
   await loadHeld()
   toldOf = stateOf()
   renderHeld(true)
