@@ -253,57 +253,67 @@ begin
   return jsonb_build_object('changes', changes, 'prices', prices);
 end $$;
 
--- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Null for a call without paper, else
+-- What the paper of a call says by now; `written` are the answers of `take_over` by document. Null for a call without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
---   refused  why nothing was written
+create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb) returns jsonb language sql stable as $$
+  with doc as materialized (
+    select i.*, private.lines_of(i.id) = 'open' as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
+  ), several as (
+    select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
+  ), line as (
+    select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
+      private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
+    from doc d
+    join rn_invoice_lines l on l.invoice_id = d.id
+    left join rn_visit_lines v on v.id = l.visit_line_id
+  ), said as (
+    select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
+    from line group by id, back, part window p as (partition by back, part)
+  ), asked as (
+    select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
+    from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
+  ), otherwise as (
+    -- The call agrees with all of its paper together, or with one document that was made for it anew.
+    select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
+  )
+  select jsonb_build_object(
+    'docs', jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no, 'pulled_at', pulled_at,
+        'lines', (select count(*) from line l where l.id = d.id),
+        'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices',
+        'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
+                 from otherwise o where o.id = d.id and not d.free))
+      order by created_at, id),
+    'several', (select coalesce(jsonb_agg(kind), '[]') from several),
+    'missing', (
+      select coalesce(jsonb_agg(w.ordered_as), '[]') from unnest(wanted) w
+      where w.kind not in (select kind from several) and not exists (select from line where part = w.part and back = (w.kind = 'credit'))
+        -- Another return goes on a memo of its own.
+        and (w.kind <> 'credit' or not exists (select from doc where kind = 'credit'))))
+  from doc d having count(*) > 0 $$;
+
+-- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Answers what that paper says by now, and `refused`, the
+-- reason, where nothing was written.
 create function private.follow_call(call uuid, before jsonb, beside uuid[] default '{}') returns jsonb language plpgsql as $$
 declare
-  wanted constant private.call_line[] := array(
-    select o from private.order_of(call) o where exists (select from rn_invoices where visit_id = call and status <> 'void'));
-  free constant uuid[] := array(select i.id from rn_invoices i where i.visit_id = call and i.id <> all (beside) and private.lines_of(i.id) = 'open');
-  several constant text[] := array(
-    select kind from rn_invoices where id = any (free) group by kind, coalesce(product_kind, 'product') having count(*) > 1);
+  wanted private.call_line[];
+  free uuid[];
   doc rn_invoices;
   written jsonb := '{}';
 begin
-  for doc in select * from rn_invoices where id = any (free) and kind <> all (several) order by created_at, id loop
+  if not exists (select from rn_invoices where visit_id = call and status <> 'void') then return null; end if;
+  wanted := array(select o from private.order_of(call) o);
+  free := array(select i.id from rn_invoices i where i.visit_id = call and i.id <> all (beside) and private.lines_of(i.id) = 'open');
+  for doc in
+    select * from rn_invoices i where id = any (free) and not exists (
+      select from rn_invoices o where o.id = any (free) and o.id <> i.id
+        and (o.kind, coalesce(o.product_kind, 'product')) = (i.kind, coalesce(i.product_kind, 'product')))
+    order by created_at, id
+  loop
     written := written || jsonb_build_object(doc.id, private.take_over(doc, wanted, before));
   end loop;
-
-  return (
-    with line as (
-      select i.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, i.kind = 'credit' as back,
-        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
-      from rn_invoices i
-      join rn_invoice_lines l on l.invoice_id = i.id
-      left join rn_visit_lines v on v.id = l.visit_line_id
-      where i.visit_id = call and i.status <> 'void'
-    ), said as (
-      select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
-      from line group by id, back, part window p as (partition by back, part)
-    ), asked as (
-      select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
-      from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
-    ), otherwise as (
-      -- The call agrees with all of its paper together, or with one document that was made for it anew.
-      select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
-    )
-    select jsonb_build_object(
-      'docs', jsonb_agg(jsonb_build_object('id', i.id, 'kind', i.kind, 'status', i.status, 'document_no', i.document_no, 'pulled_at', i.pulled_at,
-          'lines', (select count(*) from line where id = i.id),
-          'changes', written -> i.id::text -> 'changes', 'prices', written -> i.id::text -> 'prices',
-          'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
-                   from otherwise where id = i.id and i.id <> all (free)))
-        order by i.created_at, i.id),
-      'several', to_jsonb(several),
-      'missing', (
-        select coalesce(jsonb_agg(o.ordered_as), '[]') from unnest(wanted) o
-        where o.kind <> all (several) and not exists (select from line where part = o.part and back = (o.kind = 'credit'))
-          -- Another return goes on a memo of its own.
-          and (o.kind <> 'credit' or not exists (select from rn_invoices where visit_id = call and kind = 'credit' and status <> 'void'))))
-    from rn_invoices i where i.visit_id = call and i.status <> 'void' having count(*) > 0);
+  return private.told_by_paper(call, wanted, written);
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
   return '{"docs": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
@@ -476,6 +486,10 @@ begin
     if not private.is_refusal(sqlstate) then raise; end if;
     return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm));
   end;
+  if raised @> '[{"made": true}]' and answer -> 'followed' ->> 'refused' is null then
+    answer := answer || jsonb_build_object('followed', private.told_by_paper(p_visit, array(select o from private.order_of(p_visit) o), (
+      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null')));
+  end if;
   return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,

@@ -119,6 +119,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** What was told of a part's place on a shelf: by its store and its number. */
   const shelves = new Map<string, boolean | 'either'>()
   const papers = new Map<string, Paper>()
+  /** All that was read after saves and raises. */
+  const read: string[] = []
   /** Boxes that a device has saved, by its name, the store and the box. */
   const savedOn = new Set<string>()
   let tabs: Tab[] = []
@@ -187,6 +189,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const { store } = tab.sheet!
     const all = await standing()
     told += 1
+    read.push(words)
     const isBorn = !tab.sheet!.visit
     if (tab.sheet!.isMerged) {
       takenBack(store)
@@ -883,6 +886,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         id,
       ])
       if (!papers.has(id)) papers.set(id, { visit: doc!.visit, signed: false, submitted: false, held: false })
+      read.push(await page.locator('#arrive').innerText())
       leave(tab)
       await page.goto(`visit.html?t=${round.territory}`)
       await page.locator('.view.on').waitFor()
@@ -936,6 +940,17 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       paper.submitted = (await toldNow()) === 'Submitted'
       say(`${name} submits it: ${paper.submitted}`)
     }
+  }
+
+  /** A colleague has a customer sign what was raised here. */
+  async function signedElsewhere(): Promise<void> {
+    const signed = await backend.sql(
+      `update rn_invoices set signed_on_paper = true, signed_at = now() where id in (
+        select id from rn_invoices where distributor_id = $1 and status = 'draft' and not signed_on_paper and signature is null limit 1)
+      returning document_no`,
+      [round.distributor],
+    )
+    if (signed.length) say(`a colleague has ${signed[0]!.document_no} signed`)
   }
 
   async function heldWork(tab: Tab): Promise<void> {
@@ -1015,6 +1030,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     [2, () => turn(oneOf(['good', 'good', 'slow', 'rough', 'rough', 'silent', 'away', 'away']))],
     [2, () => rest(below(9000))],
     [0.7, reload],
+    [0.8, signedElsewhere],
     [
       1.5,
       async () => {
@@ -1122,6 +1138,30 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind),
       )
     if (twice.length) fault(`billed twice: ${JSON.stringify(twice)}`)
+    // A call and its paper agree, or somebody was told.
+    const apart = await backend.sql<{ visit: string; part: string; ordered: number; billed: number[] }>(
+      `with paper as (select id, visit_id from rn_invoices where distributor_id = $1 and status <> 'void')
+        select visit_id as visit, part_no as part, coalesce(sum(ordered), 0)::float as ordered, coalesce(array_agg(qty::float) filter (where qty <> 0), '{}') as billed
+        from (select visit_id, part_no, ordered, null as qty from rn_visit_lines where visit_id in (select visit_id from paper)
+          union all select visit_id, part_no, null, qty from paper join rn_invoice_lines on invoice_id = paper.id) l
+        group by 1, 2`,
+      [round.distributor],
+    )
+    const listed = await Promise.all(last.map(({ page }) => page.locator('#fixedList').innerText()))
+    const unsaid = apart.filter(({ part, ordered, billed }) => {
+      const agrees = [...billed, billed.reduce((sum, qty) => sum + qty, 0)].includes(ordered)
+      const tells = (words: string) =>
+        words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
+      return !agrees && ![...read, ...listed].some(tells)
+    })
+    console.log(
+      'APART',
+      JSON.stringify(
+        apart.filter(({ ordered, billed }) => ![...billed, billed.reduce((s, q) => s + q, 0)].includes(ordered)),
+      ),
+      JSON.stringify(listed),
+    )
+    if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
     if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)
     for (const [

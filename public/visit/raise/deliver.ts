@@ -2,13 +2,16 @@
 import { rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { inOthersHands, isFree, linesOf } from '../paper/standing.ts'
-import { page, type Line } from '../state.ts'
+import { isFree, isPaperFixed, kindOfLine, linesOf } from '../paper/standing.ts'
+import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
 /** What pressing will send, and to whom. */
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
-  const orders = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
+  const rest = all.filter(line => !isPaperFixed(line))
+  const orders = rest.length ? rest : all
   const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
   if (!orders.length) {
     throw refuse(
@@ -17,18 +20,12 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         : 'Nothing was ordered on this call, so there is nothing to submit.',
     )
   }
-  const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
-  const kindOf = ({ product_id }: Line) => (prodBy.get(product_id ?? '')?.oem ? 'oem' : 'product')
-  const isFixed = (kind: string) =>
-    page.PAPER.some(doc => doc.kind === kind && inOthersHands(doc)) && !own.some(doc => doc.kind === kind)
-  const open = orders.filter(line => !isFixed(kindOf(line)))
-  // Where all of it is fixed, this is about another delivery.
-  const going = open.length ? open : orders
   const stays =
-    going.length < orders.length &&
-    `The ${linesOf(orders.map(kindOf).filter(isFixed))} lines are on paper that is fixed, and stay as they are.`
-  const oem = going.filter(line => kindOf(line) === 'oem').length
-  const product = going.length - oem
+    orders.length < all.length &&
+    `The ${linesOf(all.filter(isPaperFixed).map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
+  const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
+  const product = orders.length - oem
+  const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
   if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
     const isDraft = own.some(({ status }) => status === 'draft')
@@ -50,7 +47,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const isTwo = oem > 0 && product > 0
   const goes = await rnConfirm(
     [
-      `Submit ${counted(going.length, 'line')} for delivery?`,
+      `Submit ${counted(orders.length, 'line')} for delivery?`,
       isTwo
         ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
         : 'This raises a document and hands it to the warehouse.',
