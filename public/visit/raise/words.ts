@@ -1,5 +1,5 @@
 // What became of a call's paper, for whoever pressed the button.
-import type { CallPaper, FollowedPaper, Raised } from '../../data/index.ts'
+import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -61,10 +61,8 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
   const changed = stood.filter(({ changes }) => changes?.length)
-  // What was missing then is on the paper that was made since, and what has a new document beside it stays as it was meant to.
-  const isOther = ({ id, changes }: FollowedPaper) =>
-    !made.some(one => one.id === id) && (!!changes?.length || stood.some(one => one.id === id))
-  const updated = followed ? wordsOf({ ...followed, missing: [], docs: followed.docs.filter(isOther) }).note : ''
+  const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
+  const updated = followed ? wordsOf({ ...followed, docs: others! }).note : ''
   const stands = stood
     .filter(one => !changed.includes(one))
     .map(({ doc }) => {
