@@ -197,12 +197,12 @@ create policy clears on rn_account_requests for delete using (
   distributor_id = (select private.my_distributor()) and status = 'declined' and (select auth.uid()) in (requested_by, raised_by));
 
 -- The store that an approval makes has the request's id. One that was there before would get what was asked for a new one.
-create function private.account_request_id() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+create function private.refuse_known_account() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  perform private.check(not exists (select from accounts where id = new.id), 'That account is on file already, so it needs no request.');
+  perform private.check(not exists (select from accounts where id = new.id), 'An account is on file under this id already.');
   return null;
 end $$;
-create trigger rn_account_requests_30_id after insert on rn_account_requests for each row execute function private.account_request_id();
+create trigger rn_account_requests_30_id after insert on rn_account_requests for each row execute function private.refuse_known_account();
 create function private.account_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(new.account_id = new.id and exists (select from accounts where id = new.id and distributor_id = new.distributor_id),

@@ -170,7 +170,7 @@ const cases: Case[] = [
     ask: insert('rn_account_requests', () =>
       own({ id: south.id, territory_id: at.territory.id, name: 'X', requested_by: 'me' }),
     ),
-    says: 'That account is on file already, so it needs no request.',
+    says: 'An account is on file under this id already.',
     stands: 'select count(*) from rn_account_requests',
   },
   {
