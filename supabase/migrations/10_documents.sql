@@ -246,6 +246,8 @@ begin
   new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
+  -- Without a week it would be on no sheet.
+  new.week_ending := coalesce(new.week_ending, old.week_ending);
   if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
   if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
   if old.delivered_at is not null then

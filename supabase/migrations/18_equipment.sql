@@ -196,7 +196,7 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
 
--- They would open to whoever makes a store with the id of one that was deleted.
+-- What outlives a store is read by the office alone. It would open to whoever makes another store with its id.
 create function private.refuse_deleted_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -231,6 +231,7 @@ begin
   perform private.check(not inked, 'This paper is signed already, so no machine can join it.');
 end $$;
 
+-- A receipt still tells of a machine that goes onto another.
 create function private.keep_on_paper(machine rn_account_equipment) returns void
 language sql security definer set search_path = public, pg_temp as $$
   update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;

@@ -2,8 +2,10 @@
 -- of everybody who reads it: a request for the year 300000 would hide all others.
 
 create function private.refuse_figure(name text, written text) returns boolean language plpgsql as $$
+declare
+  words constant text := replace(replace(name, 'qty', 'quantity'), '_', ' ');
 begin
-  raise exception '% can''t be right: %. Check it.', upper(left(name, 1)) || replace(substr(name, 2), '_', ' '), left(written, 24);
+  raise exception '% can''t be right: %. Check it.', upper(left(words, 1)) || substr(words, 2), left(written, 24);
 end $$;
 
 -- What a column may hold. Of several lines that fit the first counts.
@@ -40,7 +42,7 @@ begin
         else format('when %I not between %L and %L then private.refuse_figure(%1$L, %1$I::text)', name, lowest, highest) end, ' ' order by place)
     into beyond
     from (
-      select a.attname::text as name, a.attnum as place, t.typelem <> 0 and t.typcategory = 'A' as is_list,
+      select a.attname::text as name, a.attnum as place, t.typcategory = 'A' as is_list,
              case when t.typcategory = 'A' then t.typelem else t.oid end::regtype as type
       from pg_attribute a join pg_type t on t.oid = a.atttypid
       where a.attrelid = rows_of and a.attnum > 0 and not a.attisdropped and a.attgenerated = ''

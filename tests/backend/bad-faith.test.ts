@@ -274,6 +274,12 @@ const cases: Case[] = [
     may: office,
   },
   {
+    what: 'a sale in no week at all',
+    ask: update('rn_invoices', { week_ending: null }, () => at.invoice),
+    says: null,
+    stands: 'select week_ending from rn_invoices order by id',
+  },
+  {
     what: 'money in a week that was turned in',
     given: () =>
       add('rn_week_checkins', { territory_id: at.territory.id, week_ending: '2026-10-16', submitted_at: '2026-10-17' }),

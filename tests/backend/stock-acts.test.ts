@@ -422,6 +422,6 @@ test('a receipt stands once, as it was written first', async () => {
   expect(await post(puller, NaN)).not.toHaveProperty('received')
   expect(
     (await call(puller, 'rn_receipt_post', { ...given, p_lines: [{ part_no: 'A', qty: 'NaN' }] })) as unknown,
-  ).toBe("Qty can't be right: NaN. Check it.")
+  ).toBe("Quantity can't be right: NaN. Check it.")
   expect(await holds(warehouse)).toEqual({ A: 12, B: 0.5 })
 })
