@@ -406,6 +406,6 @@ test('two people who save one record at once both keep theirs, and of the same b
   const said = await save([{ '#f_phone': '1' }, { '#f_phone': '2' }])
   const first = said.indexOf('Saved.')
   expect(said[1 - first]).toBe(
-    `Failed: this has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
+    `Failed: This has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
   )
 })
