@@ -318,7 +318,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
     forget(drafts, sheet.store, 'either', 'another draft took its place')
-    // One of notes alone is not offered.
+    // Notes alone are not looked for.
     drafts.set(sheet.store.id, {
       visit: sheet.isMerged ? null : sheet.visit,
       typed: sheet.typed,
