@@ -424,6 +424,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return forget(drafts, store, 'gone', 'started anew')
     }
     if (!draft) return
+    // Where boxes were emptied alone no figure on the sheet tells whose call it is.
+    if (sight.sheet.startsWith('Restored')) tab.sheet.visit ??= draft.visit
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
     if (own.some(([box, text]) => sight.boxes[box] === text)) {
       // Where another sheet has written into the line since, its figures are the later ones.
