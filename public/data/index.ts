@@ -19,7 +19,16 @@ export { rnFixedPaper } from './fixed.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { callLine, figuresOf, fillUp, isWritten, type CallLine, type Figures } from './line.ts'
-export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
+export {
+  afterSending,
+  laidOntoNewer,
+  latestOf,
+  momentAfter,
+  withHeld,
+  withoutGone,
+  withShelf,
+  type KnownCall,
+} from './meanwhile.ts'
 export {
   rnOutbox,
   type DocumentsLabel,

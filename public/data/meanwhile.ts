@@ -60,7 +60,7 @@ const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [kn
 const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isSame(there, one))
 
 /** Whether a figure was changed here, and is to stand. Where it was changed there, too, `late` leaves that. */
-export const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
+const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
   !isSame(own, known) && !(late && !isKnown(stands, known))
 
 /** Of each figure the one that was changed here, else the one that stands. */

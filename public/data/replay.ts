@@ -171,6 +171,8 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   while (answer.newer && job.known) {
     const { visit, newer } = answer
     job = laidOntoNewer(job, { at: visit.updated_at, head: visit, rows: newer })
+    // The one that it was merged into, perhaps.
+    job.head.id = visit.id
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
     answer = await send()

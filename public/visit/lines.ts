@@ -1,5 +1,5 @@
 // The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
-import { callLine, figuresOf, type CallLine } from '../data/index.ts'
+import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
@@ -44,6 +44,30 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
     return own ? asSaved(line, own) : line
   })
   for (const own of byKey.values()) lines.push(asSaved(looseLine(own.part_no, own.product_id, null, lines.length), own))
+  return lines
+}
+
+/** The sheet of a save that waits on this device, with the marks that the shelf still lacks. */
+export function linesOfJob(
+  account: string,
+  { rows, parRows, newShelfRows = [] }: Pick<VisitJob, 'rows' | 'parRows' | 'newShelfRows'>,
+): Line[] {
+  const shelf = page.SHELVES.get(account) ?? []
+  const lines = linesOf(shelf, rows.map(callLine))
+  for (const { id, par = null, active } of parRows) {
+    const line = lines.find(one => one.shelf_id === id)
+    if (line)
+      Object.assign(line, {
+        par_at_visit: par,
+        parChanged: par !== shelf.find(row => row.id === id)?.par,
+        deactivate: active === false,
+      })
+  }
+  for (const { part_no, product_id = null, service_label = null, par = null } of newShelfRows) {
+    let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
+    if (!line) lines.push((line = looseLine(part_no, product_id, service_label, lines.length)))
+    if (!line.shelf_id) Object.assign(line, { newShelf: true, service_label, par_at_visit: line.par_at_visit ?? par })
+  }
   return lines
 }
 

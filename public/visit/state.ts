@@ -29,6 +29,8 @@ export interface Visit {
   carried_by_rep: boolean
   updated_at: string | null
   created_at: string | null
+  /** Calls that have become part of this one. */
+  merged?: string[]
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
   /** Begun beside a call that the rep knew of. */

@@ -30,6 +30,8 @@ create table rn_visits (
   outcome text check (outcome = 'no_sale'),
   outcome_reason text,
   carried_by_rep boolean not null default false,
+  -- Calls that have become part of this one: devices may still hold saves of them.
+  merged uuid[] not null default '{}',
   created_at timestamptz not null default now(),
   -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
   updated_at timestamptz not null default now()
@@ -37,6 +39,7 @@ create table rn_visits (
 create index on rn_visits (account_id, visit_date);
 create index on rn_visits (distributor_id, week_ending, id);
 create index on rn_visits (account_id) where status = 'open';
+create index on rn_visits using gin (merged) where merged <> '{}';
 
 alter table rn_visits enable row level security;
 call private.store_workers_write('rn_visits');
@@ -130,12 +133,17 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- The save itself, for whoever holds the call's lock.
+-- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself.
+create function private.standing_call(call uuid) returns uuid language sql stable parallel safe as $$
+  select coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call) $$;
+
+-- The save itself, for whoever holds the lock of the call that stands.
 create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
 begin
+  sent.id := private.standing_call(sent.id);
   select * into call from rn_visits where id = sent.id for no key update;
   if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
     -- Somebody else may have saved in the very same instant.
@@ -180,7 +188,7 @@ end $$;
 create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
 returns jsonb language plpgsql as $$
 declare
-  id constant uuid := p_visit ->> 'id';
+  id constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
   before jsonb;
   answer jsonb;
 begin

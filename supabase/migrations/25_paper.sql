@@ -444,6 +444,7 @@ declare
   doc record;
   raised jsonb := '[]';
 begin
+  p_visit := private.standing_call(p_visit);
   perform private.lock_call(p_visit);
   if jsonb_array_length(p_docs) > 0 then perform private.await_number(); end if;
 

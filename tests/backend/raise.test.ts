@@ -108,6 +108,25 @@ test('sent again, by whomever, it changes nothing and answers the same', async (
   expect(await everything()).toEqual(after)
 })
 
+test('what comes for a call that was merged into another one goes there: a save once it knows what stands, held paper at once', async () => {
+  const there = press(at, at.rep, { '500': 12 })
+  await raise(at.rep, { ...there, p_docs: [] })
+  const gone = press(at, at.rep, { '002310': 6 })
+  await backend.sql('update rn_visits set merged = array[$2::uuid] where id = $1', [there.p_visit, gone.p_visit])
+  const save: Row = { ...gone.p_save!, seen: '2026-10-14T09:00Z', gone: [] }
+  const { visit, newer } = await raise(at.rep, { ...gone, p_save: save })
+  expect([visit.id, newer]).toMatchObject([there.p_visit, [{ part_no: '500' }]])
+  const seen = { ...save, visit: { ...save.visit, updated_at: now() }, seen: visit.updated_at }
+  await raise(at.rep, { ...gone, p_docs: [], p_save: seen })
+  await raise(at.rep, { ...gone, p_save: null })
+  expect(await paper(there.p_visit)).toEqual(['product draft 002310×6'])
+  expect(
+    await backend.sql('select visit_id, part_no from rn_visit_lines where account_id = $1 order by part_no', [
+      at.store.id,
+    ]),
+  ).toEqual(['002310', '500'].map(part_no => ({ visit_id: there.p_visit, part_no })))
+})
+
 test('what is refused says why, takes all paper back, and leaves the save', async () => {
   const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
     [

@@ -223,11 +223,15 @@ test('a new call whose save landed unheard keeps what was typed on it: one more 
   await answer('Start a new visit alongside')
   await page.locator('#v-sheet.on').waitFor()
   expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
-  // Nor does it come back once somebody has merged that call away.
-  await site.backend.sql(`delete from rn_visits v using rn_visit_lines l where l.visit_id = v.id and part_no = 'B2'`)
+  // Nor is it offered once that call was merged into the other one, which has it.
+  await site.backend.sql(
+    `update rn_visits v set visit_date = '2026-10-12' from rn_visit_lines l where l.visit_id = v.id and part_no = 'B2'`,
+  )
   await page.reload()
-  await settles(() => box('A1').inputValue()).toBe('1')
-  expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
+  await answer('Merge the 2 into one')
+  await settles(said).toMatch(/^Merged/)
+  await reload()
+  expect([await said(), await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '1', '2'])
 })
 
 test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
@@ -386,6 +390,26 @@ test('a call that was merged away is gone from the list and from the columns of 
   expect(await page.locator('#openList li').count()).toBe(1)
 })
 
+test('what is counted on a call that somebody merges into another one goes there, also what the device held of it', async () => {
+  await called({ A1: 9 }, { visit_date: '2026-10-12' })
+  await openStore()
+  await site.line.cut()
+  await box('A1').fill('3')
+  await save(/^Saved on this device/)
+  await site.line.mend()
+  const first = page
+  await called({ B2: 1 })
+  page = await open('visit.html', { who: rep, now: '2026-10-13T10:00' })
+  await press(main)
+  await answer('Merge the 2 into one')
+  await settles(said).toMatch(/^Merged/)
+  page = first
+  await box('B2', 'order').fill('7')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 3, B2 1'])
+  expect(await box('B2', 'order').inputValue()).toBe('7')
+})
+
 test('a figure that was cleared stays cleared, and a note that another tab has saved stands', async () => {
   await called({ A1: 9, B2: 9 }, { notes: 'old' })
   const first = page
@@ -401,12 +425,15 @@ test('a figure that was cleared stays cleared, and a note that another tab has s
   page = second
   await box('A1').fill('')
   await reload()
-  await settles(said).toMatch(/^Restored/)
-  expect([
-    await box('A1').inputValue(),
-    await box('B2').inputValue(),
-    await page.locator('#visitNotes').inputValue(),
-  ]).toEqual(['', '9', 'ask for Pat'])
+  await settles(said).toMatch(/^Restored 1 line/)
+  const notes = page.locator('#visitNotes')
+  const shown = async () => [await box('A1').inputValue(), await box('B2').inputValue(), await notes.inputValue()]
+  expect(await shown()).toEqual(['', '9', 'ask for Pat'])
+  await save(/^Saved \d/)
+  await notes.fill('')
+  await reload()
+  await settles(said).toMatch(/^Restored what you typed here/)
+  expect(await shown()).toEqual(['', '9', ''])
 })
 
 test('counts of yesterday are asked about, also when their box was left only today', async () => {

@@ -19,7 +19,7 @@ interface Sheet {
   shares: boolean
   /** Begun beside a call that was there. */
   isAnew: boolean
-  /** Its call may have been merged into another one elsewhere: a save takes its lines back from there, as they are here. */
+  /** Its call may have been merged into another one elsewhere, where it is saved from then on. */
   isMerged?: boolean
   /** Boxes that another sheet has saved since they were typed into: its figure is the later one when this sheet is loaded anew. */
   over: Set<string>
@@ -136,11 +136,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const savedOf = (store: Store) =>
     [...entries.values()].filter(entry => entry.store === store.id && entry.fate === 'saved')
 
-  const typedOver = (store: Store, box: string) =>
-    [...entries.values()].flatMap(entry =>
-      entry.store === store.id && entry.box === box && entry.why.startsWith('typed over') ? entry.text : [],
-    )
-
   /** What stands on one sheet only tells best which call it is. */
   const ownFirst = (boxes: [string, string][]) =>
     boxes.sort(([, a], [, b]) => (entries.get(a)?.copies ?? 9) - (entries.get(b)?.copies ?? 9))
@@ -191,18 +186,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     told += 1
     read.push(words)
     const isBorn = !tab.sheet!.visit
-    if (tab.sheet!.isMerged) {
-      takenBack(store)
-      for (const { text } of savedOf(store))
-        if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
-    }
     const places = (text: string, box: string) =>
       entries.has(text) ? (all.get(text)?.filter(place => place.box === box) ?? []) : []
     // The last keys before the page had put the call together went along.
     for (const [box, text] of since) {
       if (places(text, box).length) since.delete(box)
       // Of two figures that were typed into a box meanwhile perhaps the first one only.
-      const went = places(text, box).length ? text : typedOver(store, box).find(one => places(one, box).length)
+      const went = places(text, box).length ? text : passing.get(box)?.find(one => places(one, box).length)
       if (!went) continue
       entries.get(went)!.fate = 'typed'
       sent.set(box, went)
@@ -211,7 +201,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const over = savedOf(store).filter(
         entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text),
       )
-      if (!entries.has(text) || emptied.has(box))
+      if (!entries.has(text) || passing.get(box)?.includes(''))
         for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
     }
     const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
@@ -284,21 +274,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
   }
 
-  /** A call that was merged away takes its lines back with a save, and the next save of the other one does the same. */
-  function takenBack(store: Store): void {
-    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
-  }
-
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes'], words = ''): void {
-    const { store, visit, marks, isMerged, isAnew, device } = sheet
+    const { store, visit, marks, isAnew, device } = sheet
     savedAgain(store, shown)
     writtenOver(sheet, [...sent.keys()])
-    if (isMerged) {
-      takenBack(store)
-      for (const { text, box } of savedOf(store))
-        if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
-    }
     if (isAnew && !visit)
       for (const { text, box, tab } of savedOf(store))
         if (!isPar(box) && tab.includes(device.name)) settle(text, 'either', 'its call was perhaps replaced')
@@ -343,7 +323,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     forget(drafts, sheet.store, 'either', 'another draft took its place')
     // One of notes alone is not offered.
     drafts.set(sheet.store.id, {
-      // On a call that has been merged away it was typed for a new one, and asked about.
       visit: sheet.isMerged ? null : sheet.visit,
       typed: sheet.typed,
       sure: !sheet.shares && !sheet.isMerged && [...sheet.typed.keys()].some(isLine),
@@ -508,7 +487,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
   async function merged(store: Store, before: Entry[], words: string): Promise<void> {
-    takenBack(store)
+    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) =>
@@ -517,8 +496,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
           entries.get(text)?.store === store.id && at.some(({ box }) => !isPar(box) && box.startsWith(`${part} `)),
       )
     for (const entry of before) {
-      // A save that is held elsewhere takes its call's lines back, but leaves the note that was copied.
-      if (entry.box === 'notes') entry.copies += 1
       const place = stands(entry.text)
       if (place && !isPar(entry.box)) entry.visit = place.visit
       else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!))
@@ -527,8 +504,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     mustStand(all, store, `after “${words}”`)
   }
 
-  /** Boxes that were empty for a moment while somebody typed last: a save may have met them so. */
-  const emptied = new Set<string>()
+  /** What boxes held for a moment while somebody typed last: a save may have met them so. */
+  const passing = new Map<string, string[]>()
   let written = 0
   /** Each kind of figure in a range of its own, so that nothing reckoned from them is taken for typed. */
   const figures: Record<string, () => string> = {
@@ -547,7 +524,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const shown = (await look(tab.page)).boxes
     const { store, typed } = tab.sheet!
     const now = new Map<string, string>()
-    emptied.clear()
+    passing.clear()
     const added = newParts.filter(part => `${part} order` in shown)
     for (let n = 1 + below(3); n > 0; n--) {
       const column = oneOf(['count', 'count', 'count', 'order', 'order', 'par', 'notes'])
@@ -570,7 +547,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
           tab: tab.name,
           copies: 1,
         })
-      if (now.get(box) === '') emptied.add(box)
+      if (now.has(box)) passing.set(box, [...(passing.get(box) ?? []), now.get(box)!])
       overtyped(now.get(box), text)
       now.set(box, text)
       // The order follows the count until somebody decides it.
@@ -970,6 +947,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const button = page.locator(`#heldList [data-${isDiscard ? 'discard' : 'send'}="${job.id}"]`)
     if (!(await button.count())) return
     say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
+    const store = round.stores.find(({ name }) => name === job.account)!
+    if (isDiscard) await whereItStands(store)
     // It may go by itself at this very moment.
     if (!(await clicked(button))) return
     if (!isDiscard) {
@@ -988,10 +967,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     await press(page, '#rnConfYes')
     await page.waitForFunction(async id => !(await window.rnOutbox!.get(id)), job.id)
-    await thrownAway(
-      job.visit,
-      round.stores.find(({ name }) => name === job.account)!,
-    )
+    await thrownAway(job.visit, store)
     // It may have been on its way just then.
     for (const entry of entries.values())
       if (entry.visit === job.visit && entry.why === 'discarded') entry.fate = 'either'

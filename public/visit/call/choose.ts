@@ -1,9 +1,9 @@
 // Which call somebody means: the one that was saved, one of several, or a new one.
-import { isLive as isTold } from '../../data/index.ts'
+import { isLive as isTold, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish } from '../../theme/index.ts'
-import { claimDraft, draftedOn, freeDraft, typedAnew } from '../draft.ts'
+import { draftOf, isOf } from '../draft.ts'
 import { shortDate } from '../figures.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
@@ -60,11 +60,21 @@ export interface How {
 
 export interface Chosen {
   call: OpenCall | null
+  /** What was typed here and never saved, where it is this call's. */
+  draft?: VisitJob | null
   copyAt: number | true | null
   merged: Merged | null
   isLive: boolean
   refused?: string | null
   isAnew?: boolean
+}
+
+/** A draft is for a new call where its own was never saved, or is gone. On one that was finished it was for that call. */
+async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<boolean> {
+  if (!draft || calls.some(({ visit }) => isOf(draft, visit))) return false
+  if (draft.head.status === 'complete') return true
+  const answer = await client.from('rn_visits').select('id').eq('id', draft.head.id)
+  return !answer.data?.length && (isTold(answer) || !!draft.born)
 }
 
 /** Null when the person goes back. */
@@ -73,27 +83,20 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
-  const drafted = visit ? null : draftedOn(account.id)
-  const there = calls.find(call => call.visit.id === drafted)
-  if (there) claimDraft(account.id, there.visit.updated_at)
-  else if (drafted) {
-    const answer = await client.from('rn_visits').select('updated_at').eq('id', drafted).maybeSingle()
-    if (answer.data || isTold(answer)) freeDraft(account.id, answer.data?.updated_at ?? null)
+  const draft = draftOf(account.id)
+  const isNew = !visit && (await isForNew(draft, calls))
+  const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
+  if (fromHistory || visit || calls.length + Number(isNew) < 2) {
+    const call = isNew ? null : newest
+    return { call, draft: draftFor(call), copyAt, merged: null, isLive }
   }
-  const typed = visit
-    ? null
-    : typedAnew(
-        account.id,
-        calls.map(call => call.visit),
-      )
-  if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2)
-    return { call: typed ? null : newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
   rnBarFinish()
-  const answer = await severalVisits(account, calls, typed)
+  const answer = await severalVisits(account, calls, isNew ? draft!.head.updated_at! : null)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.
   if (merged) await loadList()
-  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive, isAnew: answer === 'new' }
+  const call = answer === 'new' ? null : newest
+  return { call, draft: draftFor(call), copyAt, merged, isLive, isAnew: !call }
 }

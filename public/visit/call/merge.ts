@@ -26,7 +26,7 @@ async function linesOn(visit: Visit) {
 async function readAgain(visits: Visit[]): Promise<string | null> {
   const answer = await client
     .from('rn_visits')
-    .select('id, notes, updated_at')
+    .select('id, notes, updated_at, merged')
     .in(
       'id',
       visits.map(({ id }) => id),
@@ -100,9 +100,12 @@ async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
       .join('\n') || null
   // Whoever has the call open elsewhere learns that more has come onto it. A draft of it stays the newer one.
   const updated_at = new Date(Date.parse(kept.updated_at!) + 1).toISOString()
-  const failed = refusal(await client.from('rn_visits').update({ notes, updated_at }).eq('id', kept.id).select('id'))
+  // A sheet or a device that still has one of the others saves it here.
+  const merged = [kept, ...gone].flatMap(visit => visit.merged ?? []).concat(gone.map(({ id }) => id))
+  const now = { notes, updated_at, merged }
+  const failed = refusal(await client.from('rn_visits').update(now).eq('id', kept.id).select('id'))
   if (failed) return failed
-  Object.assign(kept, { notes, updated_at })
+  Object.assign(kept, now)
   const ids = gone.map(({ id }) => id)
   const table = () => client.from('rn_visits')
   if (!ids.length) return null

@@ -96,7 +96,7 @@ async function open(account: Account, how: How): Promise<void> {
 /** Fills the sheet, and lays back onto it what was typed there and never saved. */
 function lay(
   account: Account,
-  { call, copyAt, isAnew }: Chosen,
+  { call, draft, copyAt, isAnew }: Chosen,
   read: Awaited<ReturnType<typeof readSheet>>,
   { fresh }: How,
   isKnown: boolean,
@@ -122,10 +122,11 @@ function lay(
   keepRequests(read.requests)
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
-  arrivedFill()
-  markEdited(lines)
   if (fresh) draftClear(account.id)
-  const restored = fresh ? null : restoreDraft(account.id, visit, lines)
+  const restored = draft ? restoreDraft(draft, visit, lines, call?.held?.payload) : null
+  if (restored) page.LINES = restored.lines
+  arrivedFill()
+  markEdited(page.LINES)
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   markSheetSaved()

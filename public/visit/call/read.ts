@@ -1,6 +1,5 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
 import {
-  callLine,
   isLive,
   rnAmendCopy,
   rnFetchAll,
@@ -10,9 +9,8 @@ import {
   type VisitJob,
 } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { keyOf } from '../catalogue.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
-import { linesOf, looseLine } from '../lines.ts'
+import { linesOf, linesOfJob } from '../lines.ts'
 import { heldCounts, loadHeld } from '../list/held.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
@@ -99,7 +97,11 @@ export async function openCalls(account: string): Promise<OpenCalls> {
       calls.set(visit.id, {
         visit: {
           ...visit,
-          ...(known && { created_at: known.visit.created_at, carried_by_rep: known.visit.carried_by_rep }),
+          ...(known && {
+            created_at: known.visit.created_at,
+            carried_by_rep: known.visit.carried_by_rep,
+            merged: known.visit.merged,
+          }),
         },
         held: job,
       })
@@ -111,32 +113,6 @@ export async function openCalls(account: string): Promise<OpenCalls> {
     isLive: isLive(answer),
     refused: answer.status ? (answer.error?.message ?? null) : null,
   }
-}
-
-/** The sheet of a held count, with the marks that its shelf still waits for. */
-function heldLines({ payload }: HeldVisit): Line[] {
-  const shelf = page.SHELVES.get(payload.head.account_id) ?? []
-  const lines = linesOf(shelf, payload.rows.map(callLine))
-  for (const { id, par = null, active } of payload.parRows) {
-    const line = lines.find(one => one.shelf_id === id)
-    if (line)
-      Object.assign(line, {
-        par_at_visit: par,
-        parChanged: par !== shelf.find(row => row.id === id)?.par,
-        deactivate: active === false,
-      })
-  }
-  for (const { part_no, product_id, service_label, par } of payload.newShelfRows ?? []) {
-    let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
-    if (!line) lines.push((line = looseLine(part_no, product_id ?? null, service_label ?? null, lines.length)))
-    if (!line.shelf_id)
-      Object.assign(line, {
-        newShelf: true,
-        service_label: service_label ?? null,
-        par_at_visit: line.par_at_visit ?? par ?? null,
-      })
-  }
-  return lines
 }
 
 /** All that the sheet of a call is drawn from leaves at once. */
@@ -160,7 +136,7 @@ interface CallLines {
 
 /** The call's lines on the store's shelf, as they were read, or as this device holds them. */
 export function linesOfCall({ visit, held }: OpenCall, rows: CallLine[]): CallLines {
-  if (held) return { lines: heldLines(held), spare: [] }
+  if (held) return { lines: linesOfJob(visit.account_id, held.payload), spare: [] }
   const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], rows)
   const shown = new Set(lines.map(({ id }) => id))
   return { lines, spare: rows.filter(({ id }) => !shown.has(id)) }

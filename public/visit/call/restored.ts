@@ -20,7 +20,7 @@ export function sayUnseen({ id }: Account): void {
 
 /** `again` opens the call once more, without them. */
 export function sayRestored(draft: Restored, again: () => void): void {
-  markRestored()
+  markRestored(draft)
   const clean = element(html`<a href="#">Start clean instead</a>`)
   clean.addEventListener('click', event => {
     event.preventDefault()
@@ -29,7 +29,7 @@ export function sayRestored(draft: Restored, again: () => void): void {
   const day = shortDate(rnToday(draft.at))
   tell(
     'sheetMsg',
-    `Restored ${counted(draft.n, 'line')} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    `Restored ${draft.n ? counted(draft.n, 'line') : 'what'} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
     'busy',
   )
   $('sheetMsg').append(clean, '.')

@@ -12,7 +12,7 @@ import {
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { freshenCopy, keepCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
+import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -136,21 +136,17 @@ async function save(
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
-  draftFlush()
+  const taken = draftFlush()
   let saved = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // What is typed from now on is newer than this save.
-  markSent(visit, sentAt)
   Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
-      // Its shelf may still wait for the stock levels: they stay typed.
-      const rows = job.rows.map(row => ({ ...row, par_at_visit: undefined }))
-      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows } })
+      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
       if (isHere()) page.BORN_HERE = false
-      settleDraft(visit, sentAt, false)
     }
     say(`${answer.where ?? ''}${answer.error}`)
     return null
@@ -180,8 +176,7 @@ async function save(
     page.BORN_HERE &&= !!answer.offline
   }
   if (isHere()) markSheetSaved(saved)
-  settleDraft(visit, sentAt)
-  if (isHere() && sheetChanged()) draftSave()
+  settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
   if (raise) await keepCopy(answer.saved, job.rows)
