@@ -369,6 +369,7 @@ test.each(['PATCH rn_invoices', 'DELETE rn_invoices', 'DELETE rn_visits'])(
 
 test('a call whose discarding was cut off is discarded by the next press, another day, too', async () => {
   const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  await aDocument(site.backend, alder, { visit_id: call.id })
   await aDocument(site.backend, alder, { visit_id: call.id, kind: 'oem', status: 'ordered' })
   await begin()
   const discard = async () => {
@@ -383,7 +384,9 @@ test('a call whose discarding was cut off is discarded by the next press, anothe
     return isDead ? undefined : reply
   })
   await discard()
-  await settles(() => words('#pickMsg')).toMatch('Not discarded — this paper could not be cleared: ')
+  await settles(() => words('#pickMsg')).toMatch(
+    /^Not discarded — this paper could not be cleared: OEM slip .* What could be is gone: invoice .* deleted\.$/,
+  )
   site.line.by()
   await page.reload()
   await discard()
