@@ -124,7 +124,7 @@ async function clear(kind: Kind, paper: Paper): Promise<void> {
   if (now.data) await take(paper.account_id, now.data)
   const stands = paperOf(kind).find(({ id }) => id === paper.id)
   if (stands) await showPaper(kind, stands)
-  tell('paperMsg', 'Could not clear it: This has changed meanwhile.')
+  tell('paperMsg', 'Could not clear it: this has changed meanwhile.')
 }
 
 export function wireSigning(): void {
