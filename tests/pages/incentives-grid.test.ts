@@ -66,6 +66,8 @@ test('a grid is built once, and typed into by keys', async () => {
   await settles(() => text(page, '#spBuild')).toMatch(
     /Technicians By service — 2 columns A, B By spiff amount — 2 columns \$5\.00, \$5\.00 Ford Technicians also get BLK\/PLT, ORG\/GRN, Ford tok — this account carries Ford parts\. Build the grid$/,
   )
+  // What a report brings could not be shown yet, nor saved.
+  expect(await page.locator('#spiffDrop').isVisible()).toBe(false)
   expect(await page.locator('[name=shape_technician]:checked').getAttribute('value')).toBe('band')
   // It lands, and nobody hears of it.
   site.line.by(losing('rn_account_spiff_columns'))

@@ -120,7 +120,11 @@ export function restored({ at, sent, report, brought: held }: Draft, typed: [key
   if (n || holdsReport()) {
     spiff.DIRTY = true
     spiff.RESTORED = { n, at }
-  } else if (!now.size) dropDraft()
+  } else if (!now.size) {
+    // All of it has landed.
+    Object.assign(spiff, { SENT: [], REPORT: null })
+    dropDraft()
+  }
 }
 
 /** From here on the card holds something that the payout list does not. */

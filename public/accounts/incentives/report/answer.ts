@@ -12,8 +12,8 @@ interface Question {
 
 export function question({ id, label, of, choice, options }: Question): Markup {
   const isOpen = !choice || !options.some(([value]) => value === choice)
-  return html`<select id="${id}"${of} aria-label="${label}" autocomplete="off">${options.map(
+  return html`<div class="row"><select id="${id}"${of} aria-label="${label}" autocomplete="off">${options.map(
     ([value, words]) => html`<option value="${value}"${value === choice && html` selected`}>${words}</option>`,
   )}</select>
-    <button type="button" class="btn sm" data-act="answer"${of}${isOpen && html` disabled`}>OK</button>`
+    <button type="button" class="btn sm" data-act="answer"${of}${isOpen && html` disabled`}>OK</button></div>`
 }
