@@ -34,7 +34,7 @@ function rowHtml({ run: { id, account_id, week_ending: filed }, people, lines }:
   const isOpen = opened.has(id)
   return html`<tr data-run="${id}">
     <td><button type="button" class="plain opener" aria-expanded="${isOpen}" title="${openerTitle(isOpen)}">${name}</button>${
-      filed !== page.WEEK && html` <small class="gold">filed under ${usDate(filed)}</small>`
+      filed !== page.WEEK && html` <small class="gold nowrap">filed under ${usDate(filed)}</small>`
     }</td>
     <td>${count ? html`<b>${count}</b> · ${names}` : html`<span class="muted">no lines</span>`}</td>
     <td class="n">${lines.length}</td>
