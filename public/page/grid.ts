@@ -58,7 +58,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     if (next) return goTo(next)
     const begun = alone && boxesOf(row)[place]
     if (begun && begun !== box) return goTo(begun)
-    // Above the first row there is nothing to go to, and nothing is done with.
+    // Above the first row there is nothing, and the box stays in use.
     if (step < 0) return
     // What was typed counts from here on. The keypad has done its work, a keyboard stays where it is.
     box.blur()

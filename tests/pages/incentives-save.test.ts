@@ -317,6 +317,14 @@ test('of a corrected count that was moved to another week only the difference is
     'Bo Ray 3 15 card 2026-10-09',
     'Cy Dunn 4 20 card 2026-10-02',
   ])
+
+  await cell(page, 'Bo Ray', 'five').fill('4')
+  await site.backend.sql('delete from rn_spiff_lines where qty = 3 and account_id = $1', [store.id])
+  await saveCounts(page)
+  await settles(() => said(page)).toBe(
+    'This week was changed elsewhere meanwhile. Some of what was corrected here is gone from this week: see whether another one pays it. ' +
+      '1 count typed here is on screen and not saved yet — press Save counts again.',
+  )
 })
 
 test('a correction of a past week leaves the tokens in hand, the maker of a share and the report on record as they were', async () => {

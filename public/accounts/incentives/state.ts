@@ -153,7 +153,7 @@ export const spiff = {
   ...noWeek(),
 }
 
-/** One that nobody has filled in yet stays to be looked at. */
+/** A report that is still looked at, and on no grid yet, stays. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
   Object.assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })

@@ -114,6 +114,7 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   const texts = typed
     .filter(key => !paid.has(key) || leftOf(key) > 0)
     .map(key => [key, paid.has(key) ? String(leftOf(key)) : textAt(key)] as const)
+  const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
   takeWeek(week)
   for (const [key, text] of texts) spiff.COUNTS.set(key, text)
   rosterPeople()
@@ -123,6 +124,10 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   return [
     lefts.some(left => left > 0) ? ' Only what is missing there is still counted here.' : '',
     lefts.some(left => left < 0) ? ' Less was typed here: correct it in that week.' : '',
+    // Moved and saved again there, it has other ids: nobody can tell that from a week that was cleared.
+    corrected.some(key => !spiff.BASE.has(key))
+      ? ' Some of what was corrected here is gone from this week: see whether another one pays it.'
+      : '',
   ].join('')
 }
 
