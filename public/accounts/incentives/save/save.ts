@@ -111,9 +111,9 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
   const typed = unsaved()
   const lefts = typed.filter(key => paid.has(key)).map(leftOf)
-  const texts = typed
-    .filter(key => !paid.has(key) || leftOf(key) > 0)
-    .map(key => [key, paid.has(key) ? String(leftOf(key)) : textAt(key)] as const)
+  // Nothing left is an empty box, also where the week still holds a part of it.
+  const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
+  const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
   const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
   takeWeek(week)
   for (const [key, text] of texts) spiff.COUNTS.set(key, text)
