@@ -116,6 +116,9 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
   }
 }
 
+const sinceThen = ({ kind }: Request, kept: string) =>
+  `the ${kind === 'spiff_change' ? 'line' : 'account'} keeps what was set since: ${kept}`
+
 /** What an approval means by now. */
 function inForce(request: Request): string {
   switch (request.kind) {
@@ -140,8 +143,9 @@ function inForce(request: Request): string {
   }
 }
 
-/** What holds again after an approval was taken back. */
+/** What holds again after an approval was taken back. Whatever was set since the approval stays. */
 function backTo(request: Request): string {
+  if ('kept' in request && request.kept) return sinceThen(request, request.kept)
   switch (request.kind) {
     case 'spiff_change':
       return 'the line is back to what it was'
@@ -193,8 +197,14 @@ export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 export function inWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
   /** What holds after an approval, and after one that was taken back. */
-  const now = (approved: string, revoked: string) =>
-    act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : ''
+  const now = (approved: string, revoked: string) => {
+    const kept = 'kept' in request && request.kept
+    return act === 'approve'
+      ? ` (${approved})`
+      : act === 'revoke'
+        ? ` (${kept ? sinceThen(request, kept) : revoked})`
+        : ''
+  }
   switch (request.kind) {
     case 'time_off': {
       const days = [...new Set([request.from_date, request.to_date])].map(monthDay)
