@@ -251,6 +251,44 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   ])
 })
 
+test('an incentive change that was declined meanwhile shows no longer, and goes out with no other', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', {
+    distributor_id: territory.distributor_id,
+    spiff_approval: true,
+  })
+  await aGrant(site.backend, territory.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  await aLine('A1', { advisor_incentive: 5, tech_incentive: 2 })
+  const requests = () =>
+    site.backend.sql(
+      'select new_advisor::float as advisor, new_tech::float as tech from rn_spiff_changes where status = $1',
+      ['requested'],
+    )
+  const decline = () => site.backend.sql('update rn_spiff_changes set declined_at = now()')
+  const advisor = (page: Page) => async () => [
+    await box(page, 'advisor_incentive').inputValue(),
+    await box(page, 'advisor_incentive').getAttribute('title'),
+  ]
+  const page = await open(rep, { face: 'Pricing' })
+  await box(page, 'advisor_incentive').fill('6')
+  await save(page)
+  const approver = await open(admin, { face: 'Pricing' })
+  await settles(advisor(approver)).toEqual(['5', 'A change to $6.00 is waiting for approval on the Requests card'])
+  await decline()
+  for (const one of [page, approver]) {
+    // These two are settings: that save leaves the shelf alone.
+    await one.locator(one === page ? '#sh_rate' : '#sh_markup').fill('50')
+    await save(one)
+    await settles(advisor(one)).toEqual(['5', ''])
+  }
+
+  await box(page, 'advisor_incentive').fill('6')
+  await save(page)
+  await decline()
+  await box(page, 'tech_incentive').fill('3')
+  await save(page)
+  expect(await requests()).toEqual([{ advisor: 5, tech: 3 }])
+})
+
 test('a product that stands twice is red on both lines, and keeps the shelf from being saved', async () => {
   const page = await open(rep)
   for (const [i, part] of ['12', '0012'].entries()) {

@@ -15,7 +15,7 @@ import { loadIncentiveOutliers } from './outliers.ts'
 import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
-import { readPending, saveShelf, shelfNow, type Stand } from './save.ts'
+import { readPending, readPendingAgain, saveShelf, shelfNow, type Stand } from './save.ts'
 import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -258,6 +258,7 @@ export const shelfCard: RecordCard<Stand[]> = {
     shelf.SPIFF_PENDING = pending
     refill(shelfCard, account)
   },
+  readAgain: readPendingAgain,
   seed: seedShelf,
   state,
   save: (account, now, known) => saveShelf(account, now, known, renderShelf),
