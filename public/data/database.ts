@@ -5070,6 +5070,7 @@ Row: {
 "markup_in_force": number | null,
 "part_no": string,
 "retail_parts": number | null,
+"revenue_per_container": number | null,
 "services_per_container": number | null,
 "total_service": number | null
 }
@@ -5639,6 +5640,7 @@ Functions: {
 "labor_rate_in_force": number,
 "markup_in_force": number,
 "retail_parts": number,
+"revenue_per_container": number,
 "services_per_container": number,
 "total_service": number
 }[]

@@ -125,14 +125,14 @@ describe('what left a shelf', () => {
       line('2026-03-06', 'STILL', 2, 0),
       line('2026-03-13', 'STILL', 2, 0),
     ]
-    const parts = soldParts(lines, new Map([['5068', 80]]))
+    const parts = soldParts(lines, new Map([['5068', { service: 80, container: 320 }]]))
     expect(parts).toEqual([
-      { key: '5068', sold: 10, restocked: 8, spans: 1, price: 80, revenue: 800 },
+      { key: '5068', sold: 10, restocked: 8, spans: 1, price: 80, revenue: 3200 },
       { key: 'SHORT', sold: 1, restocked: 0, spans: 1, price: 0, revenue: null },
       { key: 'STILL', sold: 0, restocked: 0, spans: 1, price: 0, revenue: null },
     ])
     expect(parts.map(shareOf)).toEqual(['25%', '—', '—'])
-    expect(totals(parts)).toEqual({ sold: 11, restocked: 8, revenue: 800, unpriced: 1 })
+    expect(totals(parts)).toEqual({ sold: 11, restocked: 8, revenue: 3200, unpriced: 1 })
   })
 
   test('of two calls on one day, the one whose week ends first comes first', () => {
