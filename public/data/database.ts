@@ -5623,6 +5623,7 @@ Functions: {
 "alt": number,
 "container_incentive": number,
 "cost": number,
+"is_withheld"?: boolean,
 "labor_price": number,
 "labor_rate": number,
 "labor_time": number,

@@ -78,6 +78,7 @@ test('a slip is worth what the account’s list says today: nothing is a price, 
   const prices = {
     oemList: new Map([['alder', 'fleet']]),
     oemPrice: new Map([price('a', 10, 2), price('free', 0), price('blank', null, 1)]),
+    oemHidden: new Set<string>(),
   }
   const line = (product_id: string | null, qty: number, part_no = `no. ${product_id}`) => ({
     product_id,
@@ -91,6 +92,7 @@ test('a slip is worth what the account’s list says today: nothing is a price, 
     net: 60,
     gross: 72,
     blind: ['no. blank', '(unnamed line)'],
+    isHidden: false,
   })
   expect(slipValue('birch', lines, prices)).toMatchObject({ net: 0, gross: 0, blind: { length: 4 } })
 })
