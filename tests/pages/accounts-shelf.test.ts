@@ -187,6 +187,21 @@ test('the printed shelf and its workbook show what every line comes to', async (
       .toEqual([comes.retail, comes.incentive, comes.total])
   }
 
+  // Typed among the settings, the markup moves the heading and every line alike.
+  await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
+    box.value = '100'
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  expect(await page.locator('#sh_markup').inputValue()).toBe('100')
+  expect(await grey(page, 'retail_price')).toBe('50.00')
+  await page.locator('#shPrint').click()
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('markup 100%')
+  expect((await printed())[0]![5]).toBe('$50.00')
+  await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
+    box.value = '67'
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+
   // What is printed elsewhere is not the sheet of a store that was left.
   await page.locator('#backBtn').click()
   await page.locator('#v-list.on').waitFor()

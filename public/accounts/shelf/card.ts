@@ -201,6 +201,15 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
+  // They stand in the settings form, too, and there a key has the same consequences.
+  for (const column of ['labor_rate', 'markup']) {
+    const control = controlOf('f_', column)
+    control.addEventListener('input', () => {
+      const box = list.querySelector<HTMLInputElement>(`[data-of=${column}]`)
+      if (box) box.value = control.value
+      repriceAll()
+    })
+  }
   grid(list, { boxes: '[data-s]' })
   // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
   list.addEventListener('focusout', ({ target }) => {
