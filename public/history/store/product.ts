@@ -29,7 +29,7 @@ function tiles(line: Line | undefined): Markup {
     ),
     tile('Retail', price(line?.retail_parts), line ? retail : ''),
     tile('Labor', price(line?.labor_charge), `${line?.labor_time ?? 0} hr at $${fixed(line?.labor_rate_in_force)}`),
-    tile('Per service', price(line?.total_service ?? 0), 'parts + additional + labor'),
+    tile('Per service', price(line ? line.total_service : 0), 'parts + additional + labor'),
     tile(
       'Profit per service',
       price(profit(line)),
