@@ -288,9 +288,15 @@ describe('a request reads', () => {
     ],
     [
       'spiff_change',
-      { ...spiff, kept: 'advisor $3.00' },
+      { ...spiff, account_product_id: 'line', kept: 'advisor $3.00' },
       'revoke',
       'the spiff change on K7-5 at Alder Ford (the line keeps what was set since: advisor $3.00)',
+    ],
+    [
+      'spiff_change',
+      { ...spiff, account_product_id: null, kept: 'advisor —' },
+      'revoke',
+      'the spiff change on K7-5 at Alder Ford (its line has left the shelf since)',
     ],
     ['spiff_change', spiff, 'decline', 'the spiff change on K7-5 at Alder Ford'],
     ['time_off', { from_date: '2026-10-05', to_date: '2026-10-07' }, 'approve', 'time off 10/05–10/07 for the rep'],

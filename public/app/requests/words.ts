@@ -116,8 +116,14 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
   }
 }
 
-const sinceThen = ({ kind }: Request, kept: string) =>
-  `the ${kind === 'spiff_change' ? 'line' : 'account'} keeps what was set since: ${kept}`
+/** What stays although its approval was taken back: somebody has set it since. Null where nothing does. */
+function whatStays(request: Request): string | null {
+  if (!('kept' in request) || !request.kept) return null
+  if (request.kind !== 'spiff_change') return `the account keeps what was set since: ${request.kept}`
+  return request.account_product_id
+    ? `the line keeps what was set since: ${request.kept}`
+    : 'its line has left the shelf since'
+}
 
 /** What an approval means by now. */
 function inForce(request: Request): string {
@@ -143,9 +149,10 @@ function inForce(request: Request): string {
   }
 }
 
-/** What holds again after an approval was taken back. Whatever was set since the approval stays. */
+/** What holds again after an approval was taken back. */
 function backTo(request: Request): string {
-  if ('kept' in request && request.kept) return sinceThen(request, request.kept)
+  const kept = whatStays(request)
+  if (kept) return kept
   switch (request.kind) {
     case 'spiff_change':
       return 'the line is back to what it was'
@@ -197,14 +204,8 @@ export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 export function inWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
   /** What holds after an approval, and after one that was taken back. */
-  const now = (approved: string, revoked: string) => {
-    const kept = 'kept' in request && request.kept
-    return act === 'approve'
-      ? ` (${approved})`
-      : act === 'revoke'
-        ? ` (${kept ? sinceThen(request, kept) : revoked})`
-        : ''
-  }
+  const now = (approved: string, revoked: string) =>
+    act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${whatStays(request) ?? revoked})` : ''
   switch (request.kind) {
     case 'time_off': {
       const days = [...new Set([request.from_date, request.to_date])].map(monthDay)
