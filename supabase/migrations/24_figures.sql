@@ -58,7 +58,9 @@ end $$;
 
 do $$
 declare
-  tables constant regclass[] := array(select oid from pg_class where relnamespace = 'public'::regnamespace and relkind = 'r');
+  -- Sums that triggers keep follow from rows which are guarded, and may well be larger than any of them.
+  tables constant regclass[] := array(
+    select oid from pg_class where relnamespace = 'public'::regnamespace and relkind = 'r' and relname not in ('rn_invoice_totals', 'rn_shelf_years'));
 begin
   call private.guard_figures(variadic tables);
 end $$;

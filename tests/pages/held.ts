@@ -12,7 +12,7 @@ export interface Store {
   name: string
   distributor_id: string
   territory_id: string
-  shelf: { id: string; part_no: string }[]
+  shelf: { id: string; part_no: string; product_id?: string | null }[]
 }
 export interface Round {
   distributor: string
@@ -71,13 +71,13 @@ export function aCount(store: Store, rep: Login, day: string, figures: number[],
   const visit = known?.head.id ?? randomUUID()
   const { id: account_id, distributor_id, territory_id } = store
   const rows = figures.map((figure, i) => {
-    const { part_no } = store.shelf[i]!
+    const { part_no, product_id = null } = store.shelf[i]!
     return {
       id: known?.rows.find(row => row.part_no === part_no)?.id ?? randomUUID(),
       visit_id: visit,
       distributor_id,
       part_no,
-      product_id: null,
+      product_id,
       par_at_visit: 6,
       counted: figure,
       suggested: 6 - figure,
@@ -119,13 +119,17 @@ export interface Paper {
   payload: DocumentsJob & { docs: HeldDocument[] }
 }
 
-/** The call's paper, made without signal: an invoice, and an OEM slip without prices. */
+/** The call's paper, made without signal: an invoice, and an OEM slip without prices. `oem` are the parts that go on the slip, else all do. */
 export function somePaper(
   { payload: { head, rows }, label: { account, visit_date, visit_id } }: Count,
   rep: Login,
+  oem?: string[],
 ): Paper {
   const { account_id, distributor_id, territory_id } = head
-  const docs = ['product', 'oem'].map((kind): HeldDocument => {
+  const rowsOn = (kind: string) =>
+    oem ? rows.filter(row => row.ordered && oem.includes(row.part_no) === (kind === 'oem')) : rows
+  const kinds = ['product', 'oem'].filter(kind => rowsOn(kind).length)
+  const docs = kinds.map((kind): HeldDocument => {
     const id = randomUUID()
     const unit_price = kind === 'oem' ? null : 10
     return {
@@ -140,7 +144,7 @@ export function somePaper(
         doc_date: visit_date,
         week_ending: visit_date,
       },
-      lines: rows.map((row, sort) => ({
+      lines: rowsOn(kind).map((row, sort) => ({
         id: randomUUID(),
         invoice_id: id,
         distributor_id,

@@ -2,6 +2,7 @@
 // backend must hold what the rep was told is safe, once and in its latest state, and nothing else.
 import type { Page } from 'playwright-core'
 import type { Login } from '../backend/kit.ts'
+import { aRow } from '../backend/make.ts'
 import {
   aCount,
   aRound,
@@ -56,6 +57,9 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 
   const round = await aRound(site.backend, ['Alder Ford', 'Birch Auto', 'Cedar Tire'])
   const { rep, distributor: distributor_id, territory: territory_id } = round
+  const { part_no: slip } = round.stores[0]!.shelf[1]!
+  const { id: product_id } = await aRow(site.backend, 'rn_products', { distributor_id, part_no: slip, oem: 'Ford' })
+  for (const { shelf } of round.stores) shelf[1]!.product_id = String(product_id)
   const mate = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Moe' })
   const driver = await site.backend.login({ role: 'driver', distributor_id })
   const device = await site.device()
@@ -206,7 +210,8 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     const visit = count.payload.head.id
     await enter(tab, store)
     if (!call.paper) {
-      const paper = somePaper({ ...count, label: { ...count.label, visit_id: visit } }, rep)
+      const paper = somePaper({ ...count, label: { ...count.label, visit_id: visit } }, rep, [slip])
+      if (!paper.payload.docs.length) return
       const raised = await during(
         tab,
         inPage(

@@ -538,7 +538,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const figures: Record<string, () => string> = {
     count: () => `${written}.25`,
     par: () => `${written}.75`,
-    order: () => String(500_000 + written),
+    order: () => String(100_000 + written),
     notes: () => `note ${written}`,
   }
 
