@@ -1,7 +1,13 @@
 import { utils } from '@e965/xlsx'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
-import { figure, type Figures, type Known, type StoredWeek } from '../../public/dashboard/quotas/figure.ts'
+import {
+  figure,
+  storedByWeek,
+  type Figures,
+  type Known,
+  type StoredWeek,
+} from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
 import { changesOf } from '../../public/data/index.ts'
 import { proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
@@ -58,6 +64,7 @@ const row = (
   oem_sales,
   source,
 })
+const done = { signed_at: '2025-11-05', delivered_at: '2025-11-05' }
 const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
   stored: new Map(rows.map(one => [one.week_ending, one])),
   app: new Map(Object.entries(app).map(([week, figures]) => [week, { sales: null, oem_sales: null, ...figures }])),
@@ -184,6 +191,24 @@ describe('a year', () => {
       [1000, 2000, 3000, 4000],
     ])
     expect([isOnPace(oem), isOnPace(bonus)]).toEqual([false, false])
+  })
+
+  test.each([
+    [4, '2025-12-04'],
+    [6, '2025-12-06'],
+  ])('keeps what it sold when another day closes the week, and its plan is saved then', (day, since) => {
+    rnSetWeekEnd(day)
+    // Under the old day and the new one.
+    const docs = ['2025-11-07', '2025-11-28', since].map(
+      (week_ending, i) =>
+        ({ id: `${i}`, account_id: 'alder', kind: 'product', week_ending, cost_total: 100, ...done }) as Doc,
+    )
+    const app = appFigures(docs, [{ id: 'alder', name: 'Alder', territory_id: 'north' }], new Map()).get('north')!
+    const stored = storedByWeek([row('2025-11-14', 30, 'import'), row('2025-11-21', 7)])
+    const saved = readPlan(shownOf(plan(), usual)) as { row: Partial<Plan> }
+    // The workbook covers the first week.
+    for (const year of [plan(), plan(saved.row)])
+      expect(reckon(year, { stored, app }, '2025-12-10', usual).sales.sales).toBe(237)
   })
 
   test('with a goal of nothing is reached from the start', () => {
