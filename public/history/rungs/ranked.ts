@@ -24,6 +24,7 @@ export function terrRows({ rows }: Report): Ranked[] {
     }
     sum.dealers! += 1
     sum.isUnread ||= row.isUnread
+    sum.isAlone &&= row.isAlone
     for (const figure of ['ytd', 'pytd', 'prior', 'visits'] as const) sum[figure] += row[figure]
   }
   return [...territories.values()].sort((a, b) => (a.name < b.name ? -1 : 1))
