@@ -63,6 +63,7 @@ const row = (
   sales,
   oem_sales,
   source,
+  from_workbook: source === 'import',
 })
 const done = { signed_at: '2025-11-05', delivered_at: '2025-11-05' }
 const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
@@ -132,8 +133,11 @@ describe('what a week counts as', () => {
     const brought = [row('2025-11-14', 2000, 'import'), row('2025-11-21', 300)]
     const sales = (held: Known) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
     expect(sales(known(brought, app))).toEqual(['null covered', '2000 workbook', '300 typed', '900 app'])
-    // Typed over, its row is nobody's workbook any more: the blank follows the application again.
-    expect(sales(known([row('2025-11-14', 2100)], app))).toEqual(['900 app', '2100 typed', '900 app', '900 app'])
+    // Corrected by hand it still speaks for the week before; taken out, both follow the application again.
+    const typedOver = (amount: number | null) =>
+      known([{ ...row('2025-11-14', amount, 'typed', 5), from_workbook: true }], app)
+    expect(sales(typedOver(2100))).toEqual(['null covered', '2100 typed', '900 app', '900 app'])
+    expect(sales(typedOver(null))).toEqual(['900 app', '900 app', '900 app', '900 app'])
     // Also from a day that ends no week.
     expect(sales(known([row('2025-11-25', 50, 'import')], app))).toEqual([
       'null covered',

@@ -25,8 +25,12 @@ const standing = ({ source, week_ending }: StoredWeek): number =>
 export const storedByWeek = (rows: StoredWeek[]): Map<string, StoredWeek> =>
   new Map(rows.toSorted((a, b) => standing(a) - standing(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
 
-const lastImported = ({ stored }: Known): string =>
-  [...stored].reduce((last, [week, { source }]) => (source === 'import' && week > last ? week : last), '')
+/** A figure that was corrected is still the workbook's last entry, one that was taken out is none. */
+const lastImported = ({ stored }: Known, kind: Kind): string =>
+  [...stored].reduce((last, [week, row]) => {
+    const isEntry = row.source === 'import' || (row.from_workbook && row[kind] !== null)
+    return isEntry && week > last ? week : last
+  }, '')
 
 /**
  * A workbook speaks for every week up to its last entry, blanks included: it puts a fortnight's sales on the second week, and filling the first
@@ -36,7 +40,7 @@ export function figure(week: string, kind: Kind, known: Known): Figure {
   const row = known.stored.get(week)
   const stored = row?.[kind] ?? null
   if (stored !== null) return { value: Number(stored), from: row!.source === 'import' ? 'workbook' : 'typed' }
-  if (week <= lastImported(known)) return { value: null, from: 'covered' }
+  if (week <= lastImported(known, kind)) return { value: null, from: 'covered' }
   const value = known.app.get(week)?.[kind] ?? null
   return { value, from: value === null ? null : 'app' }
 }
