@@ -117,7 +117,7 @@ export function standsNow(label: string, stands: unknown): string {
 function tell(table: string, others: Other[], telling: Telling): string {
   for (const { key, field, stands } of others) leaveOpen(placeOf(table, key, field), stands)
   const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
-  return `this has changed meanwhile: ${fields.join(', ')}. Save again to put yours in its place.`
+  return `This has changed meanwhile: ${fields.join(', ')}. Save again to put yours in its place.`
 }
 
 /**

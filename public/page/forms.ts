@@ -64,24 +64,18 @@ interface Saved<Name extends keyof Tables> {
   typed: Record<string, Value>
   /** The columns for what is typed, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
-  /** What is on file otherwise than the form was filled. */
-  known?: Partial<Insert<Name>>
-}
-
-/** The columns as they may stand on file: in one state, or in one more for each save that had no answer. */
-function knownOf<Name extends keyof Tables>(form: string, { typed, columnsOf, known }: Saved<Name>) {
-  const states = Object.entries(filledWith(form, Object.keys(typed))).map(
-    ([name, value]) => [name, possible(value) as Value[]] as const,
-  )
-  const state = (i: number) => columnsOf(Object.fromEntries(states.map(([name, all]) => [name, all[i] ?? all.at(-1)!])))
-  const more = Array.from({ length: Math.max(...states.map(([, all]) => all.length)) - 1 }, (_, i) => state(i + 1))
-  return more.reduce(inDoubt, { ...state(0), ...known })
+  /** What is on file otherwise than the form was filled; null where nobody knows. */
+  known?: Partial<Insert<Name>> | null
 }
 
 /** Writes what was changed on a form, with its button `<form>Save` out of reach. Answers why it did not, or null. */
-export async function saveForm<Name extends keyof Tables>(form: string, save: Saved<Name>): Promise<string | null> {
-  const { table, key, typed, columnsOf } = save
-  const row = { key, now: columnsOf(typed), known: knownOf(form, save), rest: {} }
+export async function saveForm<Name extends keyof Tables>(
+  form: string,
+  { table, key, typed, columnsOf, known }: Saved<Name>,
+): Promise<string | null> {
+  const filled = Object.entries(filledWith(form, Object.keys(typed)))
+  const stood = columnsOf(Object.fromEntries(filled.map(([name, value]) => [name, possible(value)[0] as Value])))
+  const row = { key, now: columnsOf(typed), known: known === null ? {} : { ...stood, ...known }, rest: {} }
   const answer = await pressed(`${form}Save`, null, () =>
     saveRows(client, table, [row], (column, stands) => standsNow(called(form, column), stands)),
   )

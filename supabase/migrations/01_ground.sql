@@ -49,13 +49,11 @@ end $$;
 -- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
 create function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
 declare
-  -- In one order for everybody, so that no two wait for each other.
-  ordered constant jsonb := (select jsonb_agg(sent order by sent -> 'key') from jsonb_array_elements(p_rows) sent);
   keys constant text := (select string_agg(quote_ident(key), ', ') from jsonb_object_keys(p_rows #> '{0,key}') key);
   its constant text := format('(%s) = (select %1$s from jsonb_populate_record(null::%I, $1 -> ''key''))', keys, p_table);
-  -- Whoever comes second here has seen the first: their save is the later one, whatever the clocks say.
-  stamp constant text := (select ', updated_at = greatest(now(), f.updated_at)' from pg_attribute
-                          where attrelid = quote_ident(p_table)::regclass and attname = 'updated_at');
+  is_dated constant boolean := exists (select from pg_attribute where attrelid = quote_ident(p_table)::regclass and attname = 'updated_at');
+  -- Forms trim what is typed.
+  blanks constant text := E' \t\r\n';
   sent jsonb;
   stands jsonb;
   typed jsonb;
@@ -64,9 +62,9 @@ declare
   others jsonb := '[]';
   written jsonb := '[]';
 begin
-  for sent in select * from jsonb_array_elements(ordered) loop
-    -- One at a time, also while the row is not on file yet.
-    perform pg_advisory_xact_lock(hashtextextended(p_table || (sent ->> 'key'), 0));
+  -- One at a time, also while a row is not on file yet.
+  perform pg_advisory_xact_lock(hashtextextended(p_table || private.my_distributor(), 0));
+  for sent in select * from jsonb_array_elements(p_rows) loop
     -- As the columns hold them: a price of 9.5 is one of 9.50.
     execute format('select to_jsonb(f), to_jsonb(jsonb_populate_record(null::%1$I, $1 -> ''changes'')),
                            (select jsonb_agg(to_jsonb(s)) from jsonb_populate_recordset(null::%1$I, $1 -> ''seen'') s)
@@ -74,18 +72,23 @@ begin
     others := others || (
       select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
       from jsonb_object_keys(sent #> '{seen,0}') field
-      where stands -> field not in ('null', typed -> field) and not exists (select from jsonb_array_elements(seen) one where one -> field = stands -> field));
+      where translate(stands ->> field, blanks, '') <> '' and stands -> field <> typed -> field
+        and not exists (select from jsonb_array_elements(seen) one
+                        where one -> field = stands -> field
+                          or translate(one ->> field, blanks, '') = translate(stands ->> field, blanks, '')));
   end loop;
   if others <> '[]' then return jsonb_build_object('others', others); end if;
 
-  for sent in select * from jsonb_array_elements(ordered) loop
+  for sent in select * from jsonb_array_elements(p_rows) loop
     names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent -> 'changes') name);
-    execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes''))%3$s where %4$s returning to_jsonb(f)',
-      p_table, names, stamp, its) into stands using sent;
+    -- Whoever comes second has seen the first: theirs is the later save, whatever the clocks say.
+    execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes'')) %3$s
+                    where %4$s returning to_jsonb(f)',
+      p_table, names, case when is_dated then ', updated_at = greatest(now(), f.updated_at)' end, its) into stands using sent;
     if stands is null and sent ? 'rest' then
-      sent := (sent -> 'rest') || (sent -> 'changes') || (sent -> 'key') || case when stamp is null then '{}' else jsonb_build_object('updated_at', now()) end;
+      sent := (sent -> 'rest') || (sent -> 'changes') || (sent -> 'key') || case when is_dated then '{"updated_at": "now"}' else '{}' end::jsonb;
       names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent) name);
-      execute format('insert into %I as f (%s) select %2$s from jsonb_populate_record(null::%1$I, $1) returning to_jsonb(f)',
+      execute format('insert into %1$I as f (%2$s) select %2$s from jsonb_populate_record(null::%1$I, $1) returning to_jsonb(f)',
         p_table, names) into stands using sent;
     end if;
     if stands is not null then written := written || stands; end if;

@@ -147,7 +147,7 @@ create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines 
 create function private.standing_call(call uuid) returns uuid language sql stable parallel safe as $$
   select coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call) $$;
 
--- The save itself, for whoever holds the call's lock.
+-- The save itself, for whoever holds the lock of the call that stands.
 create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);

@@ -59,7 +59,7 @@ test('of two who change the same field the second is told, once', async () => {
   const said = await Promise.all([save(0, { phone: '1' }), save(1, { phone: '2', city: 'Reno' })])
   const second = said.findIndex(one => typeof one === 'string')
   expect(said[second]).toBe(
-    `this has changed meanwhile: phone is ${second ? 1 : 2} now. Save again to put yours in its place.`,
+    `This has changed meanwhile: phone is ${second ? 1 : 2} now. Save again to put yours in its place.`,
   )
   expect(said[1 - second]).toBe(1)
   expect(await stands()).toEqual(
@@ -70,8 +70,9 @@ test('of two who change the same field the second is told, once', async () => {
   )
   expect(await save(second, { phone: '3' })).toBe(1)
   expect(await stands()).toMatchObject({ phone: '3' })
-  // A box that is blank on file takes nothing away from anybody, and the same figure, spelled otherwise, is nobody's change.
-  expect(await save(0, { city: 'Elko' }, { ...stood, city: 'Reno' })).toBe(1)
+  // A box that is blank on file takes nothing away from anybody, and the same words or figure, spelled otherwise, are nobody's change.
+  expect(await save(0, { city: 'Elko ' }, { ...stood, city: 'Reno' })).toBe(1)
+  expect(await save(1, { city: 'Reno' }, { ...stood, city: 'Elko' })).toBe(1)
   expect(await save(0, { labor_rate: 11 }, { ...stood, labor_rate: '9.50' as never })).toBe(1)
 })
 

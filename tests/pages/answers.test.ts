@@ -45,6 +45,14 @@ beforeAll(async () => {
   await add('rn_sales_weeks', { territory_id, week_ending: '2025-11-14', sales: 950, source: 'typed' })
   await add('rn_calendar_notes', { territory_id, day: '2026-09-29', body: 'Gate 7' })
   await add('rn_week_checkins', { territory_id, week_ending: '2026-10-02', exp_gas: 15 })
+
+  await add('rn_distributor_settings', { document_prefix: 'MS', city: 'Provo', signatory_name: 'Eva' })
+  await add('rn_territory_settings', { territory_id, salesperson: 'rfenwick' })
+  await add('role_capabilities', { role: 'distributor_admin', capability: 'manage_users' })
+  await add('rn_shop_cards', { slot: 'newsletter', title: 'Wipers' })
+  const day = '2099-10-05'
+  await add('rn_calendar_events', { title: 'Stock count', from_date: day, to_date: day })
+  await backend.login({ role: 'sales_manager', distributor_id, name: 'Sam' })
 })
 
 interface Form {
@@ -57,6 +65,8 @@ interface Form {
   save?: string
   /** Where it says that it has, and that it has not. */
   said: string
+  /** A dialog that closes once it has. */
+  closes?: string
   stands: string
   who?: keyof typeof logins
 }
@@ -72,7 +82,100 @@ const settings = { ...record, before: press('#cardSettings h2') }
 const ofStore = (column: string) => `select ${column} from rn_account_settings`
 const catalogue = { page: 'catalog.html', before: press('#rows tr'), save: '#save', said: '#saveMsg' }
 
+const ofDistributor = (column: string) => `select ${column} from rn_distributor_settings`
+const rules = { page: 'app.html?v=orgsettings', save: '#rulesSave', said: '#rulesMsg' }
+const manage = '#terrRows [data-act=manage]'
+const ofTerritory = {
+  page: 'app.html?v=orgterr',
+  before: press(manage),
+  save: '#editSave',
+  said: '#editMsg',
+  closes: '#mEdit',
+}
+
 const forms: Record<string, Form> = {
+  'a rule of the distributor': {
+    ...rules,
+    box: '[name=short_van_allowance]',
+    typed: '3',
+    stands: ofDistributor('coalesce(short_van_allowance, 0) as n'),
+  },
+  'a rule that is ticked': {
+    ...rules,
+    box: '[name=spiff_approval]',
+    typed: 'on',
+    stands: ofDistributor('coalesce(spiff_approval, false) as is'),
+  },
+  'the letterhead': {
+    page: 'app.html?v=orginvoice',
+    box: '#letterhead [name=city]',
+    typed: 'Orem',
+    save: '#letterheadSave',
+    said: '#letterheadMsg',
+    stands: ofDistributor('city'),
+  },
+  'who signs agreements': {
+    page: 'app.html?v=orgequip',
+    box: '[name=signatory_name]',
+    typed: 'Ida',
+    save: '#equipSave',
+    said: '#equipMsg',
+    stands: ofDistributor('signatory_name'),
+  },
+  'a text for the stores': {
+    page: 'app.html?v=orgshop',
+    box: '#shop-newsletter [name=title]',
+    typed: 'Filters',
+    save: '#shop-newsletterSave',
+    said: '#shopMsg',
+    stands: 'select title from rn_shop_cards',
+  },
+  'a text for the stores that was cleared': {
+    page: 'app.html?v=orgshop',
+    box: '#shop-newsletter [name=title]',
+    typed: '',
+    save: '#shop-newsletterSave',
+    said: '#shopMsg',
+    stands: 'select title from rn_shop_cards',
+  },
+  'a notice': {
+    page: 'app.html?v=orgcal',
+    before: press('#noticeRows button'),
+    box: '#rnNotice [name=title]',
+    typed: 'Sales meeting',
+    save: '#rnNotice [name=save]',
+    said: '#rnNotice .msg, #noticeMsg',
+    stands: 'select title from rn_calendar_events',
+  },
+  "a territory's name": { ...ofTerritory, box: '#editName', typed: '13', stands: 'select name from territories' },
+  "a territory's salesperson": {
+    ...ofTerritory,
+    box: '#editSalesperson',
+    typed: 'ann',
+    stands: 'select salesperson from rn_territory_settings',
+  },
+  "a territory's rep": {
+    ...ofTerritory,
+    box: '#editReps .person:has-text("Rae") input',
+    typed: 'off',
+    stands: `select territory_id from profiles where name = 'Rae'`,
+  },
+  'a territory that a manager covers': {
+    page: 'app.html?v=orgusers',
+    before: press('#userExpand', '#userTree .node:has-text("Management") [data-person]'),
+    box: '#u_coverbox input',
+    typed: 'on',
+    save: '#u_covsave',
+    said: '#u_covmsg',
+    stands: 'select scope_id from role_assignments',
+  },
+  'what a role may do': {
+    page: 'app.html?v=orgusers',
+    box: '[data-role=driver][data-cap=deliver]',
+    typed: 'on',
+    said: '#capNote',
+    stands: `select capability from rn_role_capabilities where role = 'driver'`,
+  },
   "a store's name": { ...settings, box: '#f_acct_name', typed: 'Acme', stands: 'select name from accounts' },
   "a store's phone": { ...settings, box: '#f_phone', typed: '555 0199', stands: ofStore('phone') },
   "a store's terms": { ...settings, box: '#f_terms', typed: 'COD', stands: ofStore('terms') },
@@ -183,8 +286,11 @@ async function put(page: Page, selector: string, value: string): Promise<void> {
   const box = page.locator(selector).first()
   const kind = await box.evaluate(found => (found.matches('select') ? 'list' : (found as HTMLInputElement).type))
   if (kind === 'list') await box.selectOption(value)
-  else if (kind === 'checkbox') await box.setChecked(value === 'on')
-  else await box.fill(value)
+  else if (kind === 'checkbox') {
+    // What it shows while it is out of reach is no answer.
+    await settles(() => box.isEnabled()).toBe(true)
+    await box.setChecked(value === 'on')
+  } else await box.fill(value)
 }
 
 const read = (page: Page, selector: string) =>
@@ -197,12 +303,14 @@ const read = (page: Page, selector: string) =>
     })
 
 test.each(Object.entries(forms))('%s, typed back after its answer was lost, is written back', async (_, form) => {
-  const { box, typed, save, said, stands, who = 'admin' } = form
+  const { box, typed, save, said, closes, stands, who = 'admin' } = form
   const onFile = () => site.backend.sql(stands)
   const account = form.page === 'accounts.html' ? `&a=${store.id}` : ''
-  const page = await open(`${form.page}?t=${store.territory_id}${account}`, {
+  const isHome = form.page.startsWith('app.html')
+  const page = await open(isHome ? form.page : `${form.page}?t=${store.territory_id}${account}`, {
     who: logins[who],
-    now: form.page === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
+    // What a manager covers begins on the database's own day.
+    now: isHome ? undefined : form.page === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
   })
   await form.before?.(page)
   // It may be filled when the page has long been drawn.
@@ -213,9 +321,10 @@ test.each(Object.entries(forms))('%s, typed back after its answer was lost, is w
     await (save ? page.locator(save).first().click() : page.locator(box).first().press('Tab'))
   }
   /** Whether it says that it was saved; null while it says neither that nor that it was not. */
-  const isSaved = () =>
+  const isSaved = async () =>
+    (!!closes && !(await page.locator(closes).isVisible())) ||
     page.locator(said).evaluateAll(lines => {
-      const line = lines.find(one => one.textContent && !one.matches('.busy, .gold'))
+      const line = lines.find(one => one.textContent && !one.matches('.busy, .gold, .sub'))
       return line ? line.matches('.ok') : null
     })
 
@@ -297,6 +406,6 @@ test('two people who save one record at once both keep theirs, and of the same b
   const said = await save([{ '#f_phone': '1' }, { '#f_phone': '2' }])
   const first = said.indexOf('Saved.')
   expect(said[1 - first]).toBe(
-    `Failed: this has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
+    `Failed: This has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
   )
 })

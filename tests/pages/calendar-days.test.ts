@@ -185,6 +185,10 @@ test('a note is its writer’s and the admins’ to change', async () => {
   await page.locator('.note', { hasText: 'Fuel up' }).click()
   await page.fill('#noteDay', '2026-10-01')
   await press(page, 'noteSave')
+  await said(page, 'noteMsg').toBe(
+    'This has changed meanwhile: it stands on Wednesday 9/30. Save again to put yours in its place.',
+  )
+  await press(page, 'noteSave')
   await settles(() => onDay(page, '10-01')).toBe('Fuel up first')
   await page.locator('.note', { hasText: 'Fuel up' }).click()
   await site.backend.sql('delete from rn_calendar_notes')

@@ -11,6 +11,7 @@ const { site, open } = frame()
 
 let distributor_id: string
 let territory: Row
+let van: Row
 let store: Row
 let rep: Login
 let products: Record<string, Row>
@@ -25,7 +26,7 @@ beforeEach(async () => {
     { part_no: 'T', price: 5, special_order: true },
     { part_no: 'Q', case_qty: 24 },
   ]
-  ;({ distributor_id, territory, rep, store, products } = await aRoute(backend, goods))
+  ;({ distributor_id, territory, van, rep, store, products } = await aRoute(backend, goods))
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
   await aRow(backend, 'rn_territory_settings', {
     distributor_id,
@@ -252,4 +253,35 @@ test('what a line stands on is written under it from the first drawing, so that 
   await read
   await settles(() => words('#sumDocs')).toContain('already raised on this call')
   expect(await last.boundingBox()).toEqual(before)
+})
+
+test('of two arrivals the one that is still to be billed counts, and a van that is too short names the ways out that there are', async () => {
+  const { backend } = site
+  const arrival = {
+    distributor_id,
+    account_id: store.id,
+    requested_by: rep.id,
+    part_no: 'S',
+    product_id: products.S!.id,
+  }
+  const arrives = (qty: number, on: string) =>
+    aRow(backend, 'rn_special_orders', {
+      ...arrival,
+      qty,
+      status: 'fulfilled',
+      fulfilled_at: `2026-10-${on}T12:00:00Z`,
+    })
+  await arrives(12, '10')
+  await ordered('S', 12, await aPaper({ kind: 'product' }))
+  await arrives(5, '12')
+  await ordered('Q', 24)
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
+  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'Q', qty: 1, reason: 'count' })
+  await onSummary()
+  expect(await words('#sumRows [data-id*=" S"] .van')).toMatch(/^special order arrived — 5 filled 10\/12/)
+  expect(await words('#sumBlock')).toBe(
+    "Van is short by more than the 0 allowed on Q (short 23) — Invoice is refused until the van's count is corrected. " +
+      'Submit for delivery still works: the warehouse pulls it.',
+  )
 })

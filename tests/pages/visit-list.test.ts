@@ -144,11 +144,23 @@ test('what could not be read is not said to be none, and comes by itself', async
     site.line.by(refusing(table!))
     await begin()
     expect(await words('#v-pick .stores')).toMatch(new RegExp(`${says}$`))
-    site.line.by()
-    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    const reads = gate()
+    let asked = 0
+    site.line.by(async ({ path }, pass) => {
+      if (path.includes('/accounts?')) asked += 1
+      await reads.opened
+      return pass()
+    })
+    // On a bad line this is told every few seconds.
+    await page.evaluate(() => {
+      for (let i = 0; i < 3; i++) dispatchEvent(new Event('rn-data-again'))
+    })
+    reads.open()
     await settles(() => words('#v-pick .stores')).toMatch(
       /Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/,
     )
+    expect(asked).toBe(1)
+    site.line.by()
   }
 })
 

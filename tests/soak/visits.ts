@@ -346,7 +346,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
     forget(drafts, sheet.store, 'either', 'another draft took its place')
-    // One of notes alone is not offered.
+    // Notes alone are not looked for.
     drafts.set(sheet.store.id, {
       visit: sheet.isMerged ? null : sheet.visit,
       typed: sheet.typed,
@@ -452,6 +452,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return forget(drafts, store, 'gone', 'started anew')
     }
     if (!draft) return
+    // Where boxes were emptied alone no figure on the sheet tells whose call it is.
+    if (sight.sheet.startsWith('Restored')) tab.sheet.visit ??= draft.visit
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
     if (own.some(([box, text]) => sight.boxes[box] === text)) {
       // Where another sheet has written into the line since, its figures are the later ones.

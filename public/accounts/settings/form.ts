@@ -1,7 +1,7 @@
 // The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Settings } from '../state.ts'
-import { CHECKS, FIELDS, shown, stored, TERMS, type Typed } from './fields.ts'
+import { CHECKS, FIELDS, rnPct, shown, stored, TERMS, type Typed } from './fields.ts'
 
 export type Prefix = 'm_' | 'f_'
 type Field = (typeof FIELDS)[number]
@@ -115,6 +115,7 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
     if (one.kind === 'list') choose(box, value)
     else if (one.kind === 'terms') choose(box, value, `${value} (as imported)`)
     else box.value = value
+    if (one.percent) box.dataset.whole = String(row?.[one.column] ?? '')
     if (prefix === 'f_' && one.counts) box.dataset.counts = value ? 'no' : 'yes'
   }
   for (const { column, by } of CHECKS) controlOf(prefix, column).checked = row?.[column] ?? by
@@ -124,11 +125,14 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   )
 }
 
+/** What a box holds. A percent is shown rounded: as long as it reads the same, it is the whole one. */
+function valueOf(one: Field, { value, dataset: { counts, whole } }: Control): string | number | null {
+  if (counts === 'yes') return null
+  return whole && value === rnPct(whole) ? Number(whole) : stored(one, value)
+}
+
 export function readForm(prefix: Prefix): Typed {
-  const typed = FIELDS.map(one => {
-    const box = controlOf(prefix, one.column)
-    return [one.column, box.dataset.counts === 'yes' ? null : stored(one, box.value)]
-  })
+  const typed = FIELDS.map(one => [one.column, valueOf(one, controlOf(prefix, one.column))])
   return Object.fromEntries([
     ...typed,
     ...CHECKS.map(({ column }) => [column, controlOf(prefix, column).checked]),

@@ -99,6 +99,9 @@ function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
   tell('shopMsg', message, tone)
 }
 
+/** Cards that were cleared, perhaps: the answer says that they were not, or none came. */
+const unsure = new Set<string>()
+
 /** A card without a text has no row. Answers what went wrong, or null. */
 async function clear(slot: Slot, typed: Record<string, string>): Promise<string | null> {
   const table = () => client.from('rn_shop_cards')
@@ -108,8 +111,10 @@ async function clear(slot: Slot, typed: Record<string, string>): Promise<string 
     removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its)),
   )
   if (problem === null) settle(form, typed)
-  // It may be gone all the same.
-  else doubt(form, Object.fromEntries(Object.keys(typed).map(name => [name, ''])))
+  else {
+    doubt(form, typed)
+    unsure.add(slot.key)
+  }
   return problem
 }
 
@@ -135,7 +140,9 @@ async function save(key: string): Promise<void> {
           key: { distributor_id: page.ME!.distributor_id!, slot: key },
           typed,
           columnsOf: given => textOrNull(given as typeof typed),
+          known: unsure.has(key) ? null : {},
         })
+  if (problem === null) unsure.delete(key)
   await loadTexts()
   if (problem === null) tellAt(slot, savedWords(slot, text))
   else tellAt(slot, `Not saved: ${problem}`, 'bad')

@@ -4,6 +4,9 @@ import { page } from '../state.ts'
 import { askLater, loadRequests, queue } from './queue.ts'
 import type { Kind } from './words.ts'
 
+export const UNHEARD =
+  'No connection, so nobody can tell whether this went through. This list shows it when you are back in signal.'
+
 type Asked = { status: string; requested_by: string; updated_at: string } | null
 
 /** Why a request can't be approved by this person, who has seen it as it was then, or null. The database asks the same once more. */
@@ -34,6 +37,3 @@ export async function hasLanded(kind: Kind, id: string, why: string | null): Pro
   tell('reqMsg', why ?? (isUnread ? UNHEARD : 'No connection — nothing was changed.'))
   return false
 }
-
-export const UNHEARD =
-  'No connection, so nobody can tell whether this went through. This list shows it when you are back in signal.'

@@ -16,7 +16,6 @@ import { namedAfter } from './throw-away.ts'
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
 /** As known to stand on file; null when it could not be read, and then nothing of it is written. */
 let stored: Delivery | null = null
-let knownName: { name: string }
 
 const mode = () => $<HTMLSelectElement>('editDelivery')
 
@@ -33,7 +32,6 @@ export async function editTerritory(id: string): Promise<void> {
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
   boxOf('editName').value = territory.name
-  knownName = { name: territory.name }
   // The device's copy may be older than what another one has set since.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
@@ -75,11 +73,9 @@ function deliveryNote(): void {
 }
 
 async function rename(territory: Territory, name: string): Promise<string | null> {
-  const answer = await saveRows(client, 'territories', [{ key: { id: territory.id }, now: { name }, known: knownName }])
-  if (!isHeard(answer)) knownName = inDoubt(knownName, { name })
-  const problem = refusal(answer, 0)
+  const row = { key: { id: territory.id }, now: { name }, known: { name: territory.name } }
+  const problem = refusal(await saveRows(client, 'territories', [row]), 0)
   if (problem !== null) return `Rename failed: ${problem}`
-  knownName = { name }
   for (const { account, kind } of namedAfter(territory, page)) {
     const renamed = { name: rnInternalName(name, kind) }
     if (account.name === renamed.name) continue

@@ -1,5 +1,5 @@
 // Writes a note on a day, changes it and takes it off.
-import { NOT_ALLOWED, saveRows } from '../../data/index.ts'
+import { NOT_ALLOWED, saveRows, standsNow } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -60,7 +60,10 @@ async function write(text: Text): Promise<string | null> {
   const lost = 'No connection — nothing was saved.'
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
-    const answer = await saveRows(client, 'rn_calendar_notes', [{ key: { id }, now: text, known: { day, body } }])
+    const row = { key: { id }, now: text, known: { day, body } }
+    const answer = await saveRows(client, 'rn_calendar_notes', [row], (field, stands) =>
+      field === 'day' ? `it stands on ${dated(String(stands))}` : standsNow('its text', stands),
+    )
     return answer.error && whyNot(answer, isDone, lost)
   }
   id = unanswered.get(keyOf(text)) ?? id

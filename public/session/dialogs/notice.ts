@@ -1,5 +1,5 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import { inDoubt, isHeard, NOT_ALLOWED, saveRows, type Client, type Row } from '../../data/index.ts'
+import { NOT_ALLOWED, saveRows, type Client, type Row } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog, patience } from './overlay.ts'
@@ -142,24 +142,10 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     return row
   }
 
-  /** How the notice stands on file, for all that is known. */
-  let known: object = notice
-    ? {
-        title: notice.title,
-        note: notice.note,
-        from_date: notice.from_date,
-        to_date: notice.to_date,
-        territory_ids: notice.territory_ids,
-        repeat: notice.repeat,
-        repeat_until: notice.repeat_until,
-      }
-    : {}
-
   /** Answers why it was not written. */
   async function write(row: object): Promise<string | null> {
     const rest = notice ? undefined : { distributor_id: options.distributorId }
-    const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known, rest }])
-    if (!isHeard(answer)) known = inDoubt(known, row)
+    const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])
     if (!answer.status) return unheard
     if (answer.error?.message !== NOT_ALLOWED) return answer.error && answer.error.message
     const { data, error } = await client.from('rn_calendar_events').select('id').eq('id', id).maybeSingle()

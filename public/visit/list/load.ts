@@ -20,7 +20,7 @@ export let ARRIVED_ALL: Arrived[] = []
 
 /** What the list lacks because it was never read, and why. */
 export let LIST_UNREAD: string | null = null
-/** All of it has answered, from the device's copy perhaps. */
+/** All of it has answered, from the device's copy perhaps, or is being read: begun anew meanwhile it would keep waiting whoever waits for it. */
 export let isListWhole = true
 /** Accounts that a territory keeps for itself and nobody calls on: old ones are still there. */
 let UNCALLED = new Set<string>()
@@ -101,6 +101,7 @@ const readStores = (ids: string[]) =>
   ])
 
 async function read() {
+  isListWhole = true
   // Read anew, the territory mostly has the stores that it had.
   const known = page.ACCTS.map(({ id }) => id)
   const asked = known.length ? readStores(known) : null
