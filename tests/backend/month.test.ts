@@ -10,7 +10,7 @@ import { planWeeks, type Plan } from '../../public/dashboard/quotas/years.ts'
 import { readDocs } from '../../public/dashboard/read.ts'
 import { salesOf } from '../../public/dashboard/sales.ts'
 import { forgetFigures, monthsOf } from '../../public/history/figures.ts'
-import { mergeLive, type LiveMonth } from '../../public/history/live.ts'
+import { mergeLive } from '../../public/history/live.ts'
 import { inWeeks } from '../../public/session/dates/filed.ts'
 import { rnAddDays, rnLoadPeriods, rnPayWeek, rnPeriodFor, rnSetWeekEnd, totOf } from '../../public/session/index.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
@@ -163,7 +163,7 @@ test.each([
   const { data } = await readDocs(rep.client, weeks, [store.id])
   const app = appFigures(data, [{ id: store.id, name: '', territory_id: territory.id }], new Map()).get(territory.id)!
   const live = await rep.client.rpc('rn_report_live_months', { p_with_test: true })
-  mergeLive(live.data as unknown as LiveMonth[])
+  mergeLive(live.data)
   forgetFigures()
   const months = await backend.sql<{ year: number; month: number; net: number }>(
     `select extract(year from doc_date)::int as year, extract(month from doc_date)::int as month, sum(l.net_amount)::float as net

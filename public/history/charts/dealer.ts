@@ -25,7 +25,7 @@ export function dealerMixCard(report: Report): Markup {
   const sold = soFar(dMonths(dealer, year, 'revenue'), upto)
   const bought = soFar(dMonths(dealer, year, 'purchases'), upto)
   if (isUnread || !(sold > 0 && bought > 0)) {
-    const ring = quarters(dMonths(dealer, year), year, isUnknown(report))
+    const ring = quarters(dMonths(dealer, year), year, isUnknown(report) || !upto)
     return card('hShare', `${label} by quarter`, `${year}.`, ring)
   }
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']

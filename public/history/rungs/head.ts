@@ -70,11 +70,11 @@ function tiles(report: Report): Markup {
     tile(
       `Same months ${year - 1}`,
       isUnknown(report) && !pytd ? '—' : usdBefore(pytd, upto),
-      'the comparison that is fair to a part year',
+      upto ? 'the comparison that is fair to a part year' : 'nothing to compare yet',
     ),
     tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
-      ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
+      ? tile('Revenue guide', other ? usd(other) : '—', 'what the dealer reported selling')
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     isUnread && !calls
       ? tile('Calls', '—', unread)
