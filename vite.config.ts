@@ -4,7 +4,7 @@
 // Pages keep their addresses. All that they load stands in a folder named after what is in it, the version's mark, so
 // that no page ever meets another version's script. `version.json` lists the files for the worker that keeps them.
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { brotliCompressSync, constants } from 'node:zlib'
 import { defineConfig, type Plugin, type Rolldown } from 'vite'
@@ -102,6 +102,8 @@ const pages = (): Plugin => ({
       })
     const mark = hash(JSON.stringify([loaded, opened.map(([name, content]) => [name, hash(content)])]))
 
+    // Somebody else may be building just now.
+    rmSync(out(mark), { recursive: true, force: true })
     renameSync(out(made), out(mark))
     const files = Object.fromEntries(loaded.map(([name, content]) => [`${mark}/${name}`, content]))
     for (const [name, given] of opened) {

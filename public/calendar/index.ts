@@ -7,6 +7,7 @@ import { wireFrequency } from './frequency/dialog.ts'
 import { wireHiding } from './frequency/hide.ts'
 import { wireGrid } from './grid/grid.ts'
 import { wirePool } from './grid/pool.ts'
+import { wireMessage } from './message.ts'
 import { wireNotes } from './notes/dialog.ts'
 import { wireTimeOff } from './off/dialog.ts'
 import { renderOrg } from './org/days.ts'
@@ -17,6 +18,7 @@ import { wireControls } from './view/controls.ts'
 import { wireSelection } from './view/select.ts'
 
 const wires = [
+  wireMessage,
   wireControls,
   wireGrid,
   wirePool,

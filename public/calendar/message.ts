@@ -1,4 +1,4 @@
-// The line under the grid. Each drawing empties it, but for what has to be known as long as it is so.
+// The line under the grid: what has become of the last act, and what has to be known as long as it is so.
 import { tell, type Tone } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -11,13 +11,31 @@ const standing = (): string[] => [
   ...(page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : []),
 ]
 
+/** What has become of the last act: until the next press it stays, also through readings that nobody asked for. */
+let outcome: [Markup | string, Tone] | null = null
+
 /** Says what has become of an act, after the drawing that it caused. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
+  outcome = words ? [words, tone] : null
+  show(words, tone)
+}
+
+/** What a drawing says by itself, where no act has just said something. */
+export const sayDrawn = (words: Markup | string = ''): void => show(...(outcome ?? [words, 'ok']))
+
+function show(words: Markup | string, tone: Tone): void {
   const lines = [...(words ? [words] : []), ...standing().map(line => html`<span class="bad">${line}</span>`)]
   tell('msg', html`${lines.map((line, i) => html`${i > 0 && html`<br>`}${line}`)}`, tone)
 }
 
 export const fail = ({ message }: { message: string }): void => say(`Failed: ${message}`, 'bad')
+
+export function wireMessage(): void {
+  const forget = () => {
+    outcome = null
+  }
+  for (const press of ['pointerdown', 'keydown']) document.addEventListener(press, forget, true)
+}
 
 /** Whether the plan may be changed. It says so where it may not. */
 export function mayPlan(): boolean {

@@ -11,7 +11,7 @@ export let showWeek: (week: string) => Promise<void>
 export function wireWeek(): void {
   showWeek = weekBox($('weekBar'), $('sub'), {
     load: week => {
-      if (week !== page.WEEK) tell('saveMsg', '')
+      if (week !== page.WEEK) for (const line of ['saveMsg', 'roaMsg']) tell(line, '')
       return load(week)
     },
     step: rnPeriodStep,

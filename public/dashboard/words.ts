@@ -1,5 +1,5 @@
 // What is said beside the figures of what they leave out.
-import { html, type Markup } from '../theme/index.ts'
+import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
 import { page, type Doc, type Unread } from './state.ts'
 
@@ -15,8 +15,12 @@ export function cardWords(): Markup | string {
 /** The parts on these slips that no price is known for. */
 export function oemWords(docs: Doc[]): Markup | string {
   if (page.OEM_ERR !== null) return html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
-  const blind = new Set(docs.flatMap(({ id }) => page.OEMV.get(id)?.blind ?? []))
-  return blind.size ? html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}` : ''
+  const slips = docs.flatMap(({ id }) => page.OEMV.get(id) ?? [])
+  const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))
+  const hidden = slips.filter(({ isHidden }) => isHidden).length
+  return html`${blind.size > 0 && html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}`}${
+    hidden > 0 && html` · ${warning(`without ${counted(hidden, 'OEM slip')}, whose value is not known here`)}`
+  }`
 }
 
 /** A figure, unless nothing was read that it could be made of. */

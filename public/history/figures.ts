@@ -33,6 +33,8 @@ export interface Ranked {
   terr?: string | null
   /** The year's documents were not read here: nobody knows all that was bought, nor every call. */
   isUnread?: boolean
+  /** Nor were those of the year before. */
+  isUnreadBefore?: boolean
   /** None of its months can be compared with the year before yet. */
   isAlone?: boolean
   data: Target
@@ -231,18 +233,44 @@ const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
 /** Whether the chosen figure is one that unread documents would add to. What dealers sold is on the sheets alone. */
 export const isUnknown = (row: Pick<Ranked, 'isUnread'>): boolean => !!row.isUnread && chosen.metric === 'purchases'
 
+type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isUnreadBefore' | 'isAlone'>
+
+/**
+ * Several rows as one. Of a year that is partly out of reach nothing is said: what the sheets still tell of it would pass for the whole. Without
+ * signal that part is all there is, and named so.
+ */
+export function together(rows: Sums[]): Sums {
+  const isUnread = rows.some(row => row.isUnread)
+  const isUnreadBefore = rows.some(row => row.isUnreadBefore)
+  const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits', isPart: boolean) =>
+    isPart && page.LIVE.isRead ? 0 : rows.reduce((total, row) => total + row[of], 0)
+  return {
+    ytd: sum('ytd', isUnknown({ isUnread })),
+    pytd: sum('pytd', isUnknown({ isUnread: isUnreadBefore })),
+    prior: sum('prior', isUnknown({ isUnread: isUnreadBefore })),
+    visits: sum('visits', isUnread),
+    isUnread,
+    isUnreadBefore,
+    isAlone: rows.every(row => row.isAlone),
+  }
+}
+
 export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked {
   const compared = comparedTo(dealer.key, year, upto)
-  return {
-    name: dealer.name,
+  const sums = {
     ytd: soFar(dMonths(dealer.key, year), upto),
     pytd: sumTo(dMonths(dealer.key, year - 1), compared),
     prior: sumTo(dMonths(dealer.key, year - 1)),
     visits: sumTo(dMonths(dealer.key, year, 'visits')),
-    terr: dealer.terr,
     isUnread: isUnread(dealer, year),
+    isUnreadBefore: isUnread(dealer, year - 1),
     isAlone: !compared,
+  }
+  return {
+    name: dealer.name,
+    terr: dealer.terr,
     data: { dealer: dealer.key, terr: dealer.terr },
+    ...together([sums]),
   }
 }
 

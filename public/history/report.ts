@@ -1,5 +1,5 @@
 // What every card of one drawing is made from.
-import { activeMonths, inScope, monthsOf, rowForDealer, scopedDealers, type Ranked } from './figures.ts'
+import { activeMonths, inScope, monthsOf, rowForDealer, scopedDealers, together, type Ranked } from './figures.ts'
 import { chosen } from './state.ts'
 
 export interface Report {
@@ -15,6 +15,8 @@ export interface Report {
   rows: Ranked[]
   /** Of one of those shown the year's documents were not read here. */
   isUnread: boolean
+  /** Nor were those of the year before. */
+  isUnreadBefore: boolean
 }
 
 export function reportOf(): Report {
@@ -22,6 +24,9 @@ export function reportOf(): Report {
   const upto = activeMonths(year)
   const [cur, prev, prev2] = [0, 1, 2].map(ago => monthsOf(year - ago, inScope)) as [number[], number[], number[]]
   const rows = scopedDealers().map(dealer => rowForDealer(dealer, year, upto))
-  const isUnread = rows.some(row => row.isUnread && (!chosen.dealer || row.data.dealer === chosen.dealer))
-  return { year, upto, label: metric === 'purchases' ? 'Purchases' : 'Revenue', cur, prev, prev2, rows, isUnread }
+  const { isUnread = false, isUnreadBefore = false } = together(
+    rows.filter(row => !chosen.dealer || row.data.dealer === chosen.dealer),
+  )
+  const label = metric === 'purchases' ? 'Purchases' : 'Revenue'
+  return { year, upto, label, cur, prev, prev2, rows, isUnread, isUnreadBefore }
 }

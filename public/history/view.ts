@@ -1,6 +1,6 @@
 // Which of its four views the page opens on, and what each has in its head.
 import { client, isOfStore, startLater } from '../page/index.ts'
-import { rnNav, rnParam, type Profile } from '../session/index.ts'
+import { rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { chosen, isStorePage, nothingChosen, nothingRead, page } from './state.ts'
 
@@ -20,10 +20,12 @@ export async function settleView(me: Partial<Profile>): Promise<boolean> {
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
     const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
+    const isWorking = rnCanWork(me.role)
     // An address can name what is no account at all, and will never be answered otherwise.
     if (error && status !== 400) startLater('the account', error.message)
     else if (!data) say('That account is not one you can see.')
-    if (!data) return false
+    else if (!isWorking) say(`What ${data.name} sells is outside your reach.`)
+    if (!data || !isWorking) return false
     Object.assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
   } else if (isOfStore(me.role)) {
     const { data, error } = await client.from('accounts').select('id, name').order('name')

@@ -27,8 +27,8 @@ function goTo(box: HTMLInputElement): void {
 export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd, left }: Options = {}): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
-  /** The place in its row at which a run of Tabs began. */
-  let anchor: number | null = null
+  /** Where a run of Tabs began, as long as it stays in its row: past the end of that another figure is typed. */
+  let anchor: { row: Element; place: number } | null = null
 
   const isBox = (target: EventTarget | null): target is HTMLInputElement =>
     target instanceof HTMLInputElement && target.matches(boxes)
@@ -58,6 +58,8 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     if (next) return goTo(next)
     const begun = alone && boxesOf(row)[place]
     if (begun && begun !== box) return goTo(begun)
+    // Above the first row there is nothing, and the box stays in use.
+    if (step < 0) return
     // What was typed counts from here on. The keypad has done its work, a keyboard stays where it is.
     box.blur()
     if (box.isConnected && box.dataset.rnKeypad === undefined) goTo(box)
@@ -74,15 +76,15 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     const all = boxesOf(row)
     const place = all.indexOf(box)
     if (key === 'Tab') {
-      anchor ??= place
+      if (anchor?.row !== row) anchor = { row, place }
       return
     }
-    const down = ({ Enter: 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
+    const down = ({ Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
     const along = across && isFigure(box) ? { ArrowLeft: -1, ArrowRight: 1 }[key] : undefined
     if (!down && !along) return
     // In a number box an arrow would change the figure.
     event.preventDefault()
-    const column = across && key === 'Enter' ? (anchor ?? place) : place
+    const column = across && key === 'Enter' && anchor?.row === row ? anchor.place : place
     anchor = null
     if (down) return goDown(box, column, down)
     const next = all[place + along!]

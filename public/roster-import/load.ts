@@ -1,6 +1,6 @@
 // A territory's accounts and their people.
 import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, newest, readStores, tell } from '../page/index.ts'
+import { client, newest, tell } from '../page/index.ts'
 import { $, rnLoading } from '../theme/index.ts'
 import { build, readChoices } from './build.ts'
 import { rosterColumns, type Account, type Person } from './plan/plan.ts'
@@ -14,17 +14,19 @@ interface Read {
 /** A copy from this device tells nobody who is on file. */
 const unread = (answer: Reading) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
-/** Retired accounts pay nobody any more, and take no dealership from the one that came after them. */
+/** With the retired ones: what their people earned is still paid. */
 export async function readTerritory(territory: string): Promise<Read | { why: string }> {
   rnLoading(true)
   const [accounts, people] = await Promise.all([
-    readStores(territory),
+    rnFetchAll(
+      () => client.from('accounts').select('id, name, distributor_id, archived_at').eq('territory_id', territory),
+      ['name', 'id'],
+    ),
     rnFetchAll(() =>
       client
         .from('rn_account_employees')
         .select(`${rosterColumns}, accounts!inner(territory_id)`)
-        .eq('accounts.territory_id', territory)
-        .is('accounts.archived_at', null),
+        .eq('accounts.territory_id', territory),
     ),
   ]).finally(() => rnLoading(false))
   const noAccounts = unread(accounts)

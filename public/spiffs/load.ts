@@ -38,6 +38,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     readEarlier(client, week, ids),
   ])
   const unread = {
+    'the payouts': lines,
     'the accounts': accounts,
     'the throw-away accounts': internal,
     'the runs': runs,
@@ -60,8 +61,19 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
     ACCTS: accounts.error && page.ACCTS.length ? page.ACCTS : accounts.data,
     LINES: lines.data,
     FAILED: lines.error?.message ?? null,
-    UNREAD: isLive(accounts) ? [] : ['the accounts'],
+    UNREAD: Object.entries({ 'the payouts': lines, 'the accounts': accounts }).flatMap(([what, answer]) =>
+      isLive(answer) ? [] : what,
+    ),
   }
+}
+
+const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
+
+/** Whether the payouts still are as they show; null where nobody can tell. */
+export async function isCurrent(): Promise<boolean | null> {
+  const { FAILED, UNREAD, LINES, ACCTS } = await readWeek(page.WEEK)
+  if (FAILED !== null || UNREAD!.length) return null
+  return JSON.stringify([LINES, ACCTS]) === JSON.stringify([page.LINES, page.ACCTS])
 }
 
 async function read(week: string): Promise<Partial<typeof page>> {
@@ -70,7 +82,7 @@ async function read(week: string): Promise<Partial<typeof page>> {
   // What is pressed now would be meant for the other week.
   $('payouts').inert = week !== page.WEEK
   try {
-    return await (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
+    return await readWeek(week)
   } finally {
     rnLoading(false)
   }

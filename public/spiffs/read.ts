@@ -30,7 +30,7 @@ export function readRuns(client: Client, week: string, accounts: string[]) {
       () =>
         client
           .from('rn_spiff_runs')
-          .select('id, account_id, run_date, updated_at')
+          .select('id, account_id, run_date, week_ending, updated_at')
           .gte('week_ending', from)
           .lte('week_ending', to)
           .in('account_id', some),

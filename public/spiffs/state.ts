@@ -22,10 +22,10 @@ export type Payee = Pick<
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   'id' | 'account_id' | 'run_id' | 'employee_id' | 'payee_name' | 'payout_type' | 'method' | 'colour' | 'qty' | 'paid'
-> & { rn_account_employees: Payee | null }
+> & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
 /** What one store entered for one week. */
-export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'updated_at'>
+export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 

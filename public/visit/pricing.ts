@@ -1,6 +1,7 @@
 // What a unit costs the open account, and what its settings say of its calls. The warm pass sends these very requests.
 import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
+import { toCents } from '../session/index.ts'
 import { isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line } from './state.ts'
 import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts'
@@ -75,5 +76,5 @@ export const netOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null
 
 export function unitValueOf(part_no: string): number | null {
   const gross = page.SUMPRICE.get(keyOf(part_no))?.gross
-  return gross === undefined ? null : Math.round(gross * 100) / 100
+  return gross === undefined ? null : toCents(gross)
 }

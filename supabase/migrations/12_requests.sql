@@ -37,7 +37,7 @@ begin
   if tg_op = 'INSERT' then
     -- Nobody decides by asking.
     written := brought || '{approved_at,approved_by,declined_at,declined_by,decline_reason,revoked_at,revoked_by,revoke_reason,
-      fulfilled_at,fulfilled_by,stock_order_id,loaded_at,invoiced_at,invoice_id,refused_at}';
+      fulfilled_at,fulfilled_by,stock_order_id,loaded_at,invoiced_at,invoice_id,refused_at,kept}';
     return jsonb_populate_record(new, (select jsonb_object_agg(name, null::text) from unnest(written) name));
   end if;
 

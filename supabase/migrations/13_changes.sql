@@ -1,4 +1,5 @@
 -- Requests that change what is on file once they are approved: incentives, terms, stores and their logins. Then one queue over all kinds.
+-- Taking an approval back gives back only what still stands as that approval left it. What was set since is named in `kept`.
 
 -- Incentive changes: the three figures of a shelf line, while the distributor holds them for approval
 
@@ -16,7 +17,8 @@ create table rn_spiff_changes (
   new_advisor numeric,
   new_tech numeric,
   new_alt numeric,
-  note text
+  note text,
+  kept text
 );
 create index on rn_spiff_changes (account_id, status);
 create index on rn_spiff_changes (account_product_id);
@@ -32,19 +34,30 @@ begin
   return new;
 end $$;
 create function private.spiff_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  line rn_account_products;
 begin
+  select * into line from rn_account_products where id = new.account_product_id for update;
   if new.status = 'approved' then
-    update rn_account_products set advisor_incentive = new.new_advisor, tech_incentive = new.new_tech, alt_incentive = new.new_alt
-    where id = new.account_product_id;
+    new.old_advisor := line.advisor_incentive; new.old_tech := line.tech_incentive; new.old_alt := line.alt_incentive;
+    line.advisor_incentive := new.new_advisor; line.tech_incentive := new.new_tech; line.alt_incentive := new.new_alt;
   else
-    update rn_account_products set advisor_incentive = new.old_advisor, tech_incentive = new.old_tech, alt_incentive = new.old_alt
-    where id = new.account_product_id;
+    new.kept := private.joined(' · ',
+      private.figure_kept('advisor', new.old_advisor, new.new_advisor, line.advisor_incentive),
+      private.figure_kept('tech', new.old_tech, new.new_tech, line.tech_incentive),
+      private.figure_kept('alt', new.old_alt, new.new_alt, line.alt_incentive));
+    if line.advisor_incentive is not distinct from new.new_advisor then line.advisor_incentive := new.old_advisor; end if;
+    if line.tech_incentive is not distinct from new.new_tech then line.tech_incentive := new.old_tech; end if;
+    if line.alt_incentive is not distinct from new.new_alt then line.alt_incentive := new.old_alt; end if;
   end if;
-  return null;
+  update rn_account_products
+  set advisor_incentive = line.advisor_incentive, tech_incentive = line.tech_incentive, alt_incentive = line.alt_incentive
+  where id = line.id;
+  return new;
 end $$;
 create trigger rn_spiff_changes_15_stamp before insert on rn_spiff_changes
   for each row execute function private.spiff_change_stamp();
-create trigger rn_spiff_changes_30_shelf after update on rn_spiff_changes
+create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();
 
 -- An open request goes with its line; a decided one stays as a record.
@@ -67,20 +80,25 @@ create table rn_token_changes (
   colour text not null check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
   old_value numeric,
   new_value numeric not null check (new_value >= 0),
-  note text
+  note text,
+  kept text
 );
 create index on rn_token_changes (account_id, status);
 create unique index rn_token_changes_one_open on rn_token_changes (account_id, colour) where status = 'requested';
 
 call private.request_table('rn_token_changes', 'store', 'approve_spiff_change', correctable => '{new_value}', colleagues => true);
 
+-- What a store pays for a token: its own value wins over the distributor's.
+create function private.token_value(distributor uuid, store uuid, token text) returns numeric language plpgsql stable as $$
+begin
+  return (
+    select unit_value from rn_spiff_rates
+    where distributor_id = distributor and (account_id = store or account_id is null) and kind = 'token' and colour = token
+    order by account_id limit 1);
+end $$;
 create function private.token_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  -- The store's own value wins over the distributor's.
-  new.old_value := (
-    select unit_value from rn_spiff_rates
-    where distributor_id = new.distributor_id and (account_id = new.account_id or account_id is null) and kind = 'token' and colour = new.colour
-    order by account_id limit 1);
+  new.old_value := private.token_value(new.distributor_id, new.account_id, new.colour);
   return new;
 end $$;
 -- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
@@ -112,14 +130,22 @@ begin
   where account_id = store.id and kind = 'token' and colour = any (colours);
 end $$;
 create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stands numeric := private.token_value(new.distributor_id, new.account_id, new.colour);
 begin
+  if new.status = 'approved' then
+    new.old_value := stands;
+  elsif stands is distinct from new.new_value then
+    new.kept := private.money(stands) || ' a token';
+    return new;
+  end if;
   perform private.put_token_value(a, new.colour, case new.status when 'approved' then new.new_value else new.old_value end)
   from accounts a where a.id = new.account_id;
-  return null;
+  return new;
 end $$;
 create trigger rn_token_changes_15_stamp before insert on rn_token_changes
   for each row execute function private.token_change_stamp();
-create trigger rn_token_changes_30_rates after update on rn_token_changes
+create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
 
 -- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
@@ -151,7 +177,8 @@ create table rn_term_changes (
   account_name text,
   old_terms text,
   new_terms text not null,
-  note text
+  note text,
+  kept text
 );
 create index on rn_term_changes (account_id, status);
 create unique index rn_term_changes_one_open on rn_term_changes (account_id) where status = 'requested';
@@ -164,15 +191,24 @@ begin
   return new;
 end $$;
 create function private.term_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stands text;
 begin
+  select terms into stands from rn_account_settings where account_id = new.account_id for update;
+  if new.status = 'approved' then
+    new.old_terms := stands;
+  elsif stands is distinct from new.new_terms then
+    new.kept := coalesce(private.joined('', stands), 'no terms');
+    return new;
+  end if;
   insert into rn_account_settings (account_id, distributor_id, terms)
   values (new.account_id, new.distributor_id, case new.status when 'approved' then new.new_terms else new.old_terms end)
   on conflict (account_id) do update set terms = excluded.terms;
-  return null;
+  return new;
 end $$;
 create trigger rn_term_changes_15_stamp before insert on rn_term_changes
   for each row execute function private.term_change_stamp();
-create trigger rn_term_changes_30_settings after update on rn_term_changes
+create trigger rn_term_changes_30_settings before update on rn_term_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();
 
 -- New accounts: stores that a rep asks the distributor to open
@@ -295,6 +331,11 @@ create function private.money(amount numeric) returns text language sql immutabl
 -- "advisor $2.00 → $2.50", nothing when it stays.
 create function private.figure_change(label text, was numeric, becomes numeric) returns text language sql immutable parallel safe as $$
   select case when was is distinct from becomes then label || ' ' || private.money(was) || ' → ' || private.money(becomes) end $$;
+
+-- "advisor $3.00", where an approval changed the figure and somebody has set it anew since.
+create function private.figure_kept(label text, was numeric, became numeric, stands numeric) returns text
+language sql immutable parallel safe as $$
+  select case when was is distinct from became and stands is distinct from became then label || ' ' || private.money(stands) end $$;
 
 -- The pieces that say something, joined; null when none does.
 create function private.joined(separator text, variadic pieces text[]) returns text language sql immutable parallel safe as $$

@@ -177,7 +177,7 @@ create trigger rn_account_settings_30_priced after insert or update of labor_rat
   for each row execute function private.store_priced();
 
 -- The shelf of one store with its pricing, for whoever works it and for its own logins. A working login whose territories do not carry the
--- store's price list gets no costs.
+-- store's price list gets no costs, and nothing that would tell them.
 create function rn_my_account_lines(p_account uuid) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(json_agg(line order by l.sort, l.id), '[]')
@@ -187,14 +187,16 @@ language sql stable security definer set search_path = public, pg_temp as $$
   left join rn_distributor_settings d on d.distributor_id = s.distributor_id
   left join rn_shop_settings o on o.account_id = s.id
   left join rn_products p on p.id = l.product_id
+  cross join lateral (
+    select not ((select private.is_store() or private.my_price_lists() is null) or a.price_list_id = any ((select private.my_price_lists())::uuid[]))
+      as cost) hidden
   left join lateral (select i.price from rn_price_list_items i
                      where i.price_list_id = a.price_list_id and i.product_id = l.product_id
                        and i.effective_from <= (select private.today(private.my_distributor()))
-                     order by i.effective_from desc limit 1) c
-    on (select private.is_store() or private.my_price_lists() is null) or a.price_list_id = any ((select private.my_price_lists())::uuid[])
+                     order by i.effective_from desc limit 1) c on not hidden.cost
   cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l.advisor_incentive, l.tech_incentive, l.alt_incentive,
     l.container_incentive, l.additional_parts, l.retail_price, coalesce(l.markup, a.markup, d.default_markup, 0.67), l.labor_time,
-    coalesce(l.labor_rate, a.labor_rate), l.labor_price) f
+    coalesce(l.labor_rate, a.labor_rate), l.labor_price, hidden.cost) f
   cross join lateral (
     select l.account_id, l.part_no, p.description, l.service_label, l.in_revenue, l.advisor_incentive, l.tech_incentive, l.alt_incentive,
            l.retail_price, l.additional_parts, l.labor_time, l.labor_price, l.labor_rate as labor_rate_line, l.shop_edits,
@@ -313,16 +315,19 @@ language sql stable security definer set search_path = public, pg_temp as $$
   left join priced k on k.part = v.part
   left join lateral (select * from rn_line_prices p where p.account_id = s.id and p.part_no = k.part_no and p.effective_from <= e.day
                      order by p.effective_from desc limit 1) p on true
+  cross join lateral (
+    select not ((select private.is_store() or private.my_price_lists() is null) or p.price_list_id = any ((select private.my_price_lists())::uuid[]))
+      as cost) hidden
   -- Before the list had begun, its first price counts.
   left join lateral (select i.price from rn_price_list_items i where i.price_list_id = p.price_list_id and i.product_id = p.product_id
-                     order by i.effective_from > e.day, abs(i.effective_from - e.day) limit 1) c
-    on (select private.is_store() or private.my_price_lists() is null) or p.price_list_id = any ((select private.my_price_lists())::uuid[])
+                     order by i.effective_from > e.day, abs(i.effective_from - e.day) limit 1) c on not hidden.cost
   cross join lateral rn_line_figures(c.price, p.size_gallons, p.qts_per_service, p.advisor_incentive, p.tech_incentive, p.alt_incentive,
     p.container_incentive, p.additional_parts, p.retail_price, coalesce(p.markup, p.account_markup, s.default_markup, 0.67), p.labor_time,
-    coalesce(p.labor_rate, p.account_labor_rate), p.labor_price) f
+    coalesce(p.labor_rate, p.account_labor_rate), p.labor_price, hidden.cost) f
   left join rn_products product on product.distributor_id = s.distributor_id and product.part_no = v.part
   cross join lateral (
     select v.visit_id, v.visit_date, case when k.on_shelf then k.part_no else v.written end as part_no, product.description,
            v.prev_date, v.prev_counted, case when v.visit_id is null then 'stocked' else 'counted' end as basis,
            v.counted, v.moved, v.moved_now, v.sold, p.effective_from as price_from, f.services_per_container, f.retail_parts,
-           f.cost_with_incentives, p.additional_parts, f.labor_charge, p.labor_time, f.total_service, f.incentive_per_service) line $$;
+           f.cost_with_incentives, p.additional_parts, f.labor_charge, p.labor_time, f.total_service, f.incentive_per_service,
+           hidden.cost as is_withheld) line $$;

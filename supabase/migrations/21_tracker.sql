@@ -242,10 +242,10 @@ begin
         from line join kept using (account_id, part) where spellings > 1 and n > 0 and counts > 1
         group by account_id, part) s
     ), priced as (
-      select account_id, part, max(total_service) as price from rn_account_pricing join name using (part_no)
+      select account_id, part, max(total_service) as price, max(revenue_per_container) as worth from rn_account_pricing join name using (part_no)
       where account_id = any (stores) group by account_id, part
     )
     select coalesce(json_agg(json_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
-                                               'price', price, 'revenue', sold * price)), '[]')
+                                               'price', price, 'revenue', sold * worth)), '[]')
     from moved left join priced using (account_id, part));
 end $$;

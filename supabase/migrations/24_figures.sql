@@ -18,7 +18,7 @@ create function private.range_of(type regtype, name text, out lowest text, out h
     ('numeric', '^(account_)?labor_(rate|cost)$', '0', '10000'),
     ('numeric', '^labor_(time|hours)$', '0', '1000'),
     ('numeric', 'markup$', '-1', '1000'),
-    ('integer', '^call_frequency_weeks$', '1', '520'),
+    ('integer', '^call_frequency_weeks$', '0', '520'),
     ('numeric', '^(qty.*|lost_qty|counted|expected|ordered|suggested|delivered|par|par_at_visit)$', '-999999.999', '999999.999'),
     ('numeric', 'quota$', '0', '999999999999'),
     ('integer,numeric', '', '-999999999', '999999999')) r (types, names, lowest, highest)

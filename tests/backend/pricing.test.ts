@@ -1,6 +1,7 @@
 // The accounts page works out what the database does: the same lines go through both.
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { cents, laborRow, priceRow, totalService } from '../../public/accounts/shelf/pricing.ts'
+import { laborRow, priceRow, totalService } from '../../public/accounts/shelf/pricing.ts'
+import { toCents } from '../../public/session/index.ts'
 import { cases, terms, type Holds } from '../pricing.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
@@ -13,7 +14,7 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 const inCents = (figures: [string, unknown][]) =>
-  Object.fromEntries(figures.map(([name, figure]) => [name, figure === null ? null : cents(Number(figure))]))
+  Object.fromEntries(figures.map(([name, figure]) => [name, figure === null ? null : toCents(Number(figure))]))
 
 function onPage(holds: Holds, cost: number | null) {
   const [line, account] = [

@@ -356,6 +356,36 @@ test('an approved incentive change is in force on the shelf line until it is tak
   )
 })
 
+test('an approval that is taken back gives back only what nobody has set since, and says what it left alone', async () => {
+  const line = await aLine({ advisor_incentive: 2, tech_incentive: 1 })
+  await make('rn_account_settings', { account_id: store.id, terms: 'Net 15' })
+  const approved = async (table: string, row: Row) => {
+    const { id } = await asked(table, { account_id: store.id, ...row })
+    await approve(admin, table, id)
+    return async () => ((await takeBack(admin, table, id)) as Row[])[0]!.kept
+  }
+  const figures = { account_product_id: line.id, part_no: 'K7-5', new_advisor: 2.5, new_tech: 1.5, new_alt: null }
+  const spiff = await approved('rn_spiff_changes', figures)
+  const terms = await approved('rn_term_changes', { new_terms: 'Net 30' })
+  const token = await approved('rn_token_changes', { colour: 'red', new_value: 0.5 })
+  await backend.sql('update rn_account_products set advisor_incentive = 3 where id = $1', [line.id])
+  await backend.sql(`update rn_account_settings set terms = 'Cash' where account_id = $1`, [store.id])
+  await admin.client.rpc('rn_token_set', { p_account: store.id, p_colour: 'red', p_value: 1.1 })
+
+  expect([await spiff(), await terms(), await token()]).toEqual(['advisor $3.00', 'Cash', '$1.10 a token'])
+  const stands = `
+    select l.advisor_incentive::float as advisor, l.tech_incentive::float as tech, s.terms, r.unit_value::float as token
+    from rn_account_products l join rn_account_settings s using (account_id) join rn_spiff_rates r using (account_id) where l.id = $1`
+  expect(await backend.sql(stands, [line.id])).toEqual([{ advisor: 3, tech: 1, terms: 'Cash', token: 1.1 }])
+
+  // What was set while the request waited is what the approval took away.
+  const { id } = await asked('rn_term_changes', { account_id: store.id, new_terms: 'Net 30' })
+  await backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
+  await approve(admin, 'rn_term_changes', id)
+  await takeBack(admin, 'rn_term_changes', id)
+  expect((await backend.sql(stands, [line.id]))[0]!.terms).toBe('COD')
+})
+
 test('a token value is paid at the store for both colours of its pair, until the store follows the distributor again', async () => {
   for (const [colour, unit_value] of [
     ['black', 0.5],

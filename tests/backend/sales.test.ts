@@ -128,11 +128,16 @@ test('an account’s page and the database agree on what left its shelf', async 
           .gte('rn_visits.visit_date', `${year}-01-01`)
           .lte('rn_visits.visit_date', `${year}-12-31`),
       ),
-      client.from('rn_account_pricing').select('part_no, total_service').eq('account_id', id),
+      client.from('rn_account_pricing').select('part_no, total_service, revenue_per_container').eq('account_id', id),
     ])
     const parts = soldParts(
       lines.data as unknown as ShelfLine[],
-      new Map(prices.data!.map(({ part_no, total_service }) => [rnKeyOf(part_no), Number(total_service)])),
+      new Map(
+        prices.data!.map(({ part_no, total_service, revenue_per_container }) => [
+          rnKeyOf(part_no),
+          { service: Number(total_service), container: Number(revenue_per_container) },
+        ]),
+      ),
     )
     const { parts: _, ...asked } = movedOf(rows.filter(row => row.account_id === id))
     expect(totals(parts), name).toEqual(asked)

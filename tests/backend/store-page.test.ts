@@ -214,7 +214,7 @@ describe('the shelf as its store sees it', () => {
     }
   })
 
-  test('a rep whose territory does not carry the store’s list gets no costs', async () => {
+  test('a rep whose territory does not carry the store’s list gets no costs, and nothing that follows from them', async () => {
     await call('2024-03-02', { counted: 8, ordered: 4 })
     const other = await aRow(backend, 'rn_price_lists', { distributor_id: mine.id, name: `Other than ${store.name}` })
     const carried = await aRow(backend, 'rn_territory_price_lists', {
@@ -223,10 +223,15 @@ describe('the shelf as its store sees it', () => {
       price_list_id: other.id,
     })
     expect(await lines(rep)).toMatchObject([
-      { container_cost: null, cost_with_incentives: null, retail_parts: null, total_service: 63 },
+      { container_cost: null, cost_with_incentives: null, retail_parts: null, total_service: null },
     ])
-    expect(await spans(rep)).toMatchObject([{ cost_with_incentives: null, total_service: 63 }])
+    expect(await spans(rep)).toMatchObject([{ cost_with_incentives: null, total_service: null, is_withheld: true }])
     expect(await spans()).toMatchObject([{ cost_with_incentives: 25, total_service: 104.75 }])
+    // What the store typed itself is no secret of the list.
+    await backend.sql('update rn_account_products set retail_price = 50 where id = $1', [shelf.id])
+    expect(await lines(rep)).toMatchObject([{ retail_parts: 50, markup_in_force: null, total_service: 113 }])
+    const { data } = await rep.client.from('rn_account_pricing').select('total_service').eq('account_id', store.id)
+    expect(data).toEqual([{ total_service: 113 }])
     await backend.sql('delete from rn_territory_price_lists where id = $1', [carried.id])
   })
 

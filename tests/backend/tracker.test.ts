@@ -205,7 +205,8 @@ test('what sold off the shelves is told from what was put on them', async () => 
       { part_no: 'Z9', counted: 1 },
     ])
   }
-  await make('rn_account_products', { account_id: store.id, part_no: 'k7', product_id: product.id })
+  const drum = { size_gallons: 16, qts_per_service: 2, labor_price: 20 }
+  await make('rn_account_products', { account_id: store.id, part_no: 'k7', product_id: product.id, ...drum })
 
   const sold = async (who: Login, p_accounts: string[] | null, p_year = 2026) => {
     const { data, error } = await who.client.rpc('rn_sold_vs_restocked_json', { p_year, p_accounts })
@@ -214,7 +215,7 @@ test('what sold off the shelves is told from what was put on them', async () => 
   }
   const here = [
     { account_id: store.id, part: '12', sold: 3, restocked: 0, price: null, revenue: null },
-    { account_id: store.id, part: 'K7-5', sold: 10, restocked: 8, price: 15, revenue: 150 },
+    { account_id: store.id, part: 'K7-5', sold: 10, restocked: 8, price: 20.46875, revenue: 10 * 32 * 20.46875 },
   ]
   expect(await sold(rep, null)).toEqual(here)
   expect(await sold(admin, [store.id])).toEqual(here)

@@ -187,6 +187,21 @@ test('the printed shelf and its workbook show what every line comes to', async (
       .toEqual([comes.retail, comes.incentive, comes.total])
   }
 
+  // Typed among the settings, the markup moves the heading and every line alike.
+  await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
+    box.value = '100'
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  expect(await page.locator('#sh_markup').inputValue()).toBe('100')
+  expect(await grey(page, 'retail_price')).toBe('50.00')
+  await page.locator('#shPrint').click()
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('markup 100%')
+  expect((await printed())[0]![5]).toBe('$50.00')
+  await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
+    box.value = '67'
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+
   // What is printed elsewhere is not the sheet of a store that was left.
   await page.locator('#backBtn').click()
   await page.locator('#v-list.on').waitFor()
@@ -249,6 +264,44 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
     ],
     [],
   ])
+})
+
+test('an incentive change that was declined meanwhile shows no longer, and goes out with no other', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', {
+    distributor_id: territory.distributor_id,
+    spiff_approval: true,
+  })
+  await aGrant(site.backend, territory.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  await aLine('A1', { advisor_incentive: 5, tech_incentive: 2 })
+  const requests = () =>
+    site.backend.sql(
+      'select new_advisor::float as advisor, new_tech::float as tech from rn_spiff_changes where status = $1',
+      ['requested'],
+    )
+  const decline = () => site.backend.sql('update rn_spiff_changes set declined_at = now()')
+  const advisor = (page: Page) => async () => [
+    await box(page, 'advisor_incentive').inputValue(),
+    await box(page, 'advisor_incentive').getAttribute('title'),
+  ]
+  const page = await open(rep, { face: 'Pricing' })
+  await box(page, 'advisor_incentive').fill('6')
+  await save(page)
+  const approver = await open(admin, { face: 'Pricing' })
+  await settles(advisor(approver)).toEqual(['5', 'A change to $6.00 is waiting for approval on the Requests card'])
+  await decline()
+  for (const one of [page, approver]) {
+    // These two are settings: that save leaves the shelf alone.
+    await one.locator(one === page ? '#sh_rate' : '#sh_markup').fill('50')
+    await save(one)
+    await settles(advisor(one)).toEqual(['5', ''])
+  }
+
+  await box(page, 'advisor_incentive').fill('6')
+  await save(page)
+  await decline()
+  await box(page, 'tech_incentive').fill('3')
+  await save(page)
+  expect(await requests()).toEqual([{ advisor: 5, tech: 3 }])
 })
 
 test('a product that stands twice is red on both lines, and keeps the shelf from being saved', async () => {

@@ -621,18 +621,22 @@ describe('what is new', () => {
 
 test('whoever is no admin reads everything and changes nothing', async () => {
   const territory = await aTerritory(site.backend, distributor)
-  await aPrice(
-    await aList('Standard'),
-    await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' }),
-    3,
-  )
+  const [carried, other] = [await aList('Standard'), await aList('Fleet')]
+  const product = await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' })
+  for (const list of [carried, other]) await aPrice(list, product, 3)
+  await aRow(site.backend, 'rn_territory_price_lists', {
+    distributor_id: distributor,
+    territory_id: territory.id,
+    price_list_id: carried.id,
+  })
   const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
   const page = await open(rep)
   expect(await text(page, '#who')).toBe(`${rep.email} Fieldhand · read-only`)
   expect(await page.locator('#stockLink').getAttribute('href')).toBe(`stock.html?t=${territory.id}`)
   expect(await text(page, '#rows')).toBe('<b>12</b> <img src=x onerror=alert(1)> 115/203')
   await page.locator('#rows tr').click()
-  await page.locator('#prices input').waitFor()
+  await page.locator('#prices input').first().waitFor()
+  expect((await texts(page, '#prices .line > span'))[0]).toBe('Fleet · not known here')
   await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   expect(await page.locator('#form :is(input, select):enabled').count()).toBe(0)
   expect(

@@ -120,6 +120,18 @@ test('sales are a row a call, without what was thrown away, and every document l
     '2 accounts with invoiced or incentive activity, out of 3 calls made — the other 1 had nothing billed',
   )
   expect(await rows('#oemTbl')).toEqual(['09/29/2026 Alder Ford N-4 6 $60.00', 'OEM total 6 $60.00 $0.00'])
+  // The rep's territory carries another list than the store's.
+  const other = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Other' })
+  await aRow(site.backend, 'rn_territory_price_lists', {
+    distributor_id,
+    territory_id: north.id,
+    price_list_id: other.id,
+  })
+  const narrowed = await sheetOf(north, rep, '2026-09-30T09:00')
+  await settles(() => rows('#oemTbl', narrowed)).toEqual(['09/29/2026 Alder Ford N-4 6 —', 'OEM total 6 — $0.00'])
+  expect(await words('#oemCard', narrowed)).toContain('Their value is not known here')
+  expect(await words('#oemCard', narrowed)).not.toContain('not on the account')
+  await narrowed.close()
   expect(await page.locator('#salesTbl a').first().getAttribute('href')).toBe(
     `invoice.html?t=${north.id}&i=${invoice.id}`,
   )

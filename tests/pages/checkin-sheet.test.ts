@@ -222,6 +222,9 @@ test('a payment on account is added and removed beside typed work', async () => 
     'Added $25.00 for Alder Ford to the week ending 10/02/2026: this one is not open.',
   )
   expect(await office.locator('#roaRows button').count()).toBe(0)
+  // What was said of one week is not said of the next.
+  await office.locator('#weekAfter').click()
+  await settles(() => office.locator('#roaMsg').innerText()).toBe('')
 })
 
 test('a payment that was typed and not added is not left behind, nor taken to another week', async () => {

@@ -186,4 +186,11 @@ test('whoever looks after the store reads what it reads, and changes nothing', a
   expect(await page.getByLabel('Retail $, 5068').getAttribute('title')).toContain(
     "Read-only here: set pricing on Main St. Motors's Products / Pricing card",
   )
+
+  // Where the rep's territory carries another list, the store's cost is not told by its prices either.
+  const other = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Other' })
+  await aRow(site.backend, 'rn_territory_price_lists', { distributor_id, territory_id, price_list_id: other.id })
+  await page.reload()
+  await settles(() => words(page, '#rrTiles')).toContain('Revenue — its cost is not known here')
+  expect(await words(page, '#rrSums [data-id=total]')).toMatch(/^Total( —)+$/)
 })

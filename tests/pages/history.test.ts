@@ -148,6 +148,17 @@ test('the people of several stores see them all, then one; a rep sees the page o
     `update rn_history_months set account_id = $1 where dealer_name = 'Dealer 1' and distributor_id = $2`,
     [elm!.id, distributor],
   )
+  await aRow(site.backend, 'rn_history_products', {
+    distributor_id: distributor,
+    territory_code: 'T1',
+    dealer_name: 'Dealer 1',
+    account_id: elm!.id,
+    year: 2026,
+    product_code: 'K7',
+    product_name: 'Flush',
+    monthly: [50, 50, 50],
+    total: 150,
+  })
   const store = { role: 'manager', distributor_id: distributor, dealer_id: elm!.id, territory_id: territory.id }
   const manager = await site.backend.login(store)
   await aRow(site.backend, 'role_assignments', {
@@ -160,9 +171,11 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const page = await open('history.html', { who: manager, ...today })
   await settles(() => title(page).innerText()).toBe('Your KX Program — all your stores')
   expect(await words(page, '#hRank .sub')).toContain('No card history is matched yet for Oak Kia — it is still yours')
+  // Down to one of them goes the product that was chosen, too.
+  await page.locator('#body [data-product=K7]').first().click()
   await named(page, 'Dealer 1').click()
   await settles(() => words(page, '#tiles')).toContain('Dealer Dealer 1')
-  expect(new URL(page.url()).searchParams.get('s')).toBe(elm!.id)
+  expect(new URL(page.url()).search).toBe(`?s=${elm!.id}&p=K7`)
   await page.getByLabel('Store').selectOption('Oak Kia')
   await settles(() => words(page, '#body')).toBe('No history is matched to your account yet.')
 
@@ -171,6 +184,9 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const other = await open(account, { who: rep, ...today })
   await settles(() => words(other, '#tiles')).toContain('Dealer Dealer 1')
   expect(await title(other).innerText()).toBe('Revenue reporting — Elm Ford')
+  const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor })
+  const beyond = await open(account, { who: warehouse, ...today })
+  await settles(() => words(beyond, '#body')).toBe('What Elm Ford sells is outside your reach.')
   await other.getByRole('button', { name: 'Back to the account' }).click()
   await other.waitForURL(/accounts\.html/)
   await other.goto(`history.html?a=${distributor}`)

@@ -531,7 +531,7 @@ test('the exported workbook, read back, changes nothing', async () => {
   expect(await text('tabs')).toContain(
     'All sheets — the overview of an export — its parts are read from the tabs of their lists',
   )
-  await applied()
+  expect(await applied()).toContain('0 memberships written, 6 unchanged')
   expect(await onFile()).toEqual(before)
   await page.getByLabel('Include pricing').check()
   await page.getByText('0 changing · 0 new to a list · 6 unchanged').waitFor()

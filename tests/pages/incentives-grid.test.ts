@@ -66,6 +66,8 @@ test('a grid is built once, and typed into by keys', async () => {
   await settles(() => text(page, '#spBuild')).toMatch(
     /Technicians By service — 2 columns A, B By spiff amount — 2 columns \$5\.00, \$5\.00 Ford Technicians also get BLK\/PLT, ORG\/GRN, Ford tok — this account carries Ford parts\. Build the grid$/,
   )
+  // What a report brings could not be shown yet, nor saved.
+  expect(await page.locator('#spiffDrop').isVisible()).toBe(false)
   expect(await page.locator('[name=shape_technician]:checked').getAttribute('value')).toBe('band')
   // It lands, and nobody hears of it.
   site.line.by(losing('rn_account_spiff_columns'))
@@ -99,7 +101,13 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(await keys('Enter', 'Enter', 'ArrowLeft', 'ArrowDown')).toEqual([2, 0])
   expect(await keys('Tab', 'Tab', 'ArrowUp', 'Enter')).toEqual([2, 2])
   expect(await keys('Tab', 'Enter')).toEqual([2, 2])
-  expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', '3')).toEqual([0, 3])
+  // Past the end of its row a run is over: where it began, another rate is paid.
+  expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', 'Tab', 'Tab', 'Tab', 'Enter')).toEqual([2, 0])
+  expect(await keys('Shift+Enter', 'Shift+Enter')).toEqual([0, 0])
+  // As a tablet's keypad has them.
+  await boxes.first().evaluate(box => (box.dataset.rnKeypad = ''))
+  expect(await keys('ArrowUp', 'Shift+Enter')).toEqual([0, 0])
+  expect(await keys('ArrowRight', 'ArrowRight', 'ArrowRight', '3')).toEqual([0, 3])
   await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $2.00 · card $13.00')
   expect(await text(page, '#spPot_technician')).toBe('Spiff $10.00 OEM -$3.00')
   expect((await technicians.locator('tbody tr').first().locator('td.n').allInnerTexts()).join(' ')).toBe(
@@ -115,6 +123,20 @@ test('a grid is built once, and typed into by keys', async () => {
   // Drawn anew, it still shows whom was looked for.
   expect(await technicians.locator('tbody tr:visible').count()).toBe(1)
   expect(await technicians.locator('tfoot td').last().innerText()).toBe('$15.00')
+  // By keys the list is through with it when it is left.
+  const written: string[] = []
+  site.line.by(({ method, path }, pass) => {
+    if (method === 'PATCH' && path.includes('rn_account_settings')) written.push(path)
+    return pass()
+  })
+  await technicians.locator('[data-pay]').focus()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Tab')
+  await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $15.00 · card $0.00')
+  await technicians.locator('[data-pay]').focus()
+  for (const key of ['ArrowUp', 'ArrowUp', 'Tab']) await page.keyboard.press(key)
+  await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $2.00 · card $13.00')
+  expect(written).toHaveLength(2)
 })
 
 test('a week that could not be read takes no counts, and shows when it can be', async () => {

@@ -71,7 +71,11 @@ const review = () => words(page, '#spiffReview')
 const unfold = (group: string) => page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
 const cell = (name: string, column: string) =>
   page.locator(`#cardSpiff [data-key="${people[name]!.id}|${columns[column]?.id ?? column}"]`).inputValue()
-const answer = (who: string, choice: string) => page.getByLabel(`Who is ${who}?`).selectOption(choice)
+const answer = async (label: string, choice: string | { label: string }) => {
+  const list = page.getByLabel(label)
+  await list.selectOption(choice)
+  await list.locator('+ button').click()
+}
 const said = () => words(page, '#spiffMsg')
 
 test('a report fills the grid at its own rates, and remembers whom it meant', async () => {
@@ -96,10 +100,10 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
   await unfold('technician')
   expect(await cell('Amy Lee', 'fuel')).toBe('4.5')
 
-  await answer('20417', people['Bo Ray']!.id)
+  await answer('Who is 20417?', people['Bo Ray']!.id)
   await settles(() => cell('Bo Ray', 'five')).toBe('2')
   // The grid pays its own rate, and says what the report had.
-  expect(await words(page, '#spGrid_technician tbody')).toContain('report $12.00')
+  expect(await page.locator('#spGrid_technician tbody').textContent()).toContain('report $12.00')
   await settles(() =>
     site.backend.sql('select dms_aliases, source from rn_account_employees where id = $1', [people['Bo Ray']!.id]),
   ).toEqual([{ dms_aliases: ['20417'], source: 'manual' }])
@@ -156,7 +160,7 @@ test('money of a payee who should not have it is shared out, and what has no col
     sold('TEC', '3', 'Bo Ray', '777', 2, 7),
   ])
   await fill()
-  await answer('House', 'split')
+  await answer('Who is House?', 'split')
   const share = (name: string) => page.getByLabel(`Spiff for ${name}`)
   expect(await Promise.all(['Amy Lee', 'Di', 'Eve', 'Flo'].map(name => share(name).inputValue()))).toEqual(
     Array(4).fill('11.25'),
@@ -165,7 +169,7 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await words(page, '#spSplitNote')).toBe('$8.75 spiff more than they earned.')
 
   // The editor stays with its payee when the one above is answered.
-  await answer('Manager', 'new')
+  await answer('Who is Manager?', 'new')
   await settles(() => page.getByLabel('Who is Manager?').count()).toBe(0)
   expect([await words(page, '.split b'), await share('Di').inputValue()]).toEqual([
     'Splitting House — $45.00 spiff',
@@ -177,7 +181,7 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await words(page, '#empGroups')).toContain('Advisors (5)')
   expect(await page.locator('#cardPeople .saveDetail').isVisible()).toBe(false)
 
-  await page.getByLabel('What to do with Service of Bo Ray').selectOption({ label: 'Add a column for it at $3.50' })
+  await answer('What to do with Service of Bo Ray', { label: 'Add a column for it at $3.50' })
   await unfold('technician')
   const [column] = await site.backend.sql(
     `select id, rate::float, product_id is not null as service from rn_account_spiff_columns
@@ -188,22 +192,82 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await cell('Bo Ray', column!.id)).toBe('2')
 })
 
-test('a report whose counts were left on the device and saved later is known when it comes again', async () => {
+test('keys that go through a list pay nobody on the way: its button does', async () => {
+  for (const name of ['Cy Dunn', 'Dee Fox']) await person(name, 'technician')
   await open()
-  const lines = [sold('ADV', 'A1', 'Amy Lee', '5068', 2, 8)]
+  await drop([sold('TEC', '20417', null, '5068', 2, 10), sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
+  await fill()
+  await unfold('technician')
+  const counts = () => Promise.all(['Bo Ray', 'Cy Dunn', 'Dee Fox'].map(name => cell(name, 'five')))
+  const list = page.getByLabel('Who is 20417?')
+  await list.focus()
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
+  await page.getByLabel('What to do with Service of Bo Ray').focus()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Tab']) await page.keyboard.press(key)
+  // The answer to one row draws the others anew.
+  await page.keyboard.press('Enter')
+  await settles(() => page.getByLabel('Spiff of Bo Ray').inputValue()).toBe('7.00')
+  expect([await counts(), await list.inputValue()]).toEqual([['0', '0', '0'], people['Dee Fox']!.id])
+  expect(await site.backend.sql('select from rn_account_spiff_columns where account_id = $1', [store.id])).toHaveLength(
+    2,
+  )
+
+  await list.press('Tab')
+  await page.keyboard.press('Enter')
+  await settles(counts).toEqual(['0', '0', '2'])
+  await settles(() =>
+    site.backend.sql(
+      'select name, dms_aliases from rn_account_employees where dms_aliases is not null and account_id = $1',
+      [store.id],
+    ),
+  ).toEqual([{ name: 'Dee Fox', dms_aliases: ['20417'] }])
+})
+
+test('a report that was left on the device pays the same after a reload, and is known when it comes again', async () => {
+  await person('Pat', 'parts')
+  await open()
+  const lines = [
+    sold('ADV', 'A1', 'Amy Lee', '5068', 2, 8),
+    sold('TEC', '20417', null, '5068', 1, 5),
+    sold('TEC', '3', 'Bo Ray', '777', 2, 7),
+    sold('PART', 'Part', null, 'B', 1, 30, 'ACDelco oil'),
+  ]
   await drop(lines)
   await fill()
-  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"2"')
+  await answer('What to do with Service of Bo Ray', 'pay')
+  await page.getByRole('button', { name: 'Split evenly' }).click()
+  const draft = () => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)
+  await settles(draft).toContain('"30.00"')
   const device = page.context()
   await page.close()
 
   page = await openPage(`accounts.html?a=${store.id}`, device)
   await page.locator('#cardSpiff h2').click()
-  await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 1 count/)
+  await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
+  await answer('Who is 20417?', people['Bo Ray']!.id)
+  await unfold('technician')
+  await settles(() => cell('Bo Ray', 'five')).toBe('1')
   await page.locator('#spiffSave').click()
-  await settles(said).toBe('Saved 1 line.')
+  await settles(said).toBe('Saved 4 lines.')
+  // Of the restored counts nothing is said any more.
+  await settles(() => words(page, '#spiffWeekNote')).toMatch(/^1 line from an earlier save/)
+  expect(
+    await site.backend.sql(
+      'select payee_name as who, payout_type as type, paid::float from rn_spiff_lines where account_id = $1 order by paid',
+      [store.id],
+    ),
+  ).toEqual([
+    { who: 'Bo Ray', type: 'Spiff', paid: 5 },
+    { who: 'Bo Ray', type: 'Spiff', paid: 7 },
+    { who: 'Amy Lee', type: 'Spiff', paid: 8 },
+    { who: 'Pat', type: 'GM', paid: 30 },
+  ])
   await drop(lines)
   expect(await review()).toContain('This period has already been imported here.')
+  // What was not filled in yet goes along to the week that is chosen for it.
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await settles(said).toBe('')
+  expect(await review()).toContain('Fill the grid')
 })
 
 test('money without a count is paid once, though the answer was lost and the week was moved or changed since', async () => {
@@ -229,11 +293,16 @@ test('money without a count is paid once, though the answer was lost and the wee
     await open()
     await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
     await fill()
-    await page.getByLabel('What to do with Service of Bo Ray').selectOption('pay')
+    await answer('What to do with Service of Bo Ray', 'pay')
     site.line.by(losing('rpc/rn_spiff_save'))
     await page.locator('#spiffSave').click()
     await settles(said).toMatch(/^No answer/)
     site.line.by()
+    // Opened again, the card has seen it land.
+    const again = await openPage(`accounts.html?a=${store.id}`, page.context())
+    await settles(() => again.locator('#spiffWeekNote').textContent()).toMatch(/^1 line from an earlier save/)
+    expect(await again.getByText('From the DMS report').count()).toBe(0)
+    await again.close()
     await meanwhile()
     await page.locator('#spiffSave').click()
     await settles(said).toMatch(/^This week was changed elsewhere meanwhile\./)

@@ -296,6 +296,37 @@ test('counts whose answer was lost, and which were moved to another week since, 
   expect(await paid()).toEqual(['Amy Lee 1 4 card 2026-10-09', 'Bo Ray 3 15 card 2026-10-02'])
 })
 
+test('of a corrected count that was moved to another week only the difference is still to be paid', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'five').fill('2')
+  await cell(page, 'Cy Dunn', 'five').fill('4')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 2 lines.')
+  await cell(page, 'Bo Ray', 'five').fill('5')
+  await cell(page, 'Cy Dunn', 'five').fill('3')
+  await site.backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', ['2026-10-02', store.id])
+  await saveCounts(page)
+  await settles(() => said(page)).toBe(
+    'This week was changed elsewhere meanwhile. Paid in another week now: Bo Ray, Cy Dunn ($30.00). Only what is missing there is still counted here. ' +
+      'Less was typed here: correct it in that week. 1 count typed here is on screen and not saved yet — press Save counts again.',
+  )
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([
+    'Bo Ray 2 10 card 2026-10-02',
+    'Bo Ray 3 15 card 2026-10-09',
+    'Cy Dunn 4 20 card 2026-10-02',
+  ])
+
+  await cell(page, 'Bo Ray', 'five').fill('4')
+  await site.backend.sql('delete from rn_spiff_lines where qty = 3 and account_id = $1', [store.id])
+  await saveCounts(page)
+  await settles(() => said(page)).toBe(
+    'This week was changed elsewhere meanwhile. Some of what was corrected here is gone from this week: see whether another one pays it. ' +
+      '1 count typed here is on screen and not saved yet — press Save counts again.',
+  )
+})
+
 test('a correction of a past week leaves the tokens in hand, the maker of a share and the report on record as they were', async () => {
   const pat = (people.Pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' }))
   const report = { basis: 'dms', source_file: 'July.xlsx', period_start: '2026-07-01', period_end: '2026-07-31' }
@@ -329,6 +360,8 @@ test('a correction of a past week leaves the tokens in hand, the maker of a shar
   await page.locator('#spiffWeek').fill('2026-10-02')
   await settles(() => said(page)).toBe('Showing what is saved for this week.')
   await cell(page, 'Cy Dunn', 'black').fill('4')
+  // Bo's tokens were cash, whatever is set since; Pat's share and what is counted now go by card.
+  await settles(() => said(page)).toBe('this entry $15.50 · cash $1.00 · card $14.50')
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 3 lines.')
   expect(await paid()).toEqual([

@@ -87,7 +87,10 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     const buffer = workbook({ Report })
     await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
   },
-  'share it out': page => page.getByLabel('Who is House?').selectOption('split'),
+  'share it out': async page => {
+    await page.getByLabel('Who is House?').selectOption('split')
+    await page.locator('#spWho_0 + button').click()
+  },
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()

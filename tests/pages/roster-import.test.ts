@@ -45,10 +45,10 @@ const contacts: Cells = [
   ['Amy Lee', amy, 'amy@alder.example', '987-65-4321'],
 ]
 
-async function read(): Promise<void> {
+async function read(paid = payments): Promise<void> {
   page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00' })
   await page.locator('#drop:enabled').waitFor()
-  const buffer = workbook({ Payments: payments, 'Contact Info': contacts })
+  const buffer = workbook({ Payments: paid, 'Contact Info': contacts })
   await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
   await page.locator('#changes').waitFor()
 }
@@ -123,4 +123,15 @@ test('nobody is added twice: not whom somebody typed in meanwhile, nor by an ans
     ['dot fox', dot],
     ['Ida Moss', null],
   ])
+})
+
+test('a retired store is offered, takes nobody by itself, and gets the people who are still to be paid there', async () => {
+  const territory = { id: store.territory_id, distributor_id: store.distributor_id }
+  store = await aStore(site.backend, territory, { name: 'Birch Auto', archived_at: '2026-09-01T12:00:00Z' })
+  await read([payments[0]!, ['Dot Fox', dot, '9/4/2026', 12, 'Birch Auto']])
+  const dealer = page.getByLabel('Account of Birch Auto')
+  expect(await dealer.inputValue()).toBe('')
+  await dealer.selectOption('Birch Auto (retired)')
+  await apply('Added 1 person')
+  expect(await onFile()).toMatchObject([{ name: 'Dot Fox', account_number: dot }])
 })

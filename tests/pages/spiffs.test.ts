@@ -142,6 +142,33 @@ test('somebody who was counted in the wrong week goes to the one before, once, a
   ])
 })
 
+test('the bank gets the payouts as they stand, and is not given twice what was filed under another weekday', async () => {
+  await pays(await aRun('2026-10-07'), bo, 4)
+  await enter()
+  expect(await words('#cPaste')).toContain(
+    'Filed under another week ending, and perhaps paid with it: $4.00 of 10/07/2026. See what the bank has had',
+  )
+  expect(await page.locator('#moveRows').textContent()).toContain('filed under 10/07/2026')
+
+  await site.backend.sql('update rn_spiff_lines set paid = 6 where employee_id = $1', [amy.id])
+  const button = page.locator('#cPaste .go')
+  await page.evaluate(() => navigator.clipboard.writeText('before'))
+  await button.click()
+  await settles(() => words('#rnSay')).toBe(
+    'Nothing was copied The payouts have changed since they were read. Look at them as they are now, and copy again. OK',
+  )
+  await page.getByRole('button', { name: 'OK' }).click()
+  site.line.by(refusing('rn_spiff_lines'))
+  await button.click()
+  await settles(() => words('#rnSay')).toContain('The payouts could not be read again')
+  await page.getByRole('button', { name: 'OK' }).click()
+  expect(await inClipboard('text/plain')).toBe('before')
+  site.line.by()
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  expect(await inClipboard('text/plain')).toContain('Amy Lee\t5555444433332222\t6.00')
+})
+
 test('a run moves whole, unless somebody has changed it since it was read', async () => {
   await enter()
   await page.locator('#cMove h2').click()

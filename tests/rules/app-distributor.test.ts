@@ -259,6 +259,9 @@ describe('a request reads', () => {
     expect(
       came('term_change', { ...terms, status: 'revoked', revoked_by: 'Ann', revoked_at: at, revoke_reason: 'no' }),
     ).toEqual([`Approval taken back by Ann on ${day}`, 'the account is back to no terms', 'no'])
+    expect(came('token_change', { status: 'revoked', revoked_at: at, kept: '$1.10 a token' })[1]).toBe(
+      'the account keeps what was set since: $1.10 a token',
+    )
     expect(
       came('spiff_change', { ...spiff, status: 'declined', declined_by: null, declined_at: at, decline_reason: null }),
     ).toEqual([`Declined by — on ${day}`])
@@ -282,6 +285,18 @@ describe('a request reads', () => {
       terms,
       'revoke',
       'the terms change on Alder Ford (none → COD) (the account is back to what it held)',
+    ],
+    [
+      'spiff_change',
+      { ...spiff, account_product_id: 'line', kept: 'advisor $3.00' },
+      'revoke',
+      'the spiff change on K7-5 at Alder Ford (the line keeps what was set since: advisor $3.00)',
+    ],
+    [
+      'spiff_change',
+      { ...spiff, account_product_id: null, kept: 'advisor —' },
+      'revoke',
+      'the spiff change on K7-5 at Alder Ford (its line has left the shelf since)',
     ],
     ['spiff_change', spiff, 'decline', 'the spiff change on K7-5 at Alder Ford'],
     ['time_off', { from_date: '2026-10-05', to_date: '2026-10-07' }, 'approve', 'time off 10/05–10/07 for the rep'],

@@ -6,13 +6,13 @@ import type { Misc } from '../../public/checkin/state.ts'
 
 describe('how what was sold was paid for', () => {
   /** Completed documents by their lines' amounts, and payments by the document that they name. */
-  const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number][]) =>
+  const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number, more?: object][]) =>
     splitOf({
       done: Object.keys(docs).map(id => ({ id })),
       lines: Object.entries(docs).flatMap(([invoice_id, amounts]) => amounts.map(amount => ({ invoice_id, amount }))),
-      pays: paid.map(([invoice_id, amount]) => ({ invoice_id, amount })),
+      pays: paid.map(([invoice_id, amount, more]) => ({ invoice_id, amount, ...more })),
     } as unknown as PeriodReading)
-  const nothing = { roas: 0, beyond: 0, elsewhere: { amount: 0, docs: 0 } }
+  const nothing = { roas: 0, beyond: 0, elsewhere: { amount: 0, docs: 0, why: [] } }
 
   test.each([
     [
@@ -35,13 +35,23 @@ describe('how what was sold was paid for', () => {
       { cash: 0, charge: 5, total: 5, roas: 30.5 },
     ],
     [
-      'documents that do not count yet',
+      'documents that do not count here',
       split({}, [
         ['x', 10],
         ['x', 5],
-        ['y', 1],
+        ['y', 1, { docGone: true }],
+        ['z', 1, { docNo: 'N-1' }],
       ]),
-      { cash: 0, charge: 0, total: 0, elsewhere: { amount: 16, docs: 2 } },
+      {
+        cash: 0,
+        charge: 0,
+        total: 0,
+        elsewhere: {
+          amount: 17,
+          docs: 3,
+          why: ['not signed and submitted yet', 'deleted by now', 'of another period'],
+        },
+      },
     ],
   ])('%s', (_, found, expected) => expect(found).toEqual({ ...nothing, ...expected }))
 })

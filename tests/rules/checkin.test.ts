@@ -94,6 +94,7 @@ const reading = (values: Partial<PeriodReading> & { docs?: Doc[] }): PeriodReadi
   lost: [],
   oemList: new Map(),
   oemPrice: new Map(),
+  oemHidden: new Set<string>(),
   unread: [],
   ...values,
 })
@@ -232,6 +233,9 @@ test('a slip is worth what the catalogue says today, and names the lines without
   ])
   expect([slips.val, slips.inc, slips.qty, slips.blind]).toEqual([60, 1.5, 9.5, ['B', 'Hose', 'A']])
   expect(oemRows({ ...d, unread: ['oemPrice'] }, accts).blind).toEqual([])
+  // Of prices that this login doesn't read, nobody can say that they are missing.
+  const hidden = oemRows({ ...d, oemHidden: new Set(['list']) }, accts)
+  expect([hidden.isHidden, hidden.blind]).toEqual([true, ['A']])
 })
 
 test('payments stand by their day and name, each with what it was paid against', () => {

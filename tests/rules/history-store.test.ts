@@ -43,6 +43,15 @@ test('what a span is worth', () => {
   // The price of the service is what its known parts come to, where it isn't known itself.
   expect(tallied({ total_service: null, retail_parts: null })).toMatchObject({ revenue: 1200, isUnpriced: true })
   expect(tallied({ cost_with_incentives: null })).toMatchObject({ isUncosted: true, incentives: 0, gross: 660 })
+  // Of a withheld cost nothing follows but what the store's own retail says.
+  const withheld = { is_withheld: true, cost_with_incentives: null }
+  expect(tallied(withheld)).toMatchObject({ revenue: 1920, gross: null, isUncosted: true })
+  expect(tallied({ ...withheld, retail_parts: null, total_service: null })).toMatchObject({
+    revenue: null,
+    partsRevenue: null,
+    laborRevenue: 1080,
+    isUnpriced: false,
+  })
 })
 
 describe('calls and months', () => {

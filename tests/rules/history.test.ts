@@ -13,6 +13,7 @@ import {
   scopedDealers,
   spanWords,
   sumTo,
+  together,
   visitsOf,
 } from '../../public/history/figures.ts'
 import { pct, usd } from '../../public/history/formats.ts'
@@ -288,6 +289,34 @@ test('nothing is said of a year whose documents somebody else reads', () => {
   forgetFigures()
   chosen.metric = 'revenue'
   expect(directions(2026)).toEqual(['new', null])
+})
+
+test('a year that others carry on is no part of a share, a rank or a sum', () => {
+  load([
+    month('T1', 'Elm', 2026, 1, 100),
+    month('T2', 'Ash', 2025, 1, 500),
+    month('T2', 'Ash', 2026, 1, 400),
+    month('T2', 'Oak', 2026, 1, 50),
+  ])
+  Object.assign(page.DEALERS.get('T2|Ash')!, { isFar: true, sheetsTo: 2026 })
+  const rows = (year: number) => scopedDealers().map(dealer => rowForDealer(dealer, year, 12))
+  const sum = (year: number) => {
+    const { ytd, pytd, visits } = together(rows(year))
+    return [ytd, pytd, visits]
+  }
+  expect(rows(2026).map(({ ytd }) => ytd)).toEqual([100, 0, 50])
+  expect([sum(2026), sum(2027)]).toEqual([
+    [0, 500, 0],
+    [0, 0, 0],
+  ])
+  // Without signal the sheets are said to be all there is, and what dealers sold is on them alone.
+  page.LIVE.isRead = false
+  expect(sum(2026)).toEqual([550, 500, 3])
+  page.LIVE.isRead = true
+  chosen.metric = 'revenue'
+  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] }, new Map())
+  forgetFigures()
+  expect(sum(2026)[0]).toBe(60)
 })
 
 test('how a year compares', () => {

@@ -198,6 +198,12 @@ describe('a workbook', () => {
     ],
     [
       ['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
+      ['115', 13.575, 2, 1.5],
+      10.08,
+      'Part Cost on Invoice, less the tech and advisor incentives',
+    ],
+    [
+      ['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
       ['115', null, 2, 1.5],
       null,
       'Part Cost on Invoice, less the tech and advisor incentives',

@@ -39,6 +39,7 @@ const paid = (name: string, amount: number, values: Partial<Payout> = {}, person
   qty: 1,
   paid: amount,
   rn_account_employees: person,
+  rn_spiff_runs: { week_ending: '2026-10-09' },
   ...values,
 })
 
@@ -143,7 +144,7 @@ test('tokens are claimed in pairs of colours, and a pair that nets to none is no
 })
 
 test('a run names who is on it, as many as a line holds, and says who goes', () => {
-  const run = { id: 'run', account_id: 'alder', run_date: '2026-10-08', updated_at: '' }
+  const run = { id: 'run', account_id: 'alder', run_date: '2026-10-08', week_ending: '2026-10-09', updated_at: '' }
   const lines = ['Dee 4417', 'Amy', 'Bo 12-7', 'Cy', 'Amy'].map((name, i) => paid(name, i))
   const [row, empty] = runRows([run, { ...run, id: 'other' }], lines)
   expect(row!.people.map(({ name, lines: own }) => `${name} ${own.length}`)).toEqual([

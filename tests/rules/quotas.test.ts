@@ -239,7 +239,7 @@ test('documents count for the territory that their account is in now, once they 
       delivered_at: '2025-11-05',
       ...values,
     }) as Doc
-  const value = (net: number, blind: string[] = []) => ({ qty: 1, net, gross: net + 1, blind })
+  const value = (net: number, blind: string[] = []) => ({ qty: 1, net, gross: net + 1, blind, isHidden: false })
   const docs = [
     doc('sale', 440),
     doc('credit', -90, { kind: 'credit' }),

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { autoMatch } from '../../public/roster-import/dealers/match.ts'
+import { accountOf, autoMatch } from '../../public/roster-import/dealers/match.ts'
 import { gather, type Paid } from '../../public/roster-import/paid.ts'
 import { planOf, type Person } from '../../public/roster-import/plan/plan.ts'
 import { dateOf, payoutOf, zipOf } from '../../public/roster-import/workbook/cells.ts'
@@ -113,7 +113,7 @@ test('a dealership is matched where one account fits, and never guessed', () => 
 })
 
 describe('a plan', () => {
-  const store = { id: 's', name: 'Alder Ford', distributor_id: 'd' }
+  const store = { id: 's', name: 'Alder Ford', distributor_id: 'd', archived_at: null }
   const known = { phone: null, dob: null, address: null, city: null, state: null, postal_code: null }
   const onFile = (name: string, values: Partial<Person> = {}): Person => ({
     id: name,
@@ -158,6 +158,18 @@ describe('a plan', () => {
       ['differs', false, 'email'],
       ['retired', false, 'account_number,email'],
     ])
+  })
+
+  test('a retired store is matched by nobody but the rep, and of two rows of one name the active one counts', () => {
+    const retired = { ...store, id: 'old', archived_at: '2026-08-01' }
+    const dealer = { key: 'alder ford', label: 'Alder Ford' }
+    expect([
+      accountOf(dealer, {}, [retired, store]),
+      accountOf(dealer, {}, [retired]),
+      accountOf(dealer, { 'alder ford': 'old' }, [retired, store]),
+    ]).toEqual(['s', null, 'old'])
+    const gone = onFile('Amy', { id: 'gone', retired_at: '2026-01-01', account_number: card })
+    expect(acts([paid('Amy', card)], [gone, onFile('Amy')])).toEqual([['fill', true, 'account_number,email']])
   })
 
   test('two who fit are no match', () => {

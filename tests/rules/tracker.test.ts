@@ -78,6 +78,7 @@ test('a slip is worth what the account’s list says today: nothing is a price, 
   const prices = {
     oemList: new Map([['alder', 'fleet']]),
     oemPrice: new Map([price('a', 10, 2), price('free', 0), price('blank', null, 1)]),
+    oemHidden: new Set<string>(),
   }
   const line = (product_id: string | null, qty: number, part_no = `no. ${product_id}`) => ({
     product_id,
@@ -91,6 +92,7 @@ test('a slip is worth what the account’s list says today: nothing is a price, 
     net: 60,
     gross: 72,
     blind: ['no. blank', '(unnamed line)'],
+    isHidden: false,
   })
   expect(slipValue('birch', lines, prices)).toMatchObject({ net: 0, gross: 0, blind: { length: 4 } })
 })
@@ -125,14 +127,14 @@ describe('what left a shelf', () => {
       line('2026-03-06', 'STILL', 2, 0),
       line('2026-03-13', 'STILL', 2, 0),
     ]
-    const parts = soldParts(lines, new Map([['5068', 80]]))
+    const parts = soldParts(lines, new Map([['5068', { service: 80, container: 320 }]]))
     expect(parts).toEqual([
-      { key: '5068', sold: 10, restocked: 8, spans: 1, price: 80, revenue: 800 },
+      { key: '5068', sold: 10, restocked: 8, spans: 1, price: 80, revenue: 3200 },
       { key: 'SHORT', sold: 1, restocked: 0, spans: 1, price: 0, revenue: null },
       { key: 'STILL', sold: 0, restocked: 0, spans: 1, price: 0, revenue: null },
     ])
     expect(parts.map(shareOf)).toEqual(['25%', '—', '—'])
-    expect(totals(parts)).toEqual({ sold: 11, restocked: 8, revenue: 800, unpriced: 1 })
+    expect(totals(parts)).toEqual({ sold: 11, restocked: 8, revenue: 3200, unpriced: 1 })
   })
 
   test('of two calls on one day, the one whose week ends first comes first', () => {

@@ -1,5 +1,5 @@
 // The promo budget month by month: a share of the territory's sales, less what was given away.
-import { cents } from '../shelf/pricing.ts'
+import { toCents } from '../../session/index.ts'
 
 export interface Month {
   key: string
@@ -67,9 +67,16 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: n
   // In whole cents: what is used up to the cent is not overdrawn by the noise of adding up.
   const months = all
     .slice(first)
-    .map(row => ({ ...row, left: cents((left += row.sales * share - row.writeoffs - row.promo - row.equipment)) }))
+    .map(row => ({ ...row, left: toCents((left += row.sales * share - row.writeoffs - row.promo - row.equipment)) }))
   const total = (pick: (row: Month) => number) => all.reduce((sum, row) => sum + pick(row), 0)
   const year = total(row => row.sales)
   const used = total(row => row.writeoffs + row.promo + row.equipment)
-  return { months, isCut: first > 0, sales: year, spent: used, budget: year * share, left: cents(year * share - used) }
+  return {
+    months,
+    isCut: first > 0,
+    sales: year,
+    spent: used,
+    budget: year * share,
+    left: toCents(year * share - used),
+  }
 }

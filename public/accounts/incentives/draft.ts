@@ -1,6 +1,8 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
+import { toCents } from '../../session/index.ts'
 import { device, parsed } from '../../theme/index.ts'
-import { faceOf, hasBox, redraw, spiff, textAt } from './state.ts'
+import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
+import { unallocated } from './totals.ts'
 
 interface Draft {
   /** When it was written. */
@@ -11,7 +13,25 @@ interface Draft {
   sent?: string[][]
   /** The commission report that counts of it come from: the same one again would pay them twice. */
   report?: typeof spiff.REPORT
+  /** What that report has brought beside its counts. */
+  brought?: Brought
 }
+
+const brought = () => {
+  const { DMS_ENTRY, DMS_SAID, DMS_POT, DMS_LOOSE, DMS_UNPLACED } = spiff
+  return { DMS_ENTRY: [...DMS_ENTRY], DMS_SAID: [...DMS_SAID], DMS_POT, DMS_LOOSE, DMS_UNPLACED }
+}
+type Brought = ReturnType<typeof brought>
+
+/** What a report has brought for the parts people, and none of them has. */
+export function reportsPot(): number {
+  const { spiff: ours, oem } = unallocated()
+  return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
+}
+
+/** Whether a report has left money, or a question, that no box of the grid holds. */
+export const holdsReport = (): boolean =>
+  spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + reportsPot() > 0
 
 const slot = (account: string) => `rn.spiffDraft.${account}`
 
@@ -34,11 +54,22 @@ export const unsaved = (): string[] =>
 
 export function writeDraft(): void {
   const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
-  if (!FOR || !week || faceOf() === 'failed') return
+  // Without a grid nothing can be typed, and what is kept waits for one.
+  if (!FOR || !week || faceOf() === 'failed' || faceOf() === 'build') return
   const typed = unsaved()
-  if (!DIRTY || !typed.length) return dropDraft()
+  if (!DIRTY || (!typed.length && !holdsReport())) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
-  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts, sent, report }))
+  device.write(
+    slot(FOR),
+    JSON.stringify({
+      at: new Date().toISOString(),
+      week,
+      counts,
+      sent,
+      report,
+      brought: report ? brought() : undefined,
+    } satisfies Draft),
+  )
 }
 
 /** What is typed and not saved is wanted no more. */
@@ -60,15 +91,40 @@ export function draftHere(): Draft | null {
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
 
+/** A save that got no answer may have paid what a report names without a count: that is no longer to be paid. */
+export function takePaidOff(lines: Line[]): void {
+  const sent = new Set(spiff.SENT.flat())
+  for (const line of lines.filter(({ id }) => sent.has(id))) {
+    const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
+    if (!pay) continue
+    const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
+    pay[pot] = toCents(pay[pot] - Number(line.paid))
+    if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
+    // Once is enough.
+    spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
+  }
+}
+
 /** Its values are back in their boxes, but for those that were typed in just now. */
-export function restored({ at, sent, report }: Draft, typed: [key: string, text: string][]): void {
-  const now = new Set(typed.map(([key]) => key))
-  const { length: n } = unsaved().filter(key => !now.has(key))
-  if (!n) return now.size ? undefined : dropDraft()
-  spiff.DIRTY = true
-  spiff.RESTORED = { n, at }
+export function restored({ at, sent, report, brought: held }: Draft, typed: [key: string, text: string][]): void {
+  if (held && faceOf() === 'build') return
   spiff.SENT = sent ?? []
   spiff.REPORT = report ?? null
+  if (held) {
+    const { DMS_ENTRY, DMS_SAID, ...rest } = held
+    Object.assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
+    takePaidOff(spiff.LINES)
+  }
+  const now = new Set(typed.map(([key]) => key))
+  const { length: n } = unsaved().filter(key => !now.has(key))
+  if (n || holdsReport()) {
+    spiff.DIRTY = true
+    spiff.RESTORED = { n, at }
+  } else if (!now.size) {
+    // All of it has landed.
+    Object.assign(spiff, { SENT: [], REPORT: null })
+    dropDraft()
+  }
 }
 
 /** From here on the card holds something that the payout list does not. */

@@ -6,6 +6,7 @@ import { headingOf } from './headings.ts'
 import {
   colMethod,
   countKey,
+  isPast,
   shareKey,
   spiff,
   textAt,
@@ -13,6 +14,7 @@ import {
   type Column,
   type Counted,
   type Group,
+  type Payee,
 } from './state.ts'
 import { allocated, unallocated, type Totals } from './totals.ts'
 
@@ -22,7 +24,9 @@ export const orDash = (amount: number): string => (toCents(amount) ? money(amoun
 
 /** Whether cash and card stand apart: only where some of it is the one and some the other. */
 export function isSplit(group: Counted): boolean {
-  return new Set(spiff.COLS[group].map(column => colMethod(column, group))).size > 1
+  const saved = isPast() ? spiff.LINES.filter(line => line.staff_group === group && line.column_id) : []
+  const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]
+  return new Set(methods).size > 1
 }
 
 /** Its text has a box of its own, so that a new one has nothing around it laid out. */
@@ -32,7 +36,7 @@ const figureCell = (text: string, title?: string): Markup =>
 /** After so many days a week without pay is worth a look. */
 const LONG = 45
 
-export function paidUnder({ id }: Employee): Markup {
+export function paidUnder({ id }: Payee): Markup {
   const last = spiff.LAST_PAID.get(id)
   if (!last) return html`<i>not yet paid</i>`
   const days = Math.round((rnMidday(rnToday()).getTime() - rnMidday(last).getTime()) / 86_400_000)

@@ -14,6 +14,7 @@ import {
   COUNTED,
   faceOf,
   forgetAccount,
+  forgetReading,
   forgetReport,
   redraw,
   rosterPeople,
@@ -134,7 +135,9 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
     spiff.SHOWN_WEEK = week
     writeDraft()
   }
-  forgetAccount()
+  // The last answers to a report may not be on the device yet.
+  else if (spiff.SHOWN_WEEK === week && spiff.DIRTY) writeDraft()
+  forgetReading()
   refresh.outdate()
   Object.assign(spiff, { FAILED, WEEK_FAILED })
   takeGrid(grid)
@@ -186,7 +189,9 @@ export function compose(account: string): void {
     if (draft) restored(draft, typed)
     if (typed.length) touched()
   }
-  $('spiffDrop').hidden = false
+  // Nothing can be saved before there is a grid, so that nothing keeps anybody here.
+  if (faceOf() === 'build') spiff.DIRTY = false
+  $('spiffDrop').hidden = faceOf() !== 'grids'
   void redraw('card')
 }
 
@@ -210,6 +215,7 @@ export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): voi
   const typed = typedSince(atSave)
   forgetReport()
   takeWeek(saved)
+  spiff.RESTORED = null
   spiff.DMS_POT = sharedPot()
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   spiff.DIRTY = typed.length > 0

@@ -2,6 +2,7 @@
 // paid. Counts are held by person and column id, apart from the boxes: a grid drawn anew loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
+import { rnPayWeek } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
@@ -55,22 +56,29 @@ export interface ReportLine {
   amount: number
   brand: string | null
 }
+export type Payee = Pick<Employee, 'id' | 'name'>
 /** Money of a report without a count behind it. */
 export interface ReportPay extends Pot {
-  person: Employee
+  person: Payee
   group: Counted
 }
+/** What is chosen in a list, until its button is pressed. */
+interface Asked {
+  choice?: string
+}
 /** A payee of a report who is nobody on this account. */
-export interface LoosePayee extends Pot {
+export interface LoosePayee extends Pot, Asked {
   name: string
   code: string
   group: Counted
   lines: ReportLine[]
+  /** The next report is to ask again. */
+  isOnce?: boolean
 }
 /** A line of somebody's report for which the grid has no column. */
-export interface UnplacedLine extends ReportLine {
+export interface UnplacedLine extends ReportLine, Asked {
   group: Counted
-  person: Employee
+  person: Payee
   product_id: string | null
 }
 
@@ -145,7 +153,15 @@ export const spiff = {
   ...noWeek(),
 }
 
-export const forgetReport = (): void => void Object.assign(spiff, noReport())
+/** A report that is still looked at, and on no grid yet, stays. */
+export function forgetReport(): void {
+  const { REVIEW } = spiff
+  Object.assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
+}
+export function forgetReading(): void {
+  forgetReport()
+  Object.assign(spiff, unread(), noWeek())
+}
 export const forgetAccount = (): void => void Object.assign(spiff, unread(), noReport(), noWeek())
 
 /**
@@ -165,10 +181,14 @@ const isAmount = (key: string) => key === REBATE || key.includes('|part:')
 export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.COUNTS): string =>
   values.get(key) ?? (isAmount(key) ? '0.00' : '0')
 
-/** The number that a text begins with; nothing readable is 0. Whoever types $1,250 is not to pay 1, nor 12 for 12,50. */
+/** The number that a text begins with; nothing readable is 0. Whoever types $1,250 is not to pay 1, nor 12 for 12,50, nor 21 for 2 1/2. */
 export function figure(text: string): number {
-  const plain = text.replace(/[$\s]/g, '').replace(/,(?=\d{3})/g, '')
-  const number = Number.parseFloat(plain.replace(',', '.'))
+  const plain = text
+    .replace('$', '')
+    .replace(/[,\s](?=\d{3})/g, '')
+    .trim()
+  const [, whole = 0, part, parts] = /^(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(plain) ?? []
+  const number = part ? Number(whole) + Number(part) / Number(parts) : Number.parseFloat(plain.replace(',', '.'))
   return Number.isFinite(number) ? number : 0
 }
 export const valueAt = (key: string): number => figure(textAt(key))
@@ -253,6 +273,17 @@ export function payOf(group: Group): 'card' | 'cash' | null {
     group
   ]
   return method === 'card' || method === 'cash' ? method : null
+}
+
+/** What it paid is in people's hands already, tokens above all. */
+export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
+
+/** How the group's counts are paid, by box. Those of a past week stay as they were saved, whatever is set since. */
+export function methodsOf(group: Counted): (person: string, column: Column) => string {
+  const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
+  const lines = isPast() ? spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id) : []
+  const saved = new Map(lines.map(line => [keyOfLine(line), line.method]))
+  return (person, { id }) => saved.get(countKey(person, id)) ?? now.get(id)!
 }
 
 export const colMethod = (column: Column, group: Counted): 'card' | 'cash' =>

@@ -1,9 +1,9 @@
 // The card's arithmetic: what each person, each column and each pot comes to. Counts are paid at the column's rate as it stands.
 import { rnPot, toCents } from '../../session/index.ts'
 import {
-  colMethod,
   countKey,
   isCounted,
+  methodsOf,
   rateRow,
   shareKey,
   spiff,
@@ -29,11 +29,11 @@ export interface Totals extends Money {
   columns: { count: number; money: number }[]
 }
 
-function personTotal(id: string, columns: Column[], isCash: boolean[]): PersonTotal {
+function personTotal(id: string, columns: Column[], methodOf: ReturnType<typeof methodsOf>): PersonTotal {
   const row = { counts: columns.map(column => valueAt(countKey(id, column.id))), cash: 0, total: 0 }
   for (const [i, count] of row.counts.entries()) {
     row.total += count * columns[i]!.rate
-    if (isCash[i]) row.cash += count * columns[i]!.rate
+    if (methodOf(id, columns[i]!) === 'cash') row.cash += count * columns[i]!.rate
   }
   return row
 }
@@ -41,9 +41,9 @@ function personTotal(id: string, columns: Column[], isCash: boolean[]): PersonTo
 /** With `before`, only this person's counts have changed since: a key is not worth 1,200 look-ups. */
 export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
-  const isCash = columns.map(column => colMethod(column, group) === 'cash')
+  const methodOf = methodsOf(group)
   const rows = spiff.PEOPLE[group].map(
-    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, isCash),
+    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, methodOf),
   )
   const counts = columns.map(() => 0)
   const all = { cash: 0, total: 0 }

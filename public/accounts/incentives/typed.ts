@@ -10,7 +10,7 @@ import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { saveCounts } from './save/save.ts'
-import { figure, heldCounts, redraw, spiff, type Counted, type Group } from './state.ts'
+import { figure, heldCounts, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
 
 function typed({ target }: Event): void {
   const box = target as HTMLInputElement
@@ -89,9 +89,23 @@ function press(event: MouseEvent): unknown {
 export function wireTyped(): void {
   const card = $('cardSpiff')
   card.addEventListener('click', event => void press(event))
+  // By keys a list goes through all that stands before the choice: it counts once it is left.
+  let keyed: HTMLSelectElement | null = null
+  card.addEventListener('keydown', ({ target }) => {
+    if ((target as HTMLElement).dataset.pay) keyed = target as HTMLSelectElement
+  })
+  card.addEventListener('pointerdown', () => {
+    keyed = null
+  })
+  card.addEventListener('focusout', ({ target }) => {
+    if (target !== keyed) return
+    const { dataset, value } = keyed!
+    keyed = null
+    if (value !== (payOf(dataset.pay as Counted) ?? '')) void setPay(dataset.pay as Counted, value)
+  })
   card.addEventListener('change', ({ target }) => {
     const { dataset, value, checked } = target as HTMLInputElement
-    if (dataset.pay) void setPay(dataset.pay as Counted, value)
+    if (dataset.pay && target !== keyed) void setPay(dataset.pay as Counted, value)
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', typed)

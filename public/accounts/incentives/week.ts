@@ -1,8 +1,9 @@
 // A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
-import { money, rnPayWeek, sum, tidy, toCents } from '../../session/index.ts'
+import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
+  isPast,
   keyOfLine,
   savedLines,
   spiff,
@@ -58,9 +59,6 @@ function kept(): string {
   return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
-/** What it paid is in people's hands already, tokens above all. */
-export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
-
 /** A saved line keeps its money when a rate changes, or how the group is paid: the grid then shows something else than the payout list has. */
 function outdated(): Markup | '' {
   const now = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
@@ -88,8 +86,18 @@ function restored(): Markup | '' {
   const day = at.toLocaleDateString('en-US', { month: 'numeric', day: 'numeric' })
   const time = at.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })
   const when = Number.isNaN(at.getTime()) ? '' : ` on ${day} at ${time}`
-  return html`Restored ${counted(RESTORED.n, 'count')} typed here${when} and never saved — they are not on the payout list until you press Save counts.
-    <button type="button" class="btn quiet sm" data-act="dropDraft">Throw them away</button>`
+  const [what, they, them] = RESTORED.n
+    ? [`${counted(RESTORED.n, 'count')} typed here`, 'they are', 'them']
+    : ['a report filled in here', 'it is', 'it']
+  return html`Restored ${what}${when} and never saved — ${they} not on the payout list until you press Save counts.
+    <button type="button" class="btn quiet sm" data-act="dropDraft">Throw ${them} away</button>`
+}
+
+/** Counts of the week before may stand here since another day closes the week: typed over, they would be gone. */
+function filedElse(): string {
+  const filed = spiff.RUNS[0]?.week_ending
+  if (!filed || filed === spiff.SHOWN_WEEK) return ''
+  return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
 /** What the week note says, a paragraph each. */
@@ -102,5 +110,5 @@ export function weekNotes(): (Markup | string)[] {
     `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
       others && ` Paid on the others: ${others}.`
     }`
-  return [several || '', kept(), outdated(), restored()].filter(note => note !== '')
+  return [filedElse(), several || '', kept(), outdated(), restored()].filter(note => note !== '')
 }

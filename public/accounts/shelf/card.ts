@@ -15,7 +15,7 @@ import { loadIncentiveOutliers } from './outliers.ts'
 import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
-import { readPending, saveShelf, shelfNow, type Stand } from './save.ts'
+import { readPending, readPendingAgain, saveShelf, shelfNow, type Stand } from './save.ts'
 import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -201,6 +201,15 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
+  // They stand in the settings form, too, and there a key has the same consequences.
+  for (const column of ['labor_rate', 'markup']) {
+    const control = controlOf('f_', column)
+    control.addEventListener('input', () => {
+      const box = list.querySelector<HTMLInputElement>(`[data-of=${column}]`)
+      if (box) box.value = control.value
+      repriceAll()
+    })
+  }
   grid(list, { boxes: '[data-s]' })
   // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
   list.addEventListener('focusout', ({ target }) => {
@@ -258,6 +267,7 @@ export const shelfCard: RecordCard<Stand[]> = {
     shelf.SPIFF_PENDING = pending
     refill(shelfCard, account)
   },
+  readAgain: readPendingAgain,
   seed: seedShelf,
   state,
   save: (account, now, known) => saveShelf(account, now, known, renderShelf),

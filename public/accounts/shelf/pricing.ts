@@ -1,5 +1,6 @@
 // What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports:
 // a change to one is a change to the other.
+import { toCents } from '../../session/index.ts'
 import type { Line } from './lines.ts'
 
 type Figure = number | string | null | undefined
@@ -10,9 +11,7 @@ export function num(figure: Figure): number | null {
   return Number.isFinite(number) ? number : null
 }
 
-/** To the cent, half a cent up. Figures that were multiplied and divided carry noise far behind the point, which would hide the half. */
-export const cents = (amount: number): number => Math.round(Number((amount * 100).toFixed(7))) / 100
-export const inCents = (amount: number): string => cents(amount).toFixed(2)
+export const inCents = (amount: number): string => toCents(amount).toFixed(2)
 
 /** What the account itself says; a line may say otherwise. */
 export interface Terms {
@@ -53,7 +52,7 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
     ? null
     : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const svcPerCont = gallons > 0 && quarts > 0 ? (gallons * 4) / quarts : null
-  const incCalc = inc === null ? null : cents(inc * (svcPerCont ?? 1))
+  const incCalc = inc === null ? null : toCents(inc * (svcPerCont ?? 1))
   const decided = num(line.container_incentive)
   const incBilled = decided ?? incCalc
   const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
@@ -64,7 +63,7 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
     incCalc,
     incManual: decided !== null,
     incBilled,
-    shortfall: incBilled === null ? null : cents((incCalc ?? 0) - incBilled),
+    shortfall: incBilled === null ? null : toCents((incCalc ?? 0) - incBilled),
     retailIsManual: ownRetail !== null,
   }
   if (cost === null) {

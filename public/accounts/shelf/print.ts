@@ -5,6 +5,7 @@ import { page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { figuresOf, termsNow, type Figures } from './figures.ts'
 import { liveShelf, type Line } from './lines.ts'
+import { repriceAll } from './paint.ts'
 import { inCents, num } from './pricing.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -81,8 +82,9 @@ export function shelfPrintBuild(): void {
   $('shelfPrint').replaceChildren()
   // A record that was left still has its grid.
   if (!grid || !isShowing('detail')) return
-  // Its heading names the rate and the markup, which may have been typed since.
+  // Its heading names the rate and the markup, which may have changed since: its figures go by the same.
   shelfSummary()
+  repriceAll()
   const copy = grid.cloneNode(true) as HTMLTableElement
   const boxes = [...grid.querySelectorAll('input')]
   for (const [i, box] of [...copy.querySelectorAll('input')].entries()) box.replaceWith(textOf(boxes[i]!))

@@ -116,8 +116,10 @@ function planShelf(
     if (was && !stands && !typed.length) continue
     const inForce = page.SPIFF_HOLD ? (stands ? incTriplet(stands) : shelf.SHELF_LIVE.get(id)) : undefined
     if (inForce) {
-      const triplet = incTriplet(line)
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
+      // What the boxes show besides may have been decided meanwhile.
+      const stays = request?.new ?? inForce
+      const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
       // Figures that nobody touched are no question, nor is one that was decided meanwhile.
@@ -157,6 +159,15 @@ export async function readPending(account: string): Promise<Map<string, Request>
           },
         ]),
       )
+}
+
+/** Answers whether others are open than before. */
+export async function readPendingAgain(account: Account): Promise<boolean> {
+  const pending = await readPending(account.id)
+  if (!pending || page.CURRENT?.id !== account.id) return false
+  const before = shelf.SPIFF_PENDING
+  shelf.SPIFF_PENDING = pending
+  return JSON.stringify([...pending]) !== JSON.stringify([...(before ?? [])])
 }
 
 /** Ids of the requests raised here whose answer has not come: such a one is not raised again. */

@@ -116,6 +116,15 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
   }
 }
 
+/** What stays although its approval was taken back: somebody has set it since. Null where nothing does. */
+function whatStays(request: Request): string | null {
+  if (!('kept' in request) || !request.kept) return null
+  if (request.kind !== 'spiff_change') return `the account keeps what was set since: ${request.kept}`
+  return request.account_product_id
+    ? `the line keeps what was set since: ${request.kept}`
+    : 'its line has left the shelf since'
+}
+
 /** What an approval means by now. */
 function inForce(request: Request): string {
   switch (request.kind) {
@@ -142,6 +151,8 @@ function inForce(request: Request): string {
 
 /** What holds again after an approval was taken back. */
 function backTo(request: Request): string {
+  const kept = whatStays(request)
+  if (kept) return kept
   switch (request.kind) {
     case 'spiff_change':
       return 'the line is back to what it was'
@@ -194,7 +205,7 @@ export function inWords(request: Request, act: Act, nameOf: (id: string) => stri
   const account = accountOf(request) || 'the account'
   /** What holds after an approval, and after one that was taken back. */
   const now = (approved: string, revoked: string) =>
-    act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : ''
+    act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${whatStays(request) ?? revoked})` : ''
   switch (request.kind) {
     case 'time_off': {
       const days = [...new Set([request.from_date, request.to_date])].map(monthDay)

@@ -1,7 +1,7 @@
 // A territory's days with their calls.
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { say } from '../message.ts'
+import { sayDrawn } from '../message.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { noteStrips } from '../notes/notes.ts'
 import { offStrips } from '../off/requests.ts'
@@ -39,7 +39,8 @@ function drawPlan(): void {
     }
   })
   drawPool(rnToday())
-  say(weekendNote(days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)))
+  const hidden = days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)
+  sayDrawn(weekendNote(hidden))
   void changed('drawn')
 }
 

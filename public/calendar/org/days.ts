@@ -2,7 +2,7 @@
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { drawDays } from '../grid/days.ts'
-import { say } from '../message.ts'
+import { sayDrawn } from '../message.ts'
 import { isOffOn, wordsFor } from '../off/requests.ts'
 import { page, type Notice, type TimeOff } from '../state.ts'
 import { viewDays, viewLabel } from '../view/days.ts'
@@ -64,5 +64,5 @@ export function renderOrg(): void {
   $('sub').textContent =
     `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${inView}`
   drawDays(day => ({ body: orgDay(day), hint: canNotice() && 'Click to highlight this day, then New notice…' }))
-  say('')
+  sayDrawn()
 }

@@ -7,9 +7,13 @@ import { page, type PriceList, type Product } from '../state.ts'
 const money = html`class="num" type="number" inputmode="decimal" step="any"`
 const own = 'spiff — this sheet carries its own'
 
-const blankLine = ({ id, name, oem }: PriceList): Markup => html`
+/** A territory carries some of the lists. Of the others its reps read no price, of no product. */
+const isCarried = ({ id }: PriceList): boolean =>
+  page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
+
+const blankLine = ({ id, name, oem }: PriceList, isKnown: boolean): Markup => html`
 <div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
-  <span>${name} <small>· not on this sheet</small></span>
+  <span>${name} <small>· ${isKnown ? 'not on this sheet' : 'not known here'}</small></span>
   ${
     oem && [
       html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
@@ -63,7 +67,7 @@ export function drawPrices(): void {
     $('prices'),
     html`<h3>${heading(SEL)}</h3>
     <div class="lines">
-      ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list))}
+      ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list, isCarried(list)))}
       ${lines.map(({ list, rows }) => rows.map(row => datedLine(list, row, rows)))}
     </div>
     ${

@@ -40,7 +40,7 @@ function salesHtml(data: PeriodReading): Markup {
   const { cash, charge, total, roas, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // Without all documents and lines, money would seem to have been taken for nothing.
-  const isWhole = !page.UNREAD.includes('allInv') && !page.UNREAD.includes('lines')
+  const isWhole = !page.UNREAD.some(what => ['allInv', 'lines', 'paidDocs'].includes(what))
   return html`<h3>Sales this week</h3>
     ${line('Cash / check', cash)}${line('Charge', charge)}
     <p class="line total"><span>Total invoiced</span> <b>${money(total)}</b></p>
@@ -49,7 +49,7 @@ function salesHtml(data: PeriodReading): Markup {
       isWhole &&
       elsewhere.amount !== 0 &&
       html`<p class="gold">${money(elsewhere.amount)} was taken on ${counted(elsewhere.docs, 'document')}
-      that ${elsewhere.docs === 1 ? 'is' : 'are'} not signed and submitted yet, so it is not in the split above.</p>`
+      that ${elsewhere.docs === 1 ? 'is' : 'are'} ${elsewhere.why.join(' or ')}, so it is not in the split above.</p>`
     }
     ${
       isWhole &&

@@ -1,6 +1,6 @@
 // How what was sold was paid for: the part that came in with the documents, and the part that is still owed.
 import { sum, totOf } from '../figures.ts'
-import type { PeriodReading } from '../period/reading.ts'
+import type { Payment, PeriodReading } from '../period/reading.ts'
 import { roasOf } from '../period/sums.ts'
 
 export interface Split {
@@ -11,9 +11,12 @@ export interface Split {
   roas: number
   /** Paid on top of what its document is worth. */
   beyond: number
-  /** Paid on documents that do not count here, or not yet. */
-  elsewhere: { amount: number; docs: number }
+  /** Paid on documents that do not count here, or not yet, and why they don't. */
+  elsewhere: { amount: number; docs: number; why: string[] }
 }
+
+const whyNot = ({ docGone, docNo }: Payment): string =>
+  docGone ? 'deleted by now' : docNo === undefined ? 'not signed and submitted yet' : 'of another period'
 
 /** A part payment splits its own document. A credit memo has nothing to pay, and takes its amount off what is owed. */
 export function splitOf({ done, lines, pays }: Pick<PeriodReading, 'done' | 'lines' | 'pays'>): Split {
@@ -38,6 +41,10 @@ export function splitOf({ done, lines, pays }: Pick<PeriodReading, 'done' | 'lin
     total: sum([cash, charge]),
     roas: totOf(roasOf({ pays }), 'amount'),
     beyond: totOf(parts, 'beyond'),
-    elsewhere: { amount: totOf(early, 'amount'), docs: new Set(early.map(({ invoice_id }) => invoice_id)).size },
+    elsewhere: {
+      amount: totOf(early, 'amount'),
+      docs: new Set(early.map(({ invoice_id }) => invoice_id)).size,
+      why: [...new Set(early.map(whyNot))],
+    },
   }
 }

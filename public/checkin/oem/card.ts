@@ -25,16 +25,20 @@ const rowHtml = (row: OemRow) => html`<tr>
 
 export const oemHeadings = html`<th class="n">Units</th><th class="n">Value</th><th class="n">Spiff collected</th>`
 
-function slipsHtml({ rows, qty, val, inc, blind }: Slips): Markup {
+function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
   const accounts = new Set(rows.map(({ account_id }) => account_id)).size
   return html`<div class="scroll"><table id="oemTbl" data-nosort>
       <thead><tr><th>Date</th><th>Account</th><th>Document</th>${oemHeadings}</tr></thead>
       <tbody>${rows.map(rowHtml)}</tbody>
       <tfoot><tr>
-        <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${money(val)}</td><td class="n">${money(inc)}</td>
+        <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${isHidden ? '—' : money(val)}</td><td class="n">${money(inc)}</td>
       </tr></tfoot>
     </table></div>
     <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${pricedHow}</p>
+    ${
+      isHidden &&
+      html`<p class="gold">Their value is not known here: your territory does not carry the price list of every account. The office sees it.</p>`
+    }
     ${
       blind.length > 0 &&
       html`<p class="gold">${counted(blind.length, 'line')} could not be priced and ${blind.length === 1 ? 'is' : 'are'}

@@ -16,6 +16,8 @@ export interface OemRow extends Placed {
   inc: number
   /** The lines that have no price. While the prices could not be read, that is said of none. */
   blind: string[]
+  /** What the account pays is not known to this login. */
+  isHidden: boolean
 }
 
 export interface Slips {
@@ -24,9 +26,10 @@ export interface Slips {
   inc: number
   qty: number
   blind: string[]
+  isHidden: boolean
 }
 
-type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'unread'>
+type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'oemHidden' | 'unread'>
 
 export function oemRows(
   { done, lines, visits, unread, ...prices }: Delivered,
@@ -40,7 +43,7 @@ export function oemRows(
     .map((slip): OemRow => {
       const own = linesOf.get(slip.id) ?? []
       const call = calls.get(slip.visit_id ?? '')
-      const { qty, net, blind } = slipValue(slip.account_id, own, prices)
+      const { qty, net, blind, isHidden } = slipValue(slip.account_id, own, prices)
       return {
         id: slip.id,
         no: slip.document_no ?? usDate(slip.doc_date),
@@ -52,7 +55,8 @@ export function oemRows(
         qty,
         inc: totOf(own, 'incentive_amount'),
         val: net,
-        blind: isPriced ? blind : [],
+        blind: isPriced && !isHidden ? blind : [],
+        isHidden,
       }
     })
     .sort(bySeq)
@@ -62,5 +66,6 @@ export function oemRows(
     inc: totOf(rows, 'inc'),
     qty: totOf(rows, 'qty'),
     blind: rows.flatMap(({ blind }) => blind),
+    isHidden: rows.some(({ isHidden }) => isHidden),
   }
 }

@@ -10,9 +10,10 @@ import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { terrLink } from './cells.ts'
 
 function slipsOf(entry: OrgEntry) {
-  const { rows, qty, val, inc, blind } = oemRows(entry.d, page.ACCTS)
+  const { rows, qty, val, inc, blind, isHidden } = oemRows(entry.d, page.ACCTS)
   const names = [...new Set(rows.map(({ acct }) => acct))].sort(compare)
-  return { entry, names, accounts: names.length, slips: rows.length, qty, val, inc, blind: blind.length }
+  const known = { qty, inc, val: isHidden ? 0 : val, blind: blind.length, isHidden }
+  return { entry, names, accounts: names.length, slips: rows.length, ...known }
 }
 
 const count = (n: number) => html`<td class="n${!n && ' muted'}">${n}</td>`
@@ -46,6 +47,9 @@ function tableHtml(entries: OrgEntry[]): Markup {
       blind > 0 &&
       html` <span class="gold">${counted(blind, 'line')} could not be priced and
       ${blind === 1 ? 'is' : 'are'} not in it.</span>`
+    }${
+      shown.some(({ isHidden }) => isHidden) &&
+      html` <span class="gold">Where it is a dash it is not known here, and not in the total.</span>`
     }</p>`
 }
 

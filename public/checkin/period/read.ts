@@ -165,11 +165,11 @@ export async function readPeriod(
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
   const lost = [...take('lost', second[2]), ...lostLate]
-  const { oemList, oemPrice, isWhole } = second[3]
+  const { isWhole, error: _, ...prices } = second[3]
   if (!isWhole) unread.push('oemPrice')
   const { numbered, isKnown } = second[4]
   if (!isKnown) unread.push('paidDocs')
-  return { allInv, done, lines, spiff, pays: numbered, visits, lost, agree, machines, oemList, oemPrice, unread }
+  return { allInv, done, lines, spiff, pays: numbered, visits, lost, agree, machines, ...prices, unread }
 }
 
 /** A check may settle a document of an earlier period. Only one that a reading really missed is gone. */

@@ -72,7 +72,8 @@ const readAll = (id: string, year: string) =>
       client.from('rn_account_products').select('id, part_no, rn_products(description)').eq('account_id', id),
     ),
     rnFetchAll(
-      () => client.from('rn_account_pricing').select('part_no, total_service, retail_parts').eq('account_id', id),
+      () =>
+        client.from('rn_account_pricing').select('part_no, total_service, revenue_per_container').eq('account_id', id),
       'part_no',
     ),
   ])
@@ -114,7 +115,10 @@ export async function readFigures(id: string, weeks: string[]) {
     months: months.data,
     descriptions: new Map(shelf.data.map(line => [rnKeyOf(line.part_no), line.rn_products?.description ?? ''])),
     prices: new Map(
-      prices.data.map(line => [rnKeyOf(line.part_no), Number(line.total_service) || Number(line.retail_parts) || 0]),
+      prices.data.map(({ part_no, total_service, revenue_per_container }) => [
+        rnKeyOf(part_no),
+        { service: Number(total_service), container: Number(revenue_per_container) },
+      ]),
     ),
     slipError: await price(docs.data),
     cards: old && !old.error ? cardsOf(old.data, weeks) : [],

@@ -15,7 +15,7 @@ export function soldCard({ year, descriptions }: Figures, parts: Part[]): Markup
   </tr>`
   return html`<section id="soldCard" class="card">
     <h2>Sold versus restocked, ${year}</h2>
-    <p class="sub">What left the shelf between two counts, against what was put on it. A part counts only between visits where it was counted; a short delivery counts what actually went. Returns and breakage read as sold. Revenue is the store's: sold × its own service price from the Pricing tab.</p>
+    <p class="sub">What left the shelf between two counts, against what was put on it. A part counts only between visits where it was counted; a short delivery counts what actually went. Returns and breakage read as sold. Revenue is the store's: sold × services per container × its own service price from the Pricing tab.</p>
     ${
       parts.length
         ? html`<div class="scroll"><table>

@@ -17,7 +17,7 @@ export interface Part {
   restocked: number
   /** How many times two counts met. */
   spans: number
-  /** The store's own service price, and what it made of the part; nothing without a price. */
+  /** The store's own service price, and what came of all services that sold; nothing without a price. */
   price: number
   revenue: number | null
 }
@@ -53,12 +53,23 @@ function walk(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   return found
 }
 
-export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, number>): Part[] {
+/** Of one service, and of all that one container yields. */
+export interface Price {
+  service: number
+  container: number
+}
+
+export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>): Part[] {
   return [...grouped(lines, ({ part_no }) => rnKeyOf(part_no))]
     .map(([key, own]) => {
       const moved = walk(own)
-      const price = prices.get(key) ?? 0
-      return { key, ...moved, price, revenue: price ? moved.sold * price : null }
+      const price = prices.get(key)
+      return {
+        key,
+        ...moved,
+        price: price?.service ?? 0,
+        revenue: price?.service ? moved.sold * price.container : null,
+      }
     })
     .filter(({ spans }) => spans)
     .sort((a, b) => b.sold - a.sold)

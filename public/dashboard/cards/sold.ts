@@ -63,7 +63,7 @@ function soldBody(): Markup {
 }
 
 const soldCard = () => html`<h2>Sold versus restocked, this year</h2>
-  <p class="sub">What actually left the shelves between counts, against what was put on them. They differ whenever a stock level moves or a fill is rounded to cases -- and incentives are paid at the part level, which is where the difference lives. Revenue is each store's: sold × its own service price.</p>
+  <p class="sub">What actually left the shelves between counts, against what was put on them. They differ whenever a stock level moves or a fill is rounded to cases -- and incentives are paid at the part level, which is where the difference lives. Revenue is each store's: sold × services per container × its own service price.</p>
   ${soldBody()}`
 
 export const wireSold = (): void => whenChanged(['period', 'sold'], () => draw($('sold'), soldCard()))

@@ -47,18 +47,19 @@ function drawChoices(): void {
 }
 
 function tiles(report: Report): Markup {
-  const { year, upto, label, cur, rows, isUnread } = report
+  const { year, upto, label, cur, rows, isUnread, isUnreadBefore } = report
   const isPurchases = chosen.metric === 'purchases'
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
   const other = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
-  // What only unread documents tell is never nothing.
+  // What only unread documents tell is never nothing, and a part of a year out of reach is not the year.
+  const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
   const unread = page.LIVE.isRead ? 'outside your reach' : `not read: ${page.LIVE.error}`
   const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
   const invoiced = (key: string, figure: number, line: string) =>
-    isUnread && !figure ? tile(key, '—', unread) : tile(key, usd(figure), `${line}${alone}`)
+    isHidden(figure) ? tile(key, '—', unread) : tile(key, usd(figure), `${line}${alone}`)
   const calls = visitsOf(year, inScope)
   const isLate = upto < activeMonths(year, 'purchases')
   const left = isLate ? ' · later months not reported' : partialWords(year, upto)
@@ -69,14 +70,14 @@ function tiles(report: Report): Markup {
       : tile(name, ytd || upto ? usd(ytd) : '—', `${span}${left} · rep-reported guide`),
     tile(
       `Same months ${year - 1}`,
-      isUnknown(report) && !pytd ? '—' : usdBefore(pytd, upto),
+      isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usdBefore(pytd, upto),
       upto ? 'the comparison that is fair to a part year' : 'nothing to compare yet',
     ),
     tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
       ? tile('Revenue guide', other ? usd(other) : '—', 'what the dealer reported selling')
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
-    isUnread && !calls
+    isHidden(calls)
       ? tile('Calls', '—', unread)
       : tile('Calls', calls.toLocaleString(), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),

@@ -1,6 +1,6 @@
 // The one ranked card of each set of dealers.
-import { counted, html, type Markup } from '../../theme/index.ts'
-import { dirNote, dirPass, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
+import { counted, grouped, html, type Markup } from '../../theme/index.ts'
+import { dirNote, dirPass, segPlural, segWords, spanWords, together, type Ranked } from '../figures.ts'
 import type { Report } from '../report.ts'
 import { chosen, page } from '../state.ts'
 import { card } from './frame.ts'
@@ -13,21 +13,13 @@ const compared = ({ year }: Report): string => `Same months ${year - 1} beside i
 
 /** The organisation by territory. A dealer without a territory is in none of them. */
 export function terrRows({ rows }: Report): Ranked[] {
-  const territories = new Map<string, Ranked>()
-  for (const row of rows) {
-    if (!row.terr) continue
-    const sum = territories.get(row.terr)
-    if (!sum) {
-      const label = `Territory ${row.terr}`
-      territories.set(row.terr, { ...row, name: row.terr, label, dealers: 1, data: { terr: row.terr } })
-      continue
-    }
-    sum.dealers! += 1
-    sum.isUnread ||= row.isUnread
-    sum.isAlone &&= row.isAlone
-    for (const figure of ['ytd', 'pytd', 'prior', 'visits'] as const) sum[figure] += row[figure]
-  }
-  return [...territories.values()].sort((a, b) => (a.name < b.name ? -1 : 1))
+  return [...grouped(rows, row => row.terr)]
+    .flatMap(([terr, own]) =>
+      terr
+        ? { name: terr, label: `Territory ${terr}`, dealers: own.length, terr, data: { terr }, ...together(own) }
+        : [],
+    )
+    .sort((a, b) => (a.name < b.name ? -1 : 1))
 }
 
 /** A territory's dealers. */

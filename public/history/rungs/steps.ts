@@ -1,5 +1,5 @@
 // The ways down the report and up again, and what else can be pressed in it.
-import { rnReturnUrl } from '../../session/index.ts'
+import { rnReturnUrl, rnViewUrl } from '../../session/index.ts'
 import { $, rnScreenShutAll } from '../../theme/index.ts'
 import { setChartMode } from '../charts/trend.ts'
 import { chooseByAddress, pushRung } from '../address.ts'
@@ -27,7 +27,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   }
   const found = page.DEALERS.get(dealer ?? '')
   if (page.VIEW === 'stores' && found?.account_id)
-    return location.assign(`history.html?s=${encodeURIComponent(found.account_id)}`)
+    return location.assign(rnViewUrl({ s: found.account_id, p: chosen.product }))
   if (terr) chosen.terr = terr
   if (found) Object.assign(chosen, { dealer: found.key, terr: found.terr || chosen.terr })
   if (product) chosen.product = product

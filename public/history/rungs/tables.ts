@@ -1,7 +1,7 @@
 // Ranked lists: each row a way down.
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'
-import { isUnknown, type Ranked } from '../figures.ts'
+import { isUnknown, together, type Ranked } from '../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { page } from '../state.ts'
@@ -23,14 +23,13 @@ const unknown = html`<span class="muted">—</span>`
 export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
-  const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits' | 'dealers') =>
-    rows.reduce((total, row) => total + (row[of] ?? 0), 0)
+  const all = together(rows)
   const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isAlone'>, first: Markup) => {
     const { ytd, pytd, prior, visits } = row
     return html`<td class="n">${isUnknown(row) && !ytd ? unknown : first}</td>
-      <td class="n">${usdBefore(pytd, !row.isAlone)}</td>
+      <td class="n">${isUnknown(row) && !pytd ? unknown : usdBefore(pytd, !row.isAlone)}</td>
       <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
-      <td class="n">${usd(prior)}</td>
+      <td class="n">${isUnknown(row) && !prior ? unknown : usd(prior)}</td>
       <td class="n">${row.isUnread && !visits ? unknown : visits.toLocaleString()}</td>`
   }
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
@@ -66,18 +65,8 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
         <tr>
           ${kind === 'acct' && html`<td></td>`}
           <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
-          ${kind === 'terr' && html`<td class="n">${sum('dealers')}</td>`} ${kind === 'acct' && html`<td></td>`}
-          ${figures(
-            {
-              ytd: sum('ytd'),
-              pytd: sum('pytd'),
-              prior: sum('prior'),
-              visits: sum('visits'),
-              isUnread: rows.some(row => row.isUnread),
-              isAlone: rows.every(row => row.isAlone),
-            },
-            html`${usd(sum('ytd'))}`,
-          )}
+          ${kind === 'terr' && html`<td class="n">${rows.reduce((total, { dealers }) => total + (dealers ?? 0), 0)}</td>`} ${kind === 'acct' && html`<td></td>`}
+          ${figures(all, html`${usd(all.ytd)}`)}
         </tr>
       </tfoot>
     </table>

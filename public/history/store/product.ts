@@ -18,8 +18,9 @@ function profit(line: Line | undefined): number | null {
 
 function tiles(line: Line | undefined): Markup {
   const own = ownLaborCost()
-  const retail =
-    line && line.retail_price === null ? `${((line.markup_in_force ?? 0) * 100).toFixed(0)}% over cost` : 'set by you'
+  const markup = line?.markup_in_force ?? null
+  const followed = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
+  const retail = line?.retail_price === null ? followed : 'set by you'
   return html`${[
     tile(
       'Cost to you',
@@ -28,7 +29,7 @@ function tiles(line: Line | undefined): Markup {
     ),
     tile('Retail', price(line?.retail_parts), line ? retail : ''),
     tile('Labor', price(line?.labor_charge), `${line?.labor_time ?? 0} hr at $${fixed(line?.labor_rate_in_force)}`),
-    tile('Per service', price(line?.total_service ?? 0), 'parts + additional + labor'),
+    tile('Per service', price(line ? line.total_service : 0), 'parts + additional + labor'),
     tile(
       'Profit per service',
       price(profit(line)),

@@ -23,7 +23,7 @@ import {
 } from './spans.ts'
 import { laborCost, lineOf, ownLaborCost, soldSpans, store } from './state.ts'
 import { fillBox } from './typed.ts'
-import { dash, ordersCell, ordersFrom, price, rateCell } from './words.ts'
+import { dash, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
 export interface Column extends Days {
   head: string
@@ -51,6 +51,8 @@ function columnsOf(spans: Span[], periods: Period[]): Column[] {
   }))
 }
 
+const hidden = 'its cost is not known here'
+
 function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(whole(spans), laborCost())
   const reading = penetration(days, store.COUNTS, all)
@@ -62,15 +64,13 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
     tile('This visit', usD(closed), `${spans.length} products counted`),
     tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${reading.days} days since the visit before`),
     tile('Services sold', num1(services), 'off your shelf in the period'),
-    tile('Revenue', usd(revenue), 'at your own prices'),
+    tile('Revenue', dollars(revenue), revenue === null ? hidden : 'at your own prices'),
     tile(
       'Bought from V&O',
       isUncosted ? dash : usd(purchases),
-      isUncosted
-        ? 'its cost is not known here'
-        : `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
+      isUncosted ? hidden : `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
     ),
-    tile('Gross', usd(gross), 'parts and labor'),
+    tile('Gross', dollars(gross), gross === null ? hidden : 'parts and labor'),
     tile('Went on the shelf', num1(put), 'on this visit'),
     tile(
       'Customer-pay ROs (CPROs)',
@@ -83,7 +83,9 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
 
 const shown = (sums: Tally): string => (store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure]))
 const isNothing = (sums: Tally): boolean =>
-  store.figure === 'services' ? !sums.services : store.figure === 'purchases' && sums.isUncosted
+  store.figure === 'services'
+    ? !sums.services
+    : sums[store.figure] === null || (['purchases', 'incentives'].includes(store.figure) && sums.isUncosted)
 const sumCell = (sums: Tally): Markup => (isNothing(sums) ? dash : html`<b>${shown(sums)}</b>`)
 
 function cell(sums: Tally | undefined): Markup {
@@ -120,7 +122,7 @@ function productsOf(columns: Column[]): Product[] {
       total: tally(own.flat(), cost),
     }))
     .filter(({ total }) => total.sold > 0)
-    .sort((a, b) => b.total[store.figure] - a.total[store.figure])
+    .sort((a, b) => (b.total[store.figure] ?? 0) - (a.total[store.figure] ?? 0))
 }
 
 function productRow({ part, name, sums, total }: Product): Markup {

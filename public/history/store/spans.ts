@@ -26,6 +26,8 @@ export interface SpanRow {
   labor_time: number | null
   total_service: number | null
   incentive_per_service: number | null
+  /** Whoever reads it may not know the cost, nor what follows from it. */
+  is_withheld?: boolean | null
 }
 
 /** Its money is of one service. */
@@ -41,9 +43,10 @@ export interface Span extends Days {
   cost: number | null
   labor: number | null
   hours: number
-  /** The whole service at the store's own price. */
-  price: number
+  /** The whole service at the store's own price; null where that would tell a withheld cost. */
+  price: number | null
   incentive: number
+  isWithheld: boolean
 }
 
 /** A span, or the share of it that falls into some days. */
@@ -106,8 +109,9 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
       cost: figureOrNone(row.cost_with_incentives),
       labor,
       hours: figure(row.labor_time),
-      price: figureOrNone(row.total_service) ?? (retail ?? 0) + additional + (labor ?? 0),
+      price: figureOrNone(row.total_service) ?? (row.is_withheld ? null : (retail ?? 0) + additional + (labor ?? 0)),
       incentive: figure(row.incentive_per_service),
+      isWithheld: !!row.is_withheld,
     }
   })
 }
@@ -143,15 +147,16 @@ export function within(days: Days, spans: Span[]): Share[] {
 
 export const whole = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
+/** Null is a sum that is not known here: some of it would follow from a withheld cost. */
 export interface Tally {
   sold: number
   services: number
-  partsRevenue: number
-  partsGross: number
+  partsRevenue: number | null
+  partsGross: number | null
   laborRevenue: number
   laborGross: number
-  revenue: number
-  gross: number
+  revenue: number | null
+  gross: number | null
   /** What was paid for it, and what of that came back to the store's people. */
   purchases: number
   incentives: number
@@ -167,21 +172,25 @@ export interface Tally {
 export function tally(shares: Share[], laborCost: number): Tally {
   const add = (figure: (span: Span) => number) =>
     sum(shares.map(({ span, weight }) => figure(span) * span.services * weight))
-  const partsGross = add(({ retail, cost }) => (retail === null || cost === null ? 0 : retail - cost))
+  const isCostHidden = shares.some(({ span }) => span.isWithheld)
+  const isPriceHidden = shares.some(({ span }) => span.isWithheld && span.price === null)
+  const partsGross = isCostHidden
+    ? null
+    : add(({ retail, cost }) => (retail === null || cost === null ? 0 : retail - cost))
   const laborGross = add(({ labor, hours }) => (labor === null ? 0 : labor - hours * laborCost))
   return {
     sold: sum(shares.map(({ span, weight }) => span.sold * weight)),
     services: add(() => 1),
-    partsRevenue: add(({ retail }) => retail ?? 0),
+    partsRevenue: isPriceHidden ? null : add(({ retail }) => retail ?? 0),
     partsGross,
     laborRevenue: add(({ labor }) => labor ?? 0),
     laborGross,
-    revenue: add(({ price }) => price),
-    gross: partsGross + laborGross,
+    revenue: isPriceHidden ? null : add(({ price }) => price ?? 0),
+    gross: partsGross === null ? null : partsGross + laborGross,
     purchases: add(({ cost }) => cost ?? 0),
     incentives: add(({ cost, incentive }) => (cost === null ? 0 : incentive)),
-    isUncosted: shares.length > 0 && shares.every(({ span }) => span.cost === null),
-    isUnpriced: shares.some(({ span }) => span.sold > 0 && span.retail === null),
+    isUncosted: isCostHidden || (shares.length > 0 && shares.every(({ span }) => span.cost === null)),
+    isUnpriced: shares.some(({ span }) => span.sold > 0 && span.retail === null && !span.isWithheld),
     isStocked: shares.some(({ span }) => span.sold > 0 && !span.closed),
   }
 }

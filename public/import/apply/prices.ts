@@ -27,7 +27,8 @@ export async function writeMemberships(
       await client.from('rn_price_list_items').upsert(batch, { onConflict: 'price_list_id,product_id,effective_from' }),
     )
   })
-  say(html`  ${bold(rows.length)} memberships`, 'ok')
+  const same = !isDated(parsed) && plan.unchanged > 0 && ` written, ${plan.unchanged} unchanged`
+  say(html`  ${bold(rows.length)} memberships${same}`, 'ok')
 }
 
 /** Corporate prices stand on every list that has a row of the day, also on lists that the workbook lacks. */

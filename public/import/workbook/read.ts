@@ -3,7 +3,7 @@ import { num, txt } from './cells.ts'
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
 import { foldOnto, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
-import { parseContains, type Cell, type Component } from '../../session/index.ts'
+import { parseContains, toCents, type Cell, type Component } from '../../session/index.ts'
 
 /** The date of prices without one: any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
@@ -192,7 +192,7 @@ function memberOf(row: Cell[], columns: Columns): Member {
   function priceOf(): number | null {
     const key = priceColumn(columns)
     const price = key ? number(key) : null
-    return price === null || key !== 'price_inv' ? price : Math.round((price - (tech ?? 0) - (advi ?? 0)) * 100) / 100
+    return price === null || key !== 'price_inv' ? price : toCents(price - (tech ?? 0) - (advi ?? 0))
   }
 }
 

@@ -1,5 +1,6 @@
 // Which account a dealership of the sheet is. The bank spells them its own way.
 import type { Paid } from '../paid.ts'
+import type { Account } from '../plan/plan.ts'
 import { plain } from '../workbook/cells.ts'
 
 export interface Dealer {
@@ -62,9 +63,12 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
 /** What the rep has chosen for each dealership: an account, `skip` to leave its people out, or nothing. */
 export type Choices = Record<string, string>
 
-/** An account, `skip`, or null while nobody knows. */
-export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: Choices, accounts: Named[]) {
+/** An account, `skip`, or null while nobody knows. A retired one takes no dealership by itself from the one that came after it. */
+export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: Choices, accounts: Account[]) {
   const chosen = choices[key]
   if (chosen === 'skip' || accounts.some(({ id }) => id === chosen)) return chosen!
-  return autoMatch(label, accounts)
+  return autoMatch(
+    label,
+    accounts.filter(({ archived_at }) => !archived_at),
+  )
 }

@@ -13,7 +13,7 @@ function line(dealer: Dealer): Markup {
     <td>${label || html`<span class="muted">(no dealership on the sheet)</span>`}</td>
     <td class="n">${n}</td>
     <td><select data-dealer="${key}" aria-label="Account of ${label || 'those without a dealership'}" autocomplete="off">
-      ${option('', '— choose —')}${page.ACCTS.map(({ id, name }) => option(id, name))}${option('skip', 'Leave these people out')}
+      ${option('', '— choose —')}${page.ACCTS.map(({ id, name, archived_at }) => option(id, archived_at ? `${name} (retired)` : name))}${option('skip', 'Leave these people out')}
     </select>${!chosen && html` <span class="gold">choose one</span>`}</td>
   </tr>`
 }

@@ -7,7 +7,7 @@ import { plain } from '../workbook/cells.ts'
 
 export type Kind = 'advisor' | 'technician' | 'parts'
 
-export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id' | 'archived_at'>
 
 export const rosterColumns =
   'id, account_id, name, kind, sort, source, account_number, email, phone, dob, address, city, state, postal_code, retired_at'
@@ -56,10 +56,13 @@ export const canAct = ({ act }: Pick<Entry, 'act'>): boolean => act === 'add' ||
 
 const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
 
-/** By their payout account, else by their name. Two who fit are no match. */
+/** By their payout account, else by their name, and whoever is retired last: they may have been added anew since. Two who fit are no match. */
 function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
   const byAccount = roster.filter(({ account_number }) => acct && digits(account_number) === acct)
-  return byAccount.length ? byAccount : roster.filter(({ name }) => plain(name) === plain(data.name))
+  const byName = roster.filter(({ name }) => plain(name) === plain(data.name))
+  const isActive = ({ retired_at }: Person) => !retired_at
+  const tries = [byAccount.filter(isActive), byName.filter(isActive), byAccount, byName]
+  return tries.find(({ length }) => length) ?? []
 }
 
 /** What is blank on file and known of them. */

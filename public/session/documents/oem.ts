@@ -14,6 +14,8 @@ export interface Prices {
   oemList: Map<string, string>
   /** The prices in force today, by `priceKey`. */
   oemPrice: Map<string, Price>
+  /** The price lists whose prices this login doesn't read. */
+  oemHidden: ReadonlySet<string>
 }
 
 export interface SlipValue {
@@ -23,13 +25,15 @@ export interface SlipValue {
   gross: number
   /** The lines that have no price. */
   blind: string[]
+  /** They may have one all the same: this login doesn't read the account's prices. */
+  isHidden: boolean
 }
 
 /** A price of nothing is a price. */
 export function slipValue(
   account: string,
   lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
-  { oemList, oemPrice }: Prices,
+  { oemList, oemPrice, oemHidden }: Prices,
 ): SlipValue {
   const priced = lines.map(line => {
     const { price = null, incentive = 0 } = oemPrice.get(priceKey(oemList.get(account), line.product_id)) ?? {}
@@ -42,6 +46,7 @@ export function slipValue(
     blind: priced.flatMap(({ price, part_no, description }) =>
       price === null ? part_no || description || '(unnamed line)' : [],
     ),
+    isHidden: oemHidden.has(oemList.get(account) ?? ''),
   }
 }
 
@@ -98,6 +103,14 @@ export const readAhead = (client: Client, [settings, products]: Basis) =>
     products.data.map(({ id }) => id),
   )
 
+/** Those of these lists that have no price at all for this login: its territories don't carry them. */
+async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
+  const answers = await Promise.all(
+    lists.map(list => client.from('rn_price_list_items').select('id').eq('price_list_id', list).limit(1)),
+  )
+  return new Set(lists.filter((_, i) => answers[i]!.data?.length === 0))
+}
+
 /** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more. */
 export async function readPrices(
   client: Client,
@@ -117,11 +130,13 @@ export async function readPrices(
     onSlips.has(invoice_id) && product_id && !asked.has(product_id) ? product_id : [],
   )
   const rest = await pricesOf(client, unique([...oemList.values()]), unique(products))
+  const prices = [...(known?.data ?? []), ...rest.data]
+  const read = new Set(prices.map(({ price_list_id }) => price_list_id))
+  const silent = unique(slips.map(({ account_id }) => oemList.get(account_id) ?? null)).filter(list => !read.has(list))
   return {
     oemList,
-    oemPrice: new Map(
-      [...(known?.data ?? []), ...rest.data].map(price => [priceKey(price.price_list_id, price.product_id), price]),
-    ),
+    oemPrice: new Map(prices.map(price => [priceKey(price.price_list_id, price.product_id), price])),
+    oemHidden: await hiddenOf(client, silent),
     isWhole: isLive(settings) && isLive(rest) && (!known || isLive(known)),
     error: lines.error ?? settings.error ?? rest.error,
   }

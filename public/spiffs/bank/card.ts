@@ -3,7 +3,7 @@ import { money, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
-import { heldNote, pasteTable } from './table.ts'
+import { filedNote, heldNote, pasteTable } from './table.ts'
 
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf)
@@ -15,6 +15,7 @@ function pasteCard(week: string): Markup {
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
       <p class="sub">One line per person per type. Copies as tab-separated, ready to paste.</p>
     </div>
+    ${filedNote(page.LINES, week)}
     <div class="scroll">${pasteTable(rows, week)}</div>
     <div class="totals">
       <div class="figures">

@@ -1,6 +1,9 @@
 // Every paste of this page is a table on it. Its headings say which columns stay behind (`nocopy`) and which are text (`astext`), a cell may say
 // what goes in its place (`data-copy-as`), and a row that it is held back (`data-nopaste`).
+import { acting } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
+import { isCurrent, load } from '../load.ts'
+import { page } from '../state.ts'
 import { plainOf, tableOf, type Cell } from './flavours.ts'
 
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
@@ -60,8 +63,25 @@ function report(button: HTMLElement, words: string): void {
   )
 }
 
+/** Counts and account numbers are put right elsewhere while this page is open, and the bank pays what is copied. */
+async function mayCopy(): Promise<boolean> {
+  const isSame = await acting('payouts', isCurrent)
+  if (isSame) return true
+  if (isSame === null) {
+    await rnSay('Nothing was copied', 'The payouts could not be read again, and may have changed since.')
+    return false
+  }
+  await load(page.WEEK)
+  await rnSay(
+    'Nothing was copied',
+    'The payouts have changed since they were read. Look at them as they are now, and copy again.',
+  )
+  return false
+}
+
 /** Copies the table that the button names; one that stands in a row of it, that row. */
 async function copyTable(button: HTMLElement): Promise<void> {
+  if (!(await mayCopy())) return
   const table = $<HTMLTableElement>(button.dataset.copy!)
   const { rows, held } = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
   const way = await toClipboard(rows)

@@ -1,7 +1,8 @@
 // Payouts as a table to paste from, and what stands under it.
 import { money, usDate } from '../../session/index.ts'
-import { html, type Markup } from '../../theme/index.ts'
-import { isRebate, type PayRow } from './rows.ts'
+import { grouped, html, type Markup } from '../../theme/index.ts'
+import type { Payout } from '../state.ts'
+import { forPaste, isRebate, paidIn, type PayRow } from './rows.ts'
 
 export const typeTag = (type: string): Markup | string =>
   type && html`<span class="pill" data-type="${type}">${type}</span>`
@@ -29,6 +30,18 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
       </tr>`,
     )}</tbody>
   </table>`
+}
+
+/** Payouts that were filed while another day closed the week may have gone to the bank with the week that it ended then. */
+export function filedNote(lines: Payout[], week: string): Markup | false {
+  const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
+  const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]
+  return (
+    days.length > 0 &&
+    html`<p class="gold">Filed under another week ending, and perhaps paid with it: ${days
+      .map(([day, own]) => `${money(paidIn(own))} of ${usDate(day)}`)
+      .join(', ')}. See what the bank has had before you copy.</p>`
+  )
 }
 
 /** Who can't be paid yet, and which stores wait for a check: held back from the copy, never from the list. */

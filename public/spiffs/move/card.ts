@@ -1,6 +1,6 @@
 // The week's runs, each of which can go to another week, whole or some of its people.
 import { tell } from '../../page/index.ts'
-import { money, rnAddDays } from '../../session/index.ts'
+import { money, rnAddDays, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
@@ -28,12 +28,14 @@ const personHtml = (
   <td class="n">${lines.length}</td><td class="n">${money(paidIn(lines))}</td><td colspan="2"></td>
 </tr>`
 
-function rowHtml({ run: { id, account_id }, people, lines }: RunRow) {
+function rowHtml({ run: { id, account_id, week_ending: filed }, people, lines }: RunRow) {
   const name = nameOf(account_id)
   const { count, names } = whoSummary(lines)
   const isOpen = opened.has(id)
   return html`<tr data-run="${id}">
-    <td><button type="button" class="plain opener" aria-expanded="${isOpen}" title="${openerTitle(isOpen)}">${name}</button></td>
+    <td><button type="button" class="plain opener" aria-expanded="${isOpen}" title="${openerTitle(isOpen)}">${name}</button>${
+      filed !== page.WEEK && html` <small class="gold nowrap">filed under ${usDate(filed)}</small>`
+    }</td>
     <td>${count ? html`<b>${count}</b> · ${names}` : html`<span class="muted">no lines</span>`}</td>
     <td class="n">${lines.length}</td>
     <td class="n">${money(paidIn(lines))}</td>

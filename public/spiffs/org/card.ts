@@ -2,7 +2,7 @@
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
-import { accountCell, heldNote, pasteTable, typeTag } from '../bank/table.ts'
+import { accountCell, filedNote, heldNote, pasteTable, typeTag } from '../bank/table.ts'
 import { nameOf, page, scopeWords, whenChanged } from '../state.ts'
 import { entriesOf, type Entry } from './entries.ts'
 
@@ -59,6 +59,7 @@ function orgPayCard(entries: Entry[], week: string): Markup {
       <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, in the same
         format a rep's copy produces — no territory column, because the bank file has none.</p>
     </div>
+    ${filedNote(page.LINES, week)}
     <div class="scroll"><table id="orgPayTbl" data-nosort>
       <thead><tr>
         <th>Territory</th><th class="n">Payees</th><th class="n">Card</th><th class="n">Check</th><th class="n">Spiff</th><th class="n">OEM</th>

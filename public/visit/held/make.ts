@@ -1,7 +1,7 @@
 // Makes a call's paper without signal, as jobs that wait behind its count. Only where nobody else can have made any.
 import { rnOutbox, rnUnheardPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { rnCanonRow } from '../../session/index.ts'
+import { rnCanonRow, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { heldVisitJob, loadHeld } from '../list/held.ts'
@@ -43,7 +43,7 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
       inputs.priceBy.set(key, {
         part_no: key,
         container_cost: cost,
-        incentive_per_container: Math.round((gross - cost) * 100) / 100,
+        incentive_per_container: toCents(gross - cost),
       })
     }
   }

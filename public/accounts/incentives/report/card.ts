@@ -23,20 +23,34 @@ const acts: Record<string, () => unknown> = {
   giveOut,
 }
 
-/** What was pressed, or chosen in, is mostly gone afterwards. */
+/** What was pressed is mostly gone afterwards: the next question is there. */
 async function goOn(act: unknown): Promise<void> {
   await act
-  refocus($('spiffDrop'))
+  refocus($('spiffBody').querySelector('.report select') ?? $('spiffDrop'))
 }
 
+/** Whom or what the row asks about. */
+const looseAt = ({ loose }: DOMStringMap) => spiff.DMS_LOOSE[Number(loose ?? -1)]
+const unplacedAt = ({ unplaced }: DOMStringMap) => spiff.DMS_UNPLACED[Number(unplaced ?? -1)]
+
+/** A key changes a list on its way to another choice, so that only the button beside it acts. */
 function chosen({ target }: Event): void {
-  const { dataset, value } = target as HTMLSelectElement
-  const payee = spiff.DMS_LOOSE[Number(dataset.loose ?? -1)]
-  const line = spiff.DMS_UNPLACED[Number(dataset.unplaced ?? -1)]
-  const isRemembered = () =>
-    !!(target as Element).closest('td')!.querySelector<HTMLInputElement>('[type=checkbox]')?.checked
-  if (payee) void goOn(assignLoose(payee, value, isRemembered()))
-  if (line) void goOn(answerLine(line, value))
+  const { dataset, value, checked, type } = target as HTMLInputElement
+  const payee = looseAt(dataset)
+  const asked = payee ?? unplacedAt(dataset)
+  if (!asked) return
+  if (payee && type === 'checkbox') payee.isOnce = !checked
+  else {
+    asked.choice = value
+    ;(target as Element).closest('td')!.querySelector('button')!.disabled = !value
+  }
+  touched()
+}
+
+function answer({ dataset }: HTMLElement): void {
+  const [payee, line] = [looseAt(dataset), unplacedAt(dataset)]
+  if (payee) void goOn(assignLoose(payee))
+  if (line) void goOn(answerLine(line))
 }
 
 function typed({ target }: Event): void {
@@ -54,7 +68,9 @@ export function wireReport(): void {
   whenRedrawn(['card'], drawReview)
   const card = $('cardSpiff')
   card.addEventListener('click', event => {
-    const { act = '' } = (event.target as Element).closest<HTMLElement>('[data-act]')?.dataset ?? {}
+    const pressed = (event.target as Element).closest<HTMLElement>('[data-act]')
+    const { act = '' } = pressed?.dataset ?? {}
+    if (act === 'answer') answer(pressed!)
     if (acts[act]) void goOn(acts[act]())
   })
   card.addEventListener('change', chosen)

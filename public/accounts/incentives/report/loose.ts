@@ -7,6 +7,7 @@ import { correct } from '../../people/rows.ts'
 import { accountWith, changed, page, type Employee } from '../../state.ts'
 import { changedValues } from '../draft.ts'
 import { redraw, spiff, type LoosePayee } from '../state.ts'
+import { question } from './answer.ts'
 import { place } from './place.ts'
 import { plainName } from './plan.ts'
 import { openSplit, splitEditor } from './split.ts'
@@ -15,20 +16,25 @@ const table = () => client.from('rn_account_employees')
 const orDash = (amount: number) => (amount ? money(amount) : '—')
 
 function line(payee: LoosePayee, i: number): Markup {
-  const { name, group, spiff: ours, oem } = payee
-  const people = spiff.PEOPLE[group].map(
-    person => html`<option value="${person.id}">${person.name || '(unnamed)'}</option>`,
-  )
+  const { name, group, spiff: ours, oem, choice, isOnce } = payee
+  const people = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
   return html`<tr>
       <td>${name}<small>${group}</small></td>
       <td class="n">${orDash(ours)}</td>
       <td class="n">${orDash(oem)}</td>
-      <td><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" autocomplete="off" checked> <span>Remember on future reports</span></label>
-        <select id="spWho_${i}" data-loose="${i}" aria-label="Who is ${name}?" autocomplete="off">
-          <option value="">— leave it —</option>${people}
-          <option value="new">Add "${name}" as a new person</option>
-          <option value="split">Split among the others…</option>
-        </select></td>
+      <td><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" data-loose="${i}" autocomplete="off"${!isOnce && html` checked`}> <span>Remember on future reports</span></label>
+        ${question({
+          id: `spWho_${i}`,
+          label: `Who is ${name}?`,
+          of: html` data-loose="${i}"`,
+          choice,
+          options: [
+            ['', '— leave it —'],
+            ...people,
+            ['new', `Add "${name}" as a new person`],
+            ['split', 'Split among the others…'],
+          ],
+        })}</td>
     </tr>
     ${splitEditor(payee)}`
 }
@@ -98,8 +104,9 @@ async function whoIs(payee: LoosePayee, choice: string, account: string): Promis
   return added
 }
 
-export async function assignLoose(payee: LoosePayee, choice: string, isRemembered: boolean): Promise<void> {
+export async function assignLoose(payee: LoosePayee): Promise<void> {
   const { FOR } = spiff
+  const { choice, isOnce } = payee
   if (!choice || !FOR || answered.has(payee)) return
   if (choice === 'split') return openSplit(payee)
   const person = await whoIs(payee, choice, FOR)
@@ -113,6 +120,6 @@ export async function assignLoose(payee: LoosePayee, choice: string, isRemembere
   spiff.DMS_LOOSE = spiff.DMS_LOOSE.filter(one => one !== payee)
   if (spiff.SPLIT?.payee === payee) spiff.SPLIT = null
   await changedValues()
-  const why = isRemembered ? await remember(person, [payee.name, payee.code]) : null
+  const why = isOnce ? null : await remember(person, [payee.name, payee.code])
   if (why !== null && spiff.FOR === FOR) tell('spiffMsg', `Matched for this report, but not remembered: ${why}`)
 }

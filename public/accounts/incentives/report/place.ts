@@ -1,9 +1,9 @@
 // Puts what a report says of somebody where a count made at the shelf would stand. The grid pays it at its own rates.
 import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
-import { page, type Employee, type Product } from '../../state.ts'
+import { page, type Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
-import { countKey, spiff, valueAt, type Column, type Counted, type Pot, type ReportLine } from '../state.ts'
+import { countKey, spiff, valueAt, type Column, type Counted, type Payee, type Pot, type ReportLine } from '../state.ts'
 import { catalogueOf } from './catalogue.ts'
 
 /** As the page has it at this moment. */
@@ -32,15 +32,15 @@ function columnFor(group: Counted, product: Product): Column | undefined {
 }
 
 /** Everything adds: the same person may have been counted at the shelf. */
-export function addCount(person: Employee, column: Column, qty: number): void {
+export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
 }
 
 /** Money that goes out as the report's own figure, without a count. */
-export function addPay(person: Employee, group: Counted, { spiff: ours, oem, brand }: Pot): void {
-  const before = spiff.DMS_ENTRY.get(person.id) ?? { person, group, spiff: 0, oem: 0, brand: null }
-  spiff.DMS_ENTRY.set(person.id, {
+export function addPay({ id, name }: Payee, group: Counted, { spiff: ours, oem, brand }: Pot): void {
+  const before = spiff.DMS_ENTRY.get(id) ?? { person: { id, name }, group, spiff: 0, oem: 0, brand: null }
+  spiff.DMS_ENTRY.set(id, {
     ...before,
     spiff: toCents(before.spiff + ours),
     oem: toCents(before.oem + oem),
@@ -49,7 +49,7 @@ export function addPay(person: Employee, group: Counted, { spiff: ours, oem, bra
 }
 
 /** Answers how many lines went into a column. The others wait for an answer: nothing is guessed, and nothing dropped. */
-export function place(group: Counted, person: Employee, lines: ReportLine[], { productOf } = catalogue()): number {
+export function place(group: Counted, person: Payee, lines: ReportLine[], { productOf } = catalogue()): number {
   let placed = 0
   for (const line of lines) {
     const product = productOf(line)
@@ -57,7 +57,13 @@ export function place(group: Counted, person: Employee, lines: ReportLine[], { p
     if (column) {
       addCount(person, column, line.qty)
       placed += 1
-    } else spiff.DMS_UNPLACED.push({ ...line, group, person, product_id: product?.id ?? null })
+    } else
+      spiff.DMS_UNPLACED.push({
+        ...line,
+        group,
+        person: { id: person.id, name: person.name },
+        product_id: product?.id ?? null,
+      })
   }
   const said = lines.reduce((sum, { amount }) => sum + amount, spiff.DMS_SAID.get(person.id) ?? 0)
   spiff.DMS_SAID.set(person.id, toCents(said))

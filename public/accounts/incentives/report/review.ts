@@ -1,7 +1,7 @@
 // What a report says, and what filling the grid from it will do. Nothing is on the grid before somebody has seen this.
 import { money, sum, tidy } from '../../../session/index.ts'
 import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
-import { spiff } from '../state.ts'
+import { faceOf, spiff } from '../state.ts'
 import { fillGrid } from './fill.ts'
 import type { Payee, Plan, Section } from './plan.ts'
 import type { Check, Report, Sold } from './read.ts'
@@ -107,7 +107,7 @@ function whole({ report, plan, account, earlier }: Review): Markup {
 
 export function drawReview(): void {
   const { REVIEW } = spiff
-  $('spiffReview').hidden = !REVIEW
+  $('spiffReview').hidden = !REVIEW || faceOf() !== 'grids'
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? whole(REVIEW) : html`${REVIEW}`)
 }
 

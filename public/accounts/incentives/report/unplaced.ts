@@ -7,6 +7,7 @@ import { insertColumn, showColumn } from '../columns/columns.ts'
 import { changedValues } from '../draft.ts'
 import { oemBrand } from '../makers.ts'
 import { redraw, spiff, type UnplacedLine } from '../state.ts'
+import { question } from './answer.ts'
 import { addCount, addPay, shelfRate } from './place.ts'
 
 const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
@@ -22,19 +23,25 @@ function rateFor(line: UnplacedLine): number | null {
 }
 
 function row(line: UnplacedLine, i: number): Markup {
-  const { person, group, part_no, name, qty, amount, brand } = line
+  const { person, group, part_no, name, qty, amount, brand, choice } = line
   const rate = rateFor(line)
   return html`<tr>
     <td>${person.name || '(unnamed)'}<small>${group}</small></td>
     <td>${part_no} ${name}</td>
     <td class="n">${tidy(qty)}</td>
     <td class="n">${money(amount)} ${brand}</td>
-    <td><select id="spLine_${i}" data-unplaced="${i}" aria-label="What to do with ${name} of ${person.name}" autocomplete="off">
-      <option value="">— choose —</option>
-      ${rate !== null && rate > 0 && html`<option value="col">Add a column for it at ${money(rate)}</option>`}
-      <option value="pay">Pay the report’s ${money(amount)}</option>
-      <option value="leave">Leave it out</option>
-    </select></td>
+    <td>${question({
+      id: `spLine_${i}`,
+      label: `What to do with ${name} of ${person.name}`,
+      of: html` data-unplaced="${i}"`,
+      choice,
+      options: [
+        ['', '— choose —'],
+        ...(rate !== null && rate > 0 ? [['col', `Add a column for it at ${money(rate)}`] as const] : []),
+        ['pay', `Pay the report’s ${money(amount)}`],
+        ['leave', 'Leave it out'],
+      ],
+    })}</td>
   </tr>`
 }
 
@@ -78,7 +85,8 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   await changedValues()
 }
 
-export async function answerLine(line: UnplacedLine, choice: string): Promise<void> {
+export async function answerLine(line: UnplacedLine): Promise<void> {
+  const { choice } = line
   if (choice === 'col') return placeInColumn(line)
   if (choice === 'pay') {
     const { person, group, amount, brand } = line

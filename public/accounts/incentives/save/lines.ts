@@ -1,13 +1,13 @@
 // What the card holds, as the lines that are paid.
 import { toCents } from '../../../session/index.ts'
-import { accountWith, type Employee } from '../../state.ts'
+import { accountWith } from '../../state.ts'
 import {
   countKey,
   COUNTED,
   faceOf,
   isCounted,
   keyOfLine,
-  payOf,
+  methodsOf,
   rateRow,
   REBATE,
   savedLines,
@@ -17,8 +17,8 @@ import {
   type Column,
   type Counted,
   type Line,
+  type Payee,
 } from '../state.ts'
-import { isPast } from '../week.ts'
 
 /** A line before it is on a run. */
 export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id'>
@@ -43,9 +43,9 @@ const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_n
   ...values,
 })
 
-const to = ({ id, name }: Employee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
+const to = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
-function countOf(person: Employee, column: Column, group: Counted, before: Line | undefined): NewLine | false {
+function countOf(person: Payee, column: Column, group: Counted, method: string): NewLine | false {
   const qty = valueAt(countKey(person.id, column.id))
   const { id, kind, colour, product_id, payout_type, rate } = column
   const worth = isCounted(column) ? rateRow(kind, colour) : undefined
@@ -56,7 +56,7 @@ function countOf(person: Employee, column: Column, group: Counted, before: Line 
       staff_group: group,
       paid_for: isCounted(column) ? kind : 'service',
       payout_type,
-      method: (isPast() && before?.method) || (payOf(group) ?? worth?.method ?? 'card'),
+      method,
       funded_by: worth?.funded_by ?? 'account',
       colour,
       product_id,
@@ -68,7 +68,7 @@ function countOf(person: Employee, column: Column, group: Counted, before: Line 
 }
 
 /** A share of the parts pot, or what a report pays somebody without a count. */
-function amountsOf(person: Employee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
+function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
     pots.spiff !== 0 && total(pots.spiff, { ...to(person), staff_group }),
     pots.oem !== 0 && total(pots.oem, { ...to(person), staff_group, payout_type: brand || 'Ford', funded_by: 'oem' }),
@@ -80,11 +80,12 @@ export function linesNow(): NewLine[] {
   const before = new Map(savedLines().shown.map(line => [keyOfLine(line), line]))
   const face = faceOf()
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
-  const counts = COUNTED.flatMap(group =>
-    PEOPLE[group].flatMap(person =>
-      COLS[group].map(column => countOf(person, column, group, before.get(countKey(person.id, column.id)))),
-    ),
-  )
+  const counts = COUNTED.flatMap(group => {
+    const methodOf = methodsOf(group)
+    return PEOPLE[group].flatMap(person =>
+      COLS[group].map(column => countOf(person, column, group, methodOf(person.id, column))),
+    )
+  })
   const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
   const shares = PEOPLE.parts.flatMap(person => {
     const [ours, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]

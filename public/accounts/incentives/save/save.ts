@@ -4,12 +4,11 @@ import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { busyWith, settled } from '../busy.ts'
-import { dropDraft, touched, unsaved, writeDraft } from '../draft.ts'
+import { dropDraft, holdsReport, reportsPot, takePaidOff, touched, unsaved, writeDraft } from '../draft.ts'
 import { refresh, takeSaved } from '../load.ts'
 import {
   faceOf,
   figure,
-  keyOfLine,
   redraw,
   rosterPeople,
   savedLines,
@@ -21,7 +20,6 @@ import {
   type Run,
   type Week,
 } from '../state.ts'
-import { unallocated } from '../totals.ts'
 import { takeWeek, textsOf } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
@@ -54,12 +52,6 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   )
   if (answer === 'keep') for (const { id } of old) asked.add(id)
   return answer === 'off' ? old : answer && []
-}
-
-/** What a report has brought for the parts people, and none of them has. */
-function reportsPot(): number {
-  const { spiff: ours, oem } = unallocated()
-  return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
 }
 
 /** Money of a commission report that is nobody's yet is left out of a save, and never without a word. */
@@ -104,10 +96,7 @@ function source(): Partial<Run> {
 }
 
 /** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
-function isHolding(): boolean {
-  const { DMS_ENTRY, DMS_LOOSE, DMS_UNPLACED } = spiff
-  return unsaved().length + DMS_ENTRY.size + DMS_LOOSE.length + DMS_UNPLACED.length + reportsPot() > 0
-}
+const isHolding = (): boolean => unsaved().length > 0 || holdsReport()
 
 function forget(): void {
   spiff.DIRTY = false
@@ -115,30 +104,31 @@ function forget(): void {
   window.rnPaintSaves?.()
 }
 
-/** A save that got no answer may have paid what a report names without a count: that is no longer to be paid. */
-function takePaidOff(lines: Line[]): void {
-  const sent = new Set(spiff.SENT.flat())
-  for (const line of lines.filter(({ id }) => sent.has(id))) {
-    const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
-    if (!pay) continue
-    const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
-    pay[pot] = toCents(pay[pot] - Number(line.paid))
-    if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
-  }
-}
-
-/** The week as others have left it, with what was typed here on top, but for what is paid by now. */
-async function takeOver(week: Week, elsewhere: Line[]): Promise<void> {
+/** The week as others have left it, with what was typed here on top, less what is paid in another week by now. Answers what has to be said of that. */
+async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   takePaidOff([...week.lines, ...elsewhere])
   const paid = textsOf(elsewhere)
-  const typed = unsaved().filter(key => !paid.has(key) || figure(paid.get(key)!) !== valueAt(key))
-  const texts = typed.map(key => [key, textAt(key)] as const)
+  const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
+  const typed = unsaved()
+  const lefts = typed.filter(key => paid.has(key)).map(leftOf)
+  // Nothing left is an empty box, also where the week still holds a part of it.
+  const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
+  const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
+  const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
   takeWeek(week)
   for (const [key, text] of texts) spiff.COUNTS.set(key, text)
   rosterPeople()
   if (isHolding()) touched()
   else forget()
   await redraw('card')
+  return [
+    lefts.some(left => left > 0) ? ' Only what is missing there is still counted here.' : '',
+    lefts.some(left => left < 0) ? ' Less was typed here: correct it in that week.' : '',
+    // Moved and saved again there, it has other ids: nobody can tell that from a week that was cleared.
+    corrected.some(key => !spiff.BASE.has(key))
+      ? ' Some of what was corrected here is gone from this week: see whether another one pays it.'
+      : '',
+  ].join('')
 }
 
 const notSaved = (n: number, when: string) =>
@@ -200,8 +190,10 @@ async function saveWeek(): Promise<boolean> {
   if (saved.moved) {
     if (!isOpen()) return false
     const { elsewhere = [] } = saved
-    await takeOver(saved, elsewhere)
-    say(html`This week was changed elsewhere meanwhile.${movedWords(elsewhere)}${notSaved(unsaved().length, 'here')}`)
+    const left = await takeOver(saved, elsewhere)
+    say(
+      html`This week was changed elsewhere meanwhile.${movedWords(elsewhere)}${left}${notSaved(unsaved().length, 'here')}`,
+    )
     return false
   }
   // Somebody may have gone on to another account in spite of the question.

@@ -1,0 +1,19 @@
+// A question that a report leaves. A key changes a list on its way to another choice, so that only the button beside it acts.
+import { html, type Markup } from '../../../theme/index.ts'
+
+interface Question {
+  id: string
+  label: string
+  /** Says which row it is about. */
+  of: Markup
+  choice: string | undefined
+  options: (readonly [value: string, words: string])[]
+}
+
+export function question({ id, label, of, choice, options }: Question): Markup {
+  const isOpen = !choice || !options.some(([value]) => value === choice)
+  return html`<div class="row"><select id="${id}"${of} aria-label="${label}" autocomplete="off">${options.map(
+    ([value, words]) => html`<option value="${value}"${value === choice && html` selected`}>${words}</option>`,
+  )}</select>
+    <button type="button" class="btn sm" data-act="answer"${of}${isOpen && html` disabled`}>OK</button></div>`
+}
