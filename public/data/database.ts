@@ -2945,6 +2945,7 @@ referencedColumns: ["distributor_id","id"]
 "rn_sales_weeks": {
 Row: {
 "distributor_id": string,
+"from_workbook": boolean,
 "id": string,
 "oem_sales": number | null,
 "sales": number | null,
@@ -2955,6 +2956,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "distributor_id": string,
+"from_workbook"?: boolean,
 "id"?: string,
 "oem_sales"?: number | null,
 "sales"?: number | null,
@@ -2964,6 +2966,7 @@ Insert: {
 }
 Update: {
 "distributor_id"?: string,
+"from_workbook"?: boolean,
 "id"?: string,
 "oem_sales"?: number | null,
 "sales"?: number | null,

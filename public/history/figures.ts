@@ -1,4 +1,5 @@
 // The arithmetic behind every figure of the report, over the rows and the choice that the page holds.
+import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { MON } from './formats.ts'
 import { segmentOf } from './rows.ts'
@@ -34,6 +35,8 @@ export interface Ranked {
   isUnread?: boolean
   /** Nor were those of the year before. */
   isUnreadBefore?: boolean
+  /** None of its months can be compared with the year before yet. */
+  isAlone?: boolean
   data: Target
 }
 
@@ -114,14 +117,8 @@ export function forgetFigures(): void {
   byDealer = null
 }
 
-/**
- * The last month in which enough dealers bought or sold to compare it with the year before: half as many as in the busiest month. Told by all rows
- * and not by those in scope: a store that was called early in a month has that month no fuller than the others.
- */
-function lastFull(year: number, metric: Metric): number {
-  const key = `${metric} ${year}`
-  const known = fair.get(key)
-  if (known) return known
+/** How many dealers bought or sold in each month of a year. */
+function dealersIn(year: number, metric: Metric): number[] {
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
   if (metric === 'purchases') {
     for (const row of page.MONTHS) if (row.year === year && row.cost > 0) dealers[row.month - 1]!.add(row.dealer)
@@ -130,18 +127,56 @@ function lastFull(year: number, metric: Metric): number {
       if (row.year === year) row.months.forEach((sold, i) => sold > 0 && dealers[i]!.add(row.dealer))
     }
   }
-  const peak = Math.max(...dealers.map(({ size }) => size))
-  const last = dealers.findLastIndex(({ size }) => size > 0 && size >= peak * 0.5) + 1 || 12
+  return dealers.map(({ size }) => size)
+}
+
+/**
+ * The last month in which enough dealers bought or sold to compare it with the year before: half as many as in the busiest of the last twelve, since
+ * the first month of a year is always the busiest of its year. 0 where none is. Told by all rows and not by those in scope: a store that was called
+ * early in a month has that month no fuller than the others.
+ */
+function lastFull(year: number, metric: Metric): number {
+  const key = `${metric} ${year}`
+  const known = fair.get(key)
+  if (known !== undefined) return known
+  const months = dealersIn(year, metric)
+  const begun = months.findLastIndex(count => count > 0) + 1
+  const peak = Math.max(...months, ...dealersIn(year - 1, metric).slice(begun))
+  const last = peak ? months.findLastIndex(count => count > 0 && count >= peak * 0.5) + 1 : 12
   fair.set(key, last)
   return last
 }
 
+/** How many months of a year are over. */
+function monthsOver(year: number): number {
+  const [thisYear, month] = rnToday().split('-').map(Number) as [number, number]
+  return year < thisYear ? 12 : month - 1
+}
+
+/** The last month that a dealer has told its sales of. */
+const reportedTo = (dealer: string, year: number): number =>
+  dMonths(dealer, year, 'revenue').findLastIndex(month => month !== 0) + 1
+
+/** How many months of the year before stand against a dealer's year: of what it sold, those that it has told by now. */
+export const comparedTo = (dealer: string, year: number, upto: number, metric: Metric = chosen.metric): number =>
+  metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
+
+/** What the same months of the year before brought in scope. */
+export function sameMonths(year: number, upto: number): number {
+  if (chosen.metric === 'purchases') return sumTo(monthsOf(year - 1, inScope), upto)
+  const rows = page.SALES.filter(row => row.year === year - 1 && inScope(row))
+  return sum(rows.map(({ dealer, months }) => sumTo(months, comparedTo(dealer, year, upto))))
+}
+
 /**
- * How many months of a year are compared with those of the year before. What dealers sold is told weeks after what they bought was invoiced:
- * a month that is still to be reported would stand as nothing against a full one.
+ * How many months of a year are compared with those of the year before; 0 while none can be. What dealers sold is told weeks after what they
+ * bought was invoiced: a month that is still to be reported would stand as nothing against a full one. Of one dealer its own reports decide,
+ * so that the store and its rep read the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
   const bought = lastFull(year, 'purchases')
+  if (chosen.dealer)
+    return Math.min(monthsOver(year), metric === 'purchases' ? bought : reportedTo(chosen.dealer, year))
   return metric === 'purchases' ? bought : Math.min(bought, lastFull(year, metric), lastFull(year - 1, metric))
 }
 
@@ -154,10 +189,16 @@ export const lastDataMonth = (year: number): number =>
 
 export function partialWords(year: number, upto: number): string {
   const last = lastDataMonth(year)
-  return last > upto ? ` · ${MON[last - 1]} partial, left out` : ''
+  return upto && last > upto ? ` · ${MON[last - 1]} partial, left out` : ''
 }
 
-export const spanWords = (upto: number): string => (upto === 12 ? 'full year' : `Jan – ${MON[upto - 1]}`)
+export function spanWords(upto: number): string {
+  if (!upto) return 'so far'
+  return upto === 12 ? 'full year' : `Jan – ${MON[upto - 1]}`
+}
+
+/** What the year has brought: while none of its months can be compared, all of them. */
+export const soFar = (months: readonly number[], upto: number): number => sumTo(months, upto || 12)
 
 const none: readonly number[] = noMonths()
 
@@ -192,7 +233,7 @@ const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
 /** Whether the chosen figure is one that unread documents would add to. What dealers sold is on the sheets alone. */
 export const isUnknown = (row: Pick<Ranked, 'isUnread'>): boolean => !!row.isUnread && chosen.metric === 'purchases'
 
-type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isUnreadBefore'>
+type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isUnreadBefore' | 'isAlone'>
 
 /**
  * Several rows as one. Of a year that is partly out of reach nothing is said: what the sheets still tell of it would pass for the whole. Without
@@ -210,28 +251,32 @@ export function together(rows: Sums[]): Sums {
     visits: sum('visits', isUnread),
     isUnread,
     isUnreadBefore,
+    isAlone: rows.every(row => row.isAlone),
   }
 }
 
-export const rowForDealer = (dealer: Dealer, year: number, upto: number): Ranked => ({
-  name: dealer.name,
-  terr: dealer.terr,
-  data: { dealer: dealer.key, terr: dealer.terr },
-  ...together([
-    {
-      ytd: sumTo(dMonths(dealer.key, year), upto),
-      pytd: sumTo(dMonths(dealer.key, year - 1), upto),
-      prior: sumTo(dMonths(dealer.key, year - 1)),
-      visits: sumTo(dMonths(dealer.key, year, 'visits')),
-      isUnread: isUnread(dealer, year),
-      isUnreadBefore: isUnread(dealer, year - 1),
-    },
-  ]),
-})
+export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked {
+  const compared = comparedTo(dealer.key, year, upto)
+  const sums = {
+    ytd: soFar(dMonths(dealer.key, year), upto),
+    pytd: sumTo(dMonths(dealer.key, year - 1), compared),
+    prior: sumTo(dMonths(dealer.key, year - 1)),
+    visits: sumTo(dMonths(dealer.key, year, 'visits')),
+    isUnread: isUnread(dealer, year),
+    isUnreadBefore: isUnread(dealer, year - 1),
+    isAlone: !compared,
+  }
+  return {
+    name: dealer.name,
+    terr: dealer.terr,
+    data: { dealer: dealer.key, terr: dealer.terr },
+    ...together([sums]),
+  }
+}
 
-export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread'>): Direction | null {
+export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
-  if (isUnknown(row)) return null
+  if (isUnknown(row) || row.isAlone) return null
   if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }

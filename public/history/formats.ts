@@ -13,6 +13,9 @@ const whole = (n: unknown): string => digits.format(Math.round(Math.abs(Number(n
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
 
+/** What the same months of the year before brought, where any can be compared. */
+export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')
+
 /** A change in per cent: to the tenth where it is less than one, so that a store down a little is not "+0%". None against nothing. */
 export function pct(now: number, before: number): number | null {
   if (!before) return null

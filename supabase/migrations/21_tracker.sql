@@ -68,6 +68,8 @@ create table rn_sales_weeks (
   sales numeric(12, 2),
   oem_sales numeric(12, 2),
   source text not null check (source in ('typed', 'import')),
+  -- Whoever has typed over it since: the weeks before it are still counted in it.
+  from_workbook boolean not null default false,
   unique (territory_id, week_ending)
 );
 create index on rn_sales_weeks (distributor_id, week_ending);
@@ -87,6 +89,13 @@ create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
 create function private.keep_typed_week() returns trigger language plpgsql as $$ begin return null; end $$;
 create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
   for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
+
+create function private.keep_workbook() returns trigger language plpgsql as $$
+begin
+  new.from_workbook := new.source = 'import' or tg_op = 'UPDATE' and old.from_workbook;
+  return new;
+end $$;
+create trigger rn_sales_weeks_21_workbook before insert or update on rn_sales_weeks for each row execute function private.keep_workbook();
 
 -- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
 create function private.drop_blank_week() returns trigger language plpgsql as $$

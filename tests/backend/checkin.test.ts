@@ -131,6 +131,10 @@ test('a period has its week endings and nothing beside them, and knows the older
     '2026-10-09 gone',
   ])
   expect([d.done, d.unread]).toEqual([[], []])
+  // From then on weeks end on a Thursday: the first one is shorter, and what was lent on the Friday stands on the sheet before.
+  const next = { ...period, start: '2026-10-10', end: '2026-10-15', weeks: 1, list: ['2026-10-15'] }
+  const { agree } = await readPeriod(by.client, next, [store.id])
+  expect(agree.map(({ agreement_date }) => agreement_date)).toEqual(['2026-10-10'])
 })
 
 test('a lost sale that is written down after the turn-in stands on the next sheet, one from before stays on its own', async () => {

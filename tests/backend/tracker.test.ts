@@ -147,7 +147,9 @@ test("typing one of a week's figures leaves the other", async () => {
   }
   const imported = { sales: 1200.5, oem_sales: 80, source: 'import' }
   expect(await save(rep, week(north, imported))).toMatchObject([imported])
-  expect(await save(rep, week(north, { sales: -40 }))).toMatchObject([{ sales: -40, oem_sales: 80, source: 'typed' }])
+  expect(await save(rep, week(north, { sales: -40 }))).toMatchObject([
+    { sales: -40, oem_sales: 80, source: 'typed', from_workbook: true },
+  ])
   expect(await save(rep, [week(north), week(north)])).toMatch(/second time/)
   // What somebody typed outlives every workbook, and a week left without a figure is none.
   expect(await save(rep, week(north, imported))).toEqual([])

@@ -381,6 +381,18 @@ test('an independent shop can pay on account', async () => {
   expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe(
     'Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25',
   )
+
+  // That sheet is turned in by now.
+  const closed = { week_ending: '2026-09-25', submitted_at: '2026-09-25T20:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', {
+    distributor_id: territory.distributor_id,
+    territory_id: territory.id,
+    ...closed,
+  })
+  await page.locator('#roa').click()
+  await page.locator('#rnRoa [name=amount]').fill('30')
+  await page.locator('#rnRoa [name=record]').click()
+  await settles(() => text(page, '#rnRoa .acts')).toMatch('on the check-in sheet for the week ending 10/2/2026.')
 })
 
 describe('retiring', () => {

@@ -97,16 +97,17 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.reload()
   const unread = '— not read: out of order'
   await settles(() => words(page, '#tiles')).toMatch(
-    new RegExp(`^Purchases 2026 ${unread} Same months 2025 \\$500 .* Year on year — .* Calls ${unread}`),
+    new RegExp(`^Purchases 2026 to date ${unread} Same months 2025 — .* Year on year — .* Calls ${unread}`),
   )
-  expect(await words(page, '#hMonths tfoot')).toBe('Year — $500 1 — —')
+  expect(await words(page, '#hMonths tfoot')).toBe('Year so far — $500 1 — —')
 })
 
 test('a price that was wrong on the sheet is corrected where it stands, and every figure of the year follows', async () => {
   const monthly = Array.from({ length: 12 }, (_, i) => (i < 8 ? 100 : 0))
   const year = { ...dealer, product_code: 'K7', product_name: 'Flush', monthly, total: 800, price: 50, units: 16 }
   await aRow(site.backend, 'rn_history_products', { ...year, year: 2026, unit_cost: 20 })
-  await aRow(site.backend, 'rn_history_products', { ...year, year: 2025, price: null })
+  const before = { monthly: monthly.map(() => 100), total: 1200, price: null }
+  await aRow(site.backend, 'rn_history_products', { ...year, year: 2025, ...before })
   await aRow(site.backend, 'rn_history_months', { ...dealer, year: 2026, month: 8, cost: 100 })
 
   const page = await open(address, { who: admin, ...today, ...tablet })
@@ -160,8 +161,9 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await settles(() => shop.locator('#title').innerText()).toBe('Your KX Program — Flush')
 
   await page.locator('#hProds tbody button.plain').tap()
-  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $800 —')
+  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $1,200 —')
+  expect(await words(page, '#hProduct tfoot')).toBe('Year so far $960 $1,200 $0 +20%')
   await page.locator('#hProduct [data-price]').tap()
   await page.getByRole('button', { name: 'Clear' }).tap()
-  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $800 —')
+  await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')
 })

@@ -186,8 +186,8 @@ test('a tracking workbook sets up the year and speaks for its weeks, but not for
   await box('2025-11-14').fill('21000')
   await page.keyboard.press('Enter')
   await settles(() => counts('2025-11-14')).toBe('$21,000.00 typed')
-  // No workbook speaks for the first week any more.
-  expect(await counts('2025-11-07')).toBe('$900.00 app')
+  // Corrected, the figure still holds both weeks.
+  expect(await counts('2025-11-07')).toBe('— in the workbook')
   await drop({ 1: 20_000 })
   await settles(() => words(page, '#bookSays')).toContain('1 week you typed here is kept as typed: 11/14.')
   expect(await page.getByRole('button', { name: 'Bring it in', exact: true }).isDisabled()).toBe(true)

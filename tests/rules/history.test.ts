@@ -9,7 +9,9 @@ import {
   monthsOf,
   partialWords,
   rowForDealer,
+  sameMonths,
   scopedDealers,
+  spanWords,
   sumTo,
   together,
   visitsOf,
@@ -67,6 +69,12 @@ const sold = (name: string, code: string | null, each: number, price: number | n
   null,
 ]
 
+/** A year of a product as far as the dealer has told it. */
+const told = (name: string, year: number, to: number, each = 10) =>
+  sold(name, 'K7', 0).map((value, i) =>
+    i === 4 ? year : i === 7 ? Array.from({ length: 12 }, (_, at) => (at < to ? each : 0)) : value,
+  )
+
 function load(vm: unknown[][], rv: unknown[][] = [], reportAs = new Map<string, string>()): void {
   page.MONTHS = monthRows({ vm } as never)
   page.SALES = salesRows({ rv } as never, reportAs)
@@ -106,13 +114,9 @@ describe('the months that two years are compared over', () => {
 })
 
 test('what was sold is compared over the months that both years have reported', () => {
-  const year = (of: number, to: number) =>
-    sold('Elm', 'K7', 0).map((value, i) =>
-      i === 4 ? of : i === 7 ? Array.from({ length: 12 }, (_, at) => (at < to ? 10 : 0)) : value,
-    )
   const bought = buyers(...Array.from({ length: 12 }, () => 1))
   const compared = (now: number, before: number) => {
-    load(bought, [year(2026, now), year(2025, before)])
+    load(bought, [told('Elm', 2026, now), told('Elm', 2025, before)])
     return [activeMonths(2026, 'revenue'), activeMonths(2026, 'purchases')]
   }
   expect([compared(11, 12), compared(12, 10), compared(12, 12)]).toEqual([
@@ -121,8 +125,47 @@ test('what was sold is compared over the months that both years have reported', 
     [12, 12],
   ])
   // Purchases still bound it: of a month that has only begun not everything was told.
-  load(buyers(4, 4, 1), [year(2026, 3), year(2025, 12)])
+  load(buyers(4, 4, 1), [told('Elm', 2026, 3), told('Elm', 2025, 12)])
   expect(activeMonths(2026, 'revenue')).toBe(2)
+})
+
+test('a year that has just begun is compared with nothing, and says what it has brought so far', () => {
+  const last = Array.from({ length: 12 }, (_, i) =>
+    ['Elm', 'Oak', 'Ash'].map(name => month('T1', name, 2025, i + 1, 100)),
+  )
+  load([...last.flat(), month('T1', 'Elm', 2026, 1, 40)], [told('Elm', 2025, 12)])
+  for (const metric of ['purchases', 'revenue'] as const) {
+    chosen.metric = metric
+    const upto = activeMonths(2026)
+    const rows = scopedDealers().map(dealer => rowForDealer(dealer, 2026, upto))
+    expect([upto, sameMonths(2026, upto), spanWords(upto), rows.map(dirOf)]).toEqual([
+      0,
+      0,
+      'so far',
+      [null, null, null],
+    ])
+    expect(rows[0]!.ytd).toBe(metric === 'purchases' ? 40 : 0)
+  }
+})
+
+test('a dealer who has told less than others is compared over what it has told, wherever it is listed', () => {
+  const bought = ['Elm', 'Oak', 'Ash'].flatMap(name =>
+    [2025, 2026].flatMap(year => Array.from({ length: 9 }, (_, i) => month('T1', name, year, i + 1, 100))),
+  )
+  const sales = ['Elm', 'Oak', 'Ash'].flatMap(name => [
+    told(name, 2025, 12),
+    told(name, 2026, name === 'Elm' ? 3 : 9, 11),
+  ])
+  load(bought, sales)
+  chosen.metric = 'revenue'
+  const listed = () => rowForDealer(page.DEALERS.get('T1|Elm')!, 2026, activeMonths(2026))
+  expect([activeMonths(2026), sameMonths(2026, 9)]).toEqual([9, 210])
+  expect(listed()).toMatchObject({ ytd: 33, pytd: 30 })
+  chosen.dealer = 'T1|Elm'
+  expect([activeMonths(2026), sameMonths(2026, 3)]).toEqual([3, 30])
+  // Its own login reads no other store's rows.
+  load(bought.slice(0, 18), sales.slice(0, 2))
+  expect([activeMonths(2026), listed()]).toMatchObject([3, { ytd: 33, pytd: 30 }])
 })
 
 describe('the scope', () => {

@@ -1,7 +1,13 @@
 import { utils } from '@e965/xlsx'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
-import { figure, type Figures, type Known, type StoredWeek } from '../../public/dashboard/quotas/figure.ts'
+import {
+  figure,
+  storedByWeek,
+  type Figures,
+  type Known,
+  type StoredWeek,
+} from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
 import { changesOf } from '../../public/data/index.ts'
 import { proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
@@ -57,7 +63,9 @@ const row = (
   sales,
   oem_sales,
   source,
+  from_workbook: source === 'import',
 })
+const done = { signed_at: '2025-11-05', delivered_at: '2025-11-05' }
 const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
   stored: new Map(rows.map(one => [one.week_ending, one])),
   app: new Map(Object.entries(app).map(([week, figures]) => [week, { sales: null, oem_sales: null, ...figures }])),
@@ -125,8 +133,11 @@ describe('what a week counts as', () => {
     const brought = [row('2025-11-14', 2000, 'import'), row('2025-11-21', 300)]
     const sales = (held: Known) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
     expect(sales(known(brought, app))).toEqual(['null covered', '2000 workbook', '300 typed', '900 app'])
-    // Typed over, its row is nobody's workbook any more: the blank follows the application again.
-    expect(sales(known([row('2025-11-14', 2100)], app))).toEqual(['900 app', '2100 typed', '900 app', '900 app'])
+    // Corrected by hand it still speaks for the week before; taken out, both follow the application again.
+    const typedOver = (amount: number | null) =>
+      known([{ ...row('2025-11-14', amount, 'typed', 5), from_workbook: true }], app)
+    expect(sales(typedOver(2100))).toEqual(['null covered', '2100 typed', '900 app', '900 app'])
+    expect(sales(typedOver(null))).toEqual(['900 app', '900 app', '900 app', '900 app'])
     // Also from a day that ends no week.
     expect(sales(known([row('2025-11-25', 50, 'import')], app))).toEqual([
       'null covered',
@@ -184,6 +195,24 @@ describe('a year', () => {
       [1000, 2000, 3000, 4000],
     ])
     expect([isOnPace(oem), isOnPace(bonus)]).toEqual([false, false])
+  })
+
+  test.each([
+    [4, '2025-12-04'],
+    [6, '2025-12-06'],
+  ])('keeps what it sold when another day closes the week, and its plan is saved then', (day, since) => {
+    rnSetWeekEnd(day)
+    // Under the old day and the new one.
+    const docs = ['2025-11-07', '2025-11-28', since].map(
+      (week_ending, i) =>
+        ({ id: `${i}`, account_id: 'alder', kind: 'product', week_ending, cost_total: 100, ...done }) as Doc,
+    )
+    const app = appFigures(docs, [{ id: 'alder', name: 'Alder', territory_id: 'north' }], new Map()).get('north')!
+    const stored = storedByWeek([row('2025-11-14', 30, 'import'), row('2025-11-21', 7)])
+    const saved = readPlan(shownOf(plan(), usual)) as { row: Partial<Plan> }
+    // The workbook covers the first week.
+    for (const year of [plan(), plan(saved.row)])
+      expect(reckon(year, { stored, app }, '2025-12-10', usual).sales.sales).toBe(237)
   })
 
   test('with a goal of nothing is reached from the start', () => {

@@ -7,9 +7,15 @@ import { noneWords, type Agreement, type Machine, type PeriodReading } from '../
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 
-export const writtenWhen = ({ weeks }: CheckinPeriod, seven: string, week: string): Markup =>
-  html`<p class="sub">New agreements written in the ${weeks > 1 ? weeks * 7 : seven} days to ${usDate(week)}. The cost is what the machine was
+/** A period is shorter or longer than its weeks where another day began to close them. */
+const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
+  startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
+
+export function writtenWhen(period: CheckinPeriod, seven: string, week: string): Markup {
+  const days = daysOf(period)
+  return html`<p class="sub">New agreements written in the ${days === 7 ? seven : days} days to ${usDate(week)}. The cost is what the machine was
     worth on the day it went out — a snapshot, never today's price.</p>`
+}
 
 const rowHtml = (
   { id, account_id, account_name, agreement_date, signed_at, status }: Agreement,

@@ -43,7 +43,7 @@ export async function readPeriod(
   ids: string[] | null,
   basis?: Basis,
 ): Promise<PeriodReading> {
-  const { end, weeks } = period
+  const { end, weeks, start, startKnown } = period
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
@@ -55,7 +55,8 @@ export async function readPeriod(
     return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
 
-  const since = rnAddDays(end, -7 * weeks)
+  // What was lent before its first day stands on the sheet that was turned in then.
+  const since = startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
   const [first, last] = filedWithin(period)
   const ahead = basis && { basis, prices: readAhead(client, basis) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
@@ -73,7 +74,7 @@ export async function readPeriod(
     client
       .from('rn_account_equipment')
       .select('id, agreement_id, description, part_no, cost, rn_equipment_agreements!inner(id)')
-      .gt('rn_equipment_agreements.agreement_date', since)
+      .gte('rn_equipment_agreements.agreement_date', since)
       .lte('rn_equipment_agreements.agreement_date', end),
   )
   const lostBeside = ofStores('rn_visits', () =>
@@ -97,7 +98,7 @@ export async function readPeriod(
       client
         .from('rn_equipment_agreements')
         .select('id, account_id, account_name, agreement_date, status, signed_at')
-        .gt('agreement_date', since)
+        .gte('agreement_date', since)
         .lte('agreement_date', end),
     ),
     // Written down after the sheet of their call's week was turned in.

@@ -1,5 +1,5 @@
 // What the application's own documents come to, week by week.
-import { rnCompleted, sum, type SlipValue } from '../../session/index.ts'
+import { rnCompleted, rnSnapWeekEnd, sum, type SlipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Account, Doc } from '../state.ts'
 import type { Figures } from './figure.ts'
@@ -24,7 +24,7 @@ export function appFigures(docs: Doc[], accounts: Account[], values: ReadonlyMap
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
   const byTerritory = grouped(docs.filter(rnCompleted), ({ account_id }) => territoryOf.get(account_id) ?? '')
   const weeksOf = (some: Doc[]) =>
-    [...grouped(some, ({ week_ending }) => week_ending ?? '')].map(([week, own]): [string, Figures] => [
+    [...grouped(some, ({ week_ending }) => rnSnapWeekEnd(week_ending ?? ''))].map(([week, own]): [string, Figures] => [
       week,
       figuresOf(own, values),
     ])

@@ -4,6 +4,7 @@ import { rnToday, sum } from '../../session/index.ts'
 import { $, counted, draw, grouped, html, redraw, type Markup } from '../../theme/index.ts'
 import { statsHtml } from '../figures.ts'
 import { page } from '../state.ts'
+import { storedByWeek } from './figure.ts'
 import { pct, usd } from './figures.ts'
 import { note } from './note.ts'
 import { met, orDash, reachedOf, standing } from './numbers.ts'
@@ -29,18 +30,14 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
   }))
   const span = chosen.flatMap(({ plan }) => (plan ? planWeeks(plan) : [])).sort()
   if (!span.length) return { lines: page.MYTERRS, short: [] }
-  const [stored, own] = await Promise.all([readStored(span[0]!, span.at(-1)!), readApp(span[0]!, span.at(-1)!)])
+  const [stored, own] = await Promise.all([readStored(span), readApp(span)])
   const storedOf = grouped(stored.data, ({ territory_id }) => territory_id)
   const lines = chosen.map(({ territory, plan }): Line => {
     if (!plan) return territory
     const weeks = planWeeks(plan)
     const known = {
       // Another year's workbook covers nothing in this one.
-      stored: new Map(
-        (storedOf.get(territory.id) ?? [])
-          .filter(({ week_ending }) => week_ending >= weeks[0]! && week_ending <= weeks.at(-1)!)
-          .map(week => [week.week_ending, week]),
-      ),
+      stored: new Map([...storedByWeek(storedOf.get(territory.id) ?? [])].filter(([week]) => weeks.includes(week))),
       app: own.app.get(territory.id) ?? new Map(),
     }
     return { ...territory, year: plan.fiscal_year, reckoning: reckon(plan, known, rnToday(), quotas.TERMS.q_weights) }

@@ -1,6 +1,7 @@
 // What the quota tracker reads.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { filedWithin } from '../../session/index.ts'
 import { docColumns } from '../read.ts'
 import { price } from '../slips.ts'
 import { page } from '../state.ts'
@@ -44,14 +45,17 @@ export const readPlans = (territory?: string) =>
     return territory ? plans.eq('territory_id', territory) : plans
   }, ['fiscal_year', 'id'])
 
-export const readStored = (from: string, to: string, territory?: string) =>
+/** Under the dates that they were filed under, as are the documents. */
+export const readStored = (weeks: string[], territory?: string) =>
   rnFetchAll(() => {
-    const weeks = client.from('rn_sales_weeks').select('*').gte('week_ending', from).lte('week_ending', to)
-    return territory ? weeks.eq('territory_id', territory) : weeks
+    const [from, to] = filedWithin({ list: weeks })
+    const stored = client.from('rn_sales_weeks').select('*').gte('week_ending', from).lte('week_ending', to)
+    return territory ? stored.eq('territory_id', territory) : stored
   })
 
 /** By the accounts in view: all documents of a year in one read take the database ten times as long. */
-export async function readApp(from: string, to: string): Promise<{ app: AppFigures; error: string | null }> {
+export async function readApp(weeks: string[]): Promise<{ app: AppFigures; error: string | null }> {
+  const [from, to] = filedWithin({ list: weeks })
   const docs = await forIds(
     page.ACCTS.map(({ id }) => id),
     some =>

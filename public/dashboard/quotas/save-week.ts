@@ -25,7 +25,8 @@ function figureIn({ value, validity }: HTMLInputElement): number | null {
 /** Only the figure that was typed is written: the other one may never have been read, or be on its way. */
 function write(week: string, kind: Kind, value: number | null) {
   const row = {
-    key: { territory_id: page.TERR!.id, week_ending: week },
+    // Filed under the day that closed the week then, it stays there.
+    key: { territory_id: page.TERR!.id, week_ending: quotas.stored.get(week)?.week_ending ?? week },
     now: { [kind]: value },
     known: { [kind]: storedOf(week, kind) },
     along: { source: 'typed' },

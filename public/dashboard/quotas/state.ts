@@ -1,4 +1,5 @@
 // What the quota tracker knows. Nothing else on the page touches it.
+import { rnSnapWeekEnd } from '../../session/index.ts'
 import type { Kind, StoredWeek, Figures } from './figure.ts'
 import { usualTerms } from './terms.ts'
 import { YEAR_START, type Plan } from './years.ts'
@@ -23,9 +24,10 @@ export const quotas = {
 }
 
 /** A week that has neither figure is none, to the database as well. */
-export function hold(week: StoredWeek): void {
-  if (week.sales === null && week.oem_sales === null) quotas.stored.delete(week.week_ending)
-  else quotas.stored.set(week.week_ending, week)
+export function hold(row: StoredWeek): void {
+  const week = rnSnapWeekEnd(row.week_ending)
+  if (row.sales === null && row.oem_sales === null) quotas.stored.delete(week)
+  else quotas.stored.set(week, row)
 }
 
 export const boxKey = (week: string, kind: Kind): string => `${week} ${kind}`

@@ -4,6 +4,7 @@ import { rnAddDays, rnToday, usDate } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { muted } from '../figures.ts'
 import { page } from '../state.ts'
+import { storedByWeek } from './figure.ts'
 import { note } from './note.ts'
 import { numbersHtml, tilesHtml } from './numbers.ts'
 import { readApp, readPlans, readStored, settled, unread } from './read.ts'
@@ -30,13 +31,10 @@ async function read(wanted: string | number | null): Promise<Found | { why: stri
   const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
   if (!PLAN) return found
   const weeks = planWeeks(PLAN)
-  const [stored, own] = await Promise.all([
-    readStored(weeks[0]!, weeks.at(-1)!, territory),
-    readApp(weeks[0]!, weeks.at(-1)!),
-  ])
+  const [stored, own] = await Promise.all([readStored(weeks, territory), readApp(weeks)])
   return {
     ...found,
-    stored: new Map(stored.data.map(week => [week.week_ending, week])),
+    stored: storedByWeek(stored.data),
     app: own.app.get(territory) ?? new Map(),
     short: [unread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents'].filter(
       what => what !== false,
@@ -79,12 +77,13 @@ function drawHead(): void {
 }
 
 function yearWords(plan: Plan): string {
-  const first = plan.first_week_ending
+  const weeks = planWeeks(plan)
+  const first = weeks[0]!
   const begun = rnAddDays(first, -6)
   const day1 = fiscalDay1(plan.fiscal_year, quotas.YEAR_START)
   const start = begun <= day1 && day1 <= first ? day1 : begun
   return [
-    `Fiscal ${plan.fiscal_year}: ${usDate(start)} through ${usDate(planWeeks(plan).at(-1))}, ${plan.weeks} weeks.`,
+    `Fiscal ${plan.fiscal_year}: ${usDate(start)} through ${usDate(weeks.at(-1))}, ${plan.weeks} weeks.`,
     first > rnToday() && `It has not begun: its first week ends ${usDate(first)}.`,
     "Every week is Fieldhand's own figure unless somebody typed one over it.",
   ]

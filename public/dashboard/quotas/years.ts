@@ -1,6 +1,6 @@
 // Fiscal years, the weeks of a year that has quotas, and which of several such years is looked at.
 import type { Row } from '../../data/index.ts'
-import { rnAddDays, rnIsoOf, rnIsWeekEnd } from '../../session/index.ts'
+import { rnAddDays, rnIsoOf, rnIsWeekEnd, rnSnapWeekEnd } from '../../session/index.ts'
 
 export type Plan = Row<'rn_sales_plans'>
 
@@ -24,8 +24,11 @@ export function fiscalStart(year: number, start: string): string {
   return Array.from({ length: 7 }, (_, day) => rnAddDays(first, day)).find(rnIsWeekEnd)!
 }
 
-export const planWeeks = ({ first_week_ending, weeks }: Pick<Plan, 'first_week_ending' | 'weeks'>): string[] =>
-  Array.from({ length: weeks }, (_, week) => rnAddDays(first_week_ending, 7 * week))
+/** They end on the day that closes the week by now: another one may have done so when the year was set up. */
+export function planWeeks({ first_week_ending, weeks }: Pick<Plan, 'first_week_ending' | 'weeks'>): string[] {
+  const first = rnSnapWeekEnd(first_week_ending)
+  return Array.from({ length: weeks }, (_, week) => rnAddDays(first, 7 * week))
+}
 
 /** What does not go into four goes to the last one. */
 export function quartersOf(weeks: string[]): string[][] {
@@ -35,7 +38,10 @@ export function quartersOf(weeks: string[]): string[][] {
 
 /** The year asked for, else the one in force today, else the latest: in the first days of a year that nobody has set up the last one shows. */
 export function pickPlan(plans: Plan[], today: string, wanted: string | number | null = null): Plan | null {
-  const isInForce = (plan: Plan) => rnAddDays(plan.first_week_ending, -6) <= today && today <= planWeeks(plan).at(-1)!
+  const isInForce = (plan: Plan) => {
+    const weeks = planWeeks(plan)
+    return rnAddDays(weeks[0]!, -6) <= today && today <= weeks.at(-1)!
+  }
   return (
     plans.find(({ fiscal_year }) => String(fiscal_year) === String(wanted)) ??
     plans.find(isInForce) ??

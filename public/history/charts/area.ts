@@ -56,7 +56,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
     return html`<b>${MON[i]}</b>
       ${i < curN && html`<br>${year}: ${usd(now)}`}
       ${before !== 0 && html`<br><span class="muted">${year - 1}: ${usd(before)}</span>${change}`}
-      ${i < curN && i >= fairN && html`<br><span class="gold">a partial month, left out of the year to date</span>`}`
+      ${i < curN && i >= fairN && html`<br><span class="gold">${fairN ? 'a partial month, left out of the year to date' : 'not compared yet'}</span>`}`
   }
   const heard = (months: readonly number[]) => months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')
 

@@ -1,6 +1,6 @@
 // One dealer: what it made of what it bought; and its quarters, where nobody knows what it sold.
 import { html, type Markup } from '../../theme/index.ts'
-import { dMonths, isUnknown, spanWords, sumTo } from '../figures.ts'
+import { dMonths, isUnknown, soFar, spanWords, sumTo } from '../figures.ts'
 import type { Report } from '../report.ts'
 import { card } from '../rungs/frame.ts'
 import { chosen, isStorePage } from '../state.ts'
@@ -22,10 +22,10 @@ export function quarters(months: readonly number[], year: number, isOpen = false
 export function dealerMixCard(report: Report): Markup {
   const { year, upto, label, isUnread } = report
   const dealer = chosen.dealer!
-  const sold = sumTo(dMonths(dealer, year, 'revenue'), upto)
-  const bought = sumTo(dMonths(dealer, year, 'purchases'), upto)
+  const sold = soFar(dMonths(dealer, year, 'revenue'), upto)
+  const bought = soFar(dMonths(dealer, year, 'purchases'), upto)
   if (isUnread || !(sold > 0 && bought > 0)) {
-    const ring = quarters(dMonths(dealer, year), year, isUnknown(report))
+    const ring = quarters(dMonths(dealer, year), year, isUnknown(report) || !upto)
     return card('hShare', `${label} by quarter`, `${year}.`, ring)
   }
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']

@@ -57,7 +57,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
   const all = [...counts.values()].reduce((sum, count) => sum + count, 0).toLocaleString()
-  const isOpen = !counts.size && rows.some(isUnknown)
+  const isOpen = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0
     const { label: words, colour } = DIR[dir]

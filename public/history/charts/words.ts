@@ -1,14 +1,14 @@
 // What the cards with drawings say alike.
 import { html, type Markup } from '../../theme/index.ts'
 import { isUnknown, type Ranked } from '../figures.ts'
-import { pct, pctCell, usd } from '../formats.ts'
+import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { usdK } from './scale.ts'
 
 /** Beside figures that dealers report: nobody has invoiced them. */
 export const guide = html` <span class="pill">guide</span>`
 
-type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread'>
+type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
 
 const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(row.ytd, row.pytd))
 
@@ -20,5 +20,5 @@ export function barText(row: Compared): string {
 }
 
 /** The end of a bar's reading. */
-export const comparison = (row: Compared, { year }: Pick<Report, 'year'>, label = ''): Markup =>
-  html`<br>${label}${year}: ${usd(row.ytd)}<br><span class="muted">same months ${year - 1}: ${usd(row.pytd)}</span> ${pctCell(changeOf(row))}`
+export const comparison = (row: Compared, { year, upto }: Pick<Report, 'year' | 'upto'>, label = ''): Markup =>
+  html`<br>${label}${year}: ${usd(row.ytd)}<br><span class="muted">same months ${year - 1}: ${usdBefore(row.pytd, upto && !row.isAlone)}</span> ${pctCell(changeOf(row))}`

@@ -7,14 +7,15 @@ import {
   isUnknown,
   monthsOf,
   partialWords,
+  sameMonths,
   segOn,
   segPlural,
   segWords,
+  soFar,
   spanWords,
-  sumTo,
   visitsOf,
 } from '../figures.ts'
-import { pct, pctCell, usd } from '../formats.ts'
+import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import { groupOf } from '../groups/groups.ts'
 import type { Report } from '../report.ts'
 import { productName, segmentOf } from '../rows.ts'
@@ -46,11 +47,11 @@ function drawChoices(): void {
 }
 
 function tiles(report: Report): Markup {
-  const { year, upto, label, cur, prev, rows, isUnread, isUnreadBefore } = report
+  const { year, upto, label, cur, rows, isUnread, isUnreadBefore } = report
   const isPurchases = chosen.metric === 'purchases'
-  const ytd = sumTo(cur, upto)
-  const pytd = sumTo(prev, upto)
-  const other = sumTo(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
+  const ytd = soFar(cur, upto)
+  const pytd = sameMonths(year, upto)
+  const other = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
   // What only unread documents tell is never nothing, and a part of a year out of reach is not the year.
@@ -66,15 +67,15 @@ function tiles(report: Report): Markup {
   return html`${[
     isPurchases
       ? invoiced(name, ytd, `${span}${left} · invoiced by V&O`)
-      : tile(name, usd(ytd), `${span}${left} · rep-reported guide`),
+      : tile(name, ytd || upto ? usd(ytd) : '—', `${span}${left} · rep-reported guide`),
     tile(
       `Same months ${year - 1}`,
-      isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usd(pytd),
-      'the comparison that is fair to a part year',
+      isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usdBefore(pytd, upto),
+      upto ? 'the comparison that is fair to a part year' : 'nothing to compare yet',
     ),
     tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
-      ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
+      ? tile('Revenue guide', other ? usd(other) : '—', 'what the dealer reported selling')
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unread)

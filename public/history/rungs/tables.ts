@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'
 import { isUnknown, together, type Ranked } from '../figures.ts'
-import { pct, pctCell, usd } from '../formats.ts'
+import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { page } from '../state.ts'
 import { drillAttr } from '../target.ts'
@@ -24,10 +24,10 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const all = together(rows)
-  const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread'>, first: Markup) => {
+  const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isAlone'>, first: Markup) => {
     const { ytd, pytd, prior, visits } = row
     return html`<td class="n">${isUnknown(row) && !ytd ? unknown : first}</td>
-      <td class="n">${isUnknown(row) && !pytd ? unknown : usd(pytd)}</td>
+      <td class="n">${isUnknown(row) && !pytd ? unknown : usdBefore(pytd, !row.isAlone)}</td>
       <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
       <td class="n">${isUnknown(row) && !prior ? unknown : usd(prior)}</td>
       <td class="n">${row.isUnread && !visits ? unknown : visits.toLocaleString()}</td>`

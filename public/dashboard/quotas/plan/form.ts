@@ -2,7 +2,7 @@
 import type { Insert } from '../../../data/index.ts'
 import { fractionOf, percentOf, rnAddDays, rnSnapWeekEnd, sum } from '../../../session/index.ts'
 import type { Terms } from '../terms.ts'
-import { fiscalStart, type Plan } from '../years.ts'
+import { fiscalStart, planWeeks, type Plan } from '../years.ts'
 
 const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
 const RATES = ['q_bonus_rate', 'annual_bonus_rate', 'additional_bonus_rate', 'oem_q_bonus_rate'] as const
@@ -17,7 +17,7 @@ export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | '
 export function proposed(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
   const last = plans.at(-1)
   const first_week_ending =
-    last?.fiscal_year === year - 1 ? rnAddDays(last.first_week_ending, 7 * last.weeks) : fiscalStart(year, start)
+    last?.fiscal_year === year - 1 ? rnAddDays(planWeeks(last).at(-1)!, 7) : fiscalStart(year, start)
   return { fiscal_year: year, first_week_ending, weeks: 52, ...terms }
 }
 

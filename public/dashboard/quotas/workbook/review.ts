@@ -1,10 +1,10 @@
 // What a workbook would bring in, and how that is told before anything is written.
-import { money, percentOf, rnIsWeekEnd, totOf, usDate } from '../../../session/index.ts'
+import { money, percentOf, rnIsWeekEnd, rnSnapWeekEnd, totOf, usDate } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { mmdd } from '../../figures.ts'
-import type { StoredWeek } from '../figure.ts'
+import { storedByWeek, type StoredWeek } from '../figure.ts'
 import { usd } from '../figures.ts'
-import type { Plan } from '../years.ts'
+import { planWeeks, type Plan } from '../years.ts'
 import type { Book, BookWeek } from './book.ts'
 
 export interface Review {
@@ -24,17 +24,20 @@ export interface Review {
 export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review {
   const first = book.weeks[0]!.date
   const year = Number(book.weeks.at(-1)!.date.slice(0, 4))
-  const storedOn = new Map(stored.map(week => [week.week_ending, week]))
-  const isTyped = ({ date }: BookWeek) => storedOn.get(date)?.source === 'typed'
+  const storedOn = storedByWeek(stored)
+  const isTyped = ({ date }: BookWeek) => storedOn.get(rnSnapWeekEnd(date))?.source === 'typed'
   const isSame = ({ date, sales, oem_sales }: BookWeek) => {
-    const there = storedOn.get(date)
+    const there = storedOn.get(rnSnapWeekEnd(date))
     return !!there && sales !== null && Number(there.sales) === sales && Number(there.oem_sales) === Number(oem_sales)
   }
   const filled = book.weeks.filter(({ sales, oem_sales }) => sales !== null || oem_sales !== null)
   const write = filled.filter(week => !isTyped(week))
   return {
     book,
-    plan: plans.find(plan => plan.first_week_ending === first) ?? plans.find(plan => plan.fiscal_year === year) ?? null,
+    plan:
+      plans.find(plan => planWeeks(plan)[0] === rnSnapWeekEnd(first)) ??
+      plans.find(plan => plan.fiscal_year === year) ??
+      null,
     year,
     first,
     write,

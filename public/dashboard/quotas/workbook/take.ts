@@ -29,7 +29,10 @@ async function readFile(file: File): Promise<void> {
   const territory = page.TERR!.id
   const [plans, stored] = await Promise.all([
     readPlans(territory),
-    readStored(book.weeks[0]!.date, book.weeks.at(-1)!.date, territory),
+    readStored(
+      book.weeks.map(({ date }) => date),
+      territory,
+    ),
   ])
   const why = unread(plans) ?? unread(stored)
   if (why !== null) throw new Error(why)

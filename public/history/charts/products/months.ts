@@ -44,7 +44,7 @@ export function monthsTable(years: Year[], upto: number, isOpen = false): Markup
         <tr>
           <td>Year${upto < 12 && ' so far'}</td>
           ${figures(
-            months => (isOpen && !sumTo(months) ? '—' : usd(sumTo(months))),
+            months => ((isOpen || !upto) && !sumTo(months) ? '—' : usd(sumTo(months))),
             calls => sumTo(calls),
           )}
           <td class="n">${pctCell(isOpen ? null : pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>

@@ -1,7 +1,7 @@
 // One product: at a dealer month by month, elsewhere by where it was sold.
 import { html, type Markup } from '../../../theme/index.ts'
 import { dMonths, inScope, isUnknown, monthsOf, spanWords, sumTo } from '../../figures.ts'
-import { pct, pctCell, usd } from '../../formats.ts'
+import { pct, pctCell, usd, usdBefore } from '../../formats.ts'
 import type { Report } from '../../report.ts'
 import { isLine, productName } from '../../rows.ts'
 import { card } from '../../rungs/frame.ts'
@@ -41,7 +41,7 @@ export function productShareCard(report: Report): Markup {
 
 export const productCard = (report: Report): Markup => (chosen.dealer ? dealersProduct(report) : placesCard(report))
 
-function dealersProduct({ year }: Report): Markup {
+function dealersProduct({ year, upto }: Report): Markup {
   const hasParts = isLine(chosen.product!)
   const rows = page.SALES.filter(row => row.year <= year && row.year >= year - 2 && inScope(row)).sort(
     (a, b) => b.year - a.year,
@@ -75,7 +75,7 @@ function dealersProduct({ year }: Report): Markup {
     </table>
   </div>`
   const years = [0, 1, 2].map(ago => ({ year: year - ago, months: monthsOf(year - ago, inScope, 'revenue') }))
-  return card('hProduct', html`${name()}${guide}`, sub, html`${prices}${monthsTable(years, 12)}`)
+  return card('hProduct', html`${name()}${guide}`, sub, html`${prices}${monthsTable(years, upto)}`)
 }
 
 function placesCard(report: Report): Markup {
@@ -86,7 +86,7 @@ function placesCard(report: Report): Markup {
   const sum = (of: 'ytd' | 'pytd') => rows.reduce((total, row) => total + row[of], 0)
   const figures = (ytd: number, pytd: number, first: Markup) =>
     html`<td class="n">${first}</td>
-      <td class="n">${usd(pytd)}</td>
+      <td class="n">${usdBefore(pytd, upto)}</td>
       <td class="n">${pctCell(pct(ytd, pytd))}</td>`
   const table = html`<div class="scroll">
     <table class="ranked">
@@ -143,7 +143,7 @@ export function lineCard(report: Report): Markup | null {
               <td>${code}</td>
               <td>${name}</td>
               <td class="n">${usd(ytd)}</td>
-              <td class="n">${usd(pytd)}</td>
+              <td class="n">${usdBefore(pytd, upto)}</td>
               <td class="n">${pctCell(pct(ytd, pytd))}</td>
             </tr>`,
         )}

@@ -1,5 +1,5 @@
 // What was reported sold, added up by product, and of one product by where it was sold.
-import { inScope, sumTo, type Ranked } from '../../figures.ts'
+import { comparedTo, inScope, soFar, sumTo, type Ranked } from '../../figures.ts'
 import type { Report } from '../../report.ts'
 import { isLine } from '../../rows.ts'
 import { chosen, page, type SalesRow } from '../../state.ts'
@@ -27,7 +27,8 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
     if (!key) continue
     let sum = sums.get(key)
     if (!sum) sums.set(key, (sum = begin(row)))
-    sum[row.year === year ? 'ytd' : 'pytd'] += sumTo(row.months, upto)
+    if (row.year === year) sum.ytd += soFar(row.months, upto)
+    else sum.pytd += sumTo(row.months, comparedTo(row.dealer, year, upto, 'revenue'))
     add?.(sum, row)
   }
   return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)

@@ -1,7 +1,7 @@
 // What was reported sold, product by product.
 import { html, type Markup } from '../../../theme/index.ts'
 import { activeMonths } from '../../figures.ts'
-import { MON, pct, pctCell, usd } from '../../formats.ts'
+import { MON, pct, pctCell, usdBefore } from '../../formats.ts'
 import type { Report } from '../../report.ts'
 import { card } from '../../rungs/frame.ts'
 import { barred } from '../../rungs/tables.ts'
@@ -16,7 +16,7 @@ const most = 25
 type Span = Pick<Report, 'year' | 'upto'>
 
 /** " through Aug" for a part of a year. */
-export const throughWords = (upto: number): string => (upto < 12 ? ` through ${MON[upto - 1]}` : '')
+export const throughWords = (upto: number): string => (upto && upto < 12 ? ` through ${MON[upto - 1]}` : '')
 
 function sub({ year, upto }: Span): string {
   const [who, how] = chosen.dealer
@@ -45,7 +45,7 @@ export function productsTable(
   products = productSums(report),
 ): { sub: string; table: Markup } | null {
   if (!products.length) return null
-  const { year } = report
+  const { year, upto } = report
   const shown = chosen.dealer ? products : products.slice(0, most)
   const largest = Math.max(...shown.map(({ ytd }) => ytd))
   const row = (product: ProductSum) =>
@@ -54,7 +54,7 @@ export function productsTable(
       <td class="name"><button type="button" class="plain">${product.name || product.code || '?'}</button></td>
       ${chosen.dealer && html`<td class="n">${price(product)}</td>`}
       <td class="n">${barred(product.ytd, largest)}</td>
-      <td class="n">${usd(product.pytd)}</td>
+      <td class="n">${usdBefore(product.pytd, upto)}</td>
       <td class="n">${pctCell(pct(product.ytd, product.pytd))}</td>
     </tr>`
   const table = html`<div class="scroll">
