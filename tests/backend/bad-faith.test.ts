@@ -315,7 +315,8 @@ test('no column takes a day or a figure that it cannot mean; a new table calls p
         join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped and a.attgenerated = ''
         left join (values ('date', '2201-01-01'), ('date', '1899-12-31'), ('timestamptz', 'infinity'), ('integer', '2147483647'), ('numeric', 'NaN'),
           ('numeric[]', '{1,NaN}'), ('jsonb', '[{"on": "300000-01-01"}]')) b (type, bad) on b.type::regtype = a.atttypid
-        where c.relnamespace = 'public'::regnamespace and c.relkind = 'r'
+        -- Nobody writes the sums that triggers keep.
+        where c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and c.relname not in ('rn_invoice_totals', 'rn_shelf_years')
         order by c.relname, a.attnum
       loop
         if tried.is_first then
