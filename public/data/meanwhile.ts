@@ -1,4 +1,5 @@
 // A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
+import { inDoubt, possible } from './known.ts'
 import { emptied, fillUp, isWritten } from './line.ts'
 import type { VisitJob } from './replay.ts'
 
@@ -20,11 +21,6 @@ export const latestOf = (rows: { updated_at: string | null }[]): string | undefi
     .at(-1)
 
 type Fields = Record<string, unknown>
-
-/** A figure that was sent without an answer: any of these may be on file, so the next save states it anew. */
-interface Doubt {
-  oneOf: unknown[]
-}
 
 /** The call as a sheet had it from the backend. */
 export interface KnownCall {
@@ -54,10 +50,8 @@ const typed = ['visit_date', 'week_ending', 'notes']
 const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
-const isDoubt = (known: unknown): known is Doubt => typeof known === 'object' && known !== null && 'oneOf' in known
-const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 /** Nobody else has changed it. */
-const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isSame(there, one))
+const isKnown = (there: unknown, known: unknown) => possible(known).some(one => isSame(there, one))
 
 /** Whether a figure was changed here, and is to stand. Where it was changed there, too, `late` leaves that. */
 const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
@@ -132,12 +126,7 @@ export function laidOntoNewer(job: VisitJob, { at, ...stands }: Stand & { at: st
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
-    Object.fromEntries(
-      names.map(name => {
-        const oneOf = [...new Set([...maybe(was[name] ?? null), now[name] ?? null])]
-        return [name, oneOf.length > 1 ? ({ oneOf } satisfies Doubt) : oneOf[0]]
-      }),
-    )
+    Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   const isNew = (row: Fields) => !known || !partOf(known.rows, row) || known.unsure?.includes(String(row.part_no))
   return {
