@@ -32,7 +32,10 @@ export function trendCard(report: Report): Markup {
     : [report.cur, report.prev, report.prev2]
   const isGuide = isGuideOnly || chosen.metric === 'revenue'
   const isLive = !isGuide && page.MONTHS.some(row => row.isLive && row.year === year && inScope(row))
-  const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."}`
+  const isPart = !isGuide && report.isUnread && page.LIVE.isRead
+  const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${
+    isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."
+  }${isPart && ' Of stores outside your reach only the runsheets are in it, so the year is not whole.'}`
   const pick = (mode: string, words: string) =>
     html`<button type="button" value="${mode}" aria-pressed="${String(isBars() === (mode === 'bars'))}">${words}</button>`
   const control = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>
