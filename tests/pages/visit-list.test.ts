@@ -478,3 +478,13 @@ test('a key that is held down asks about a visit and answers nothing', async () 
     { status: 'open' },
   ])
 })
+
+test('what was said of one call as the list opened is gone after the next one', async () => {
+  await begin()
+  await page.evaluate(() => sessionStorage.setItem('rn.sayOnArrival', 'The visit is complete.'))
+  await page.reload()
+  await settles(() => words('#v-pick')).toContain('The visit is complete.')
+  await openStore(alder)
+  await toList()
+  expect(await words('#v-pick')).not.toContain('The visit is complete.')
+})
