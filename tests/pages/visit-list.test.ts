@@ -488,3 +488,17 @@ test('what was said of one call as the list opened is gone after the next one', 
   await toList()
   expect(await words('#v-pick')).not.toContain('The visit is complete.')
 })
+
+test('the next call begins at the top of its shelf', async () => {
+  await begin()
+  await openStore(alder)
+  const box = page.locator('#sheetBox')
+  await box.evaluate(part => {
+    part.style.height = '80px'
+    part.scrollTop = 30
+  })
+  expect(await box.evaluate(part => part.scrollTop)).toBe(30)
+  await toList()
+  await openStore(birch)
+  expect(await box.evaluate(part => part.scrollTop)).toBe(0)
+})
