@@ -152,6 +152,8 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   expect(await words('#sumRows tr:nth-child(2) .back')).toBe('coming back — goes on the credit memo')
   expect([await words('#sTotal'), await row('R').locator('.total').innerText()]).toEqual(['$135.00', '-$64.30'])
   await settles(button).toBe('Generate invoice (1 line) + credit memo (1 line)')
+  await page.setViewportSize({ width: 390, height: 800 })
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
   await page.locator('#sumInvoice').click()
   await page.locator('#mShort.on').waitFor()
   expect(await page.locator('#mShort [value=invoice]').isChecked()).toBe(true)
