@@ -27,7 +27,11 @@ export function views<View extends string>(): Views<View> {
       return staying()
     },
     show(view) {
-      if (showing() !== view) wishes++
+      if (showing() !== view) {
+        wishes++
+        // What the page before had left to be said is about what was done there, not about what is done since.
+        document.querySelector('.msg.arrived')?.remove()
+      }
       for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
       scrollTo(0, 0)
     },

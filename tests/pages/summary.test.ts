@@ -152,6 +152,8 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   expect(await words('#sumRows tr:nth-child(2) .back')).toBe('coming back — goes on the credit memo')
   expect([await words('#sTotal'), await row('R').locator('.total').innerText()]).toEqual(['$135.00', '-$64.30'])
   await settles(button).toBe('Generate invoice (1 line) + credit memo (1 line)')
+  await page.setViewportSize({ width: 390, height: 800 })
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
   await page.locator('#sumInvoice').click()
   await page.locator('#mShort.on').waitFor()
   expect(await page.locator('#mShort [value=invoice]').isChecked()).toBe(true)
@@ -241,15 +243,15 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await site.backend.sql(`${pull}, pulled_by = $2, pulled_at = now() where account_id = $1`, [store.id, warehouse.id])
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(
-    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A 6\. To add to the fixed lines, start a new order\.$/,
+    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A × 6\. To add to the fixed lines, start a new order\.$/,
   )
   // What is billed is what the paper says, and another invoice bills the rest.
   await summary()
   expect(await words('#sumOnPaper')).toMatch(
-    /^Ordered beyond the paper below: A 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
+    /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
   await page.locator('#sumInvoice').click()
-  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A 2.')
+  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A × 2.')
   await page.locator('#rnConfYes').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')
   expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([
@@ -283,7 +285,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
   await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A 6. Open the invoice',
+    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A × 6. Open the invoice',
   )
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],
@@ -295,6 +297,10 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.goBack()
   await page.locator('#v-pick.on').waitFor()
   expect(await page.locator('#fixedCard').isHidden()).toBe(true)
+
+  await onSheet()
+  await summary()
+  expect(await words('#sumOnPaper')).toContain('A × 3. A new invoice bills that once the other paper is signed.')
 })
 
 test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {

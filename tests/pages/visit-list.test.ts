@@ -478,3 +478,27 @@ test('a key that is held down asks about a visit and answers nothing', async () 
     { status: 'open' },
   ])
 })
+
+test('what was said of one call as the list opened is gone after the next one', async () => {
+  await begin()
+  await page.evaluate(() => sessionStorage.setItem('rn.sayOnArrival', 'The visit is complete.'))
+  await page.reload()
+  await settles(() => words('#v-pick')).toContain('The visit is complete.')
+  await openStore(alder)
+  await toList()
+  expect(await words('#v-pick')).not.toContain('The visit is complete.')
+})
+
+test('the next call begins at the top of its shelf', async () => {
+  await begin()
+  await openStore(alder)
+  const box = page.locator('#sheetBox')
+  await box.evaluate(part => {
+    part.style.height = '80px'
+    part.scrollTop = 30
+  })
+  expect(await box.evaluate(part => part.scrollTop)).toBe(30)
+  await toList()
+  await openStore(birch)
+  expect(await box.evaluate(part => part.scrollTop)).toBe(0)
+})

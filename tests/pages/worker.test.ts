@@ -72,13 +72,17 @@ describe('the application’s files', () => {
     await page.goto('install.html?seen=never')
     expect(await page.title()).toBe('Install — Fieldhand')
     await settles(() => bar(page)).toEqual(stale)
-    await settles(() =>
-      page.evaluate(
-        () =>
-          document.querySelector('header')!.getBoundingClientRect().top ===
-          document.getElementById('rnOffline')!.offsetHeight,
-      ),
-    ).toBe(true)
+    // On a phone the header goes with the page.
+    for (const width of [390, 1280]) {
+      await page.setViewportSize({ width, height: 800 })
+      await settles(() =>
+        page.evaluate(() => {
+          scrollTo(0, 0)
+          const bar = document.getElementById('rnOffline')!
+          return document.querySelector('header')!.getBoundingClientRect().top === bar.offsetHeight
+        }),
+      ).toBe(true)
+    }
     await page.emulateMedia({ media: 'print' })
     expect(await bar(page)).toBeNull()
     await page.emulateMedia({ media: 'screen' })

@@ -84,8 +84,9 @@ async function open(account: Account, how: How): Promise<void> {
   await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
-    $('sheetBox').scrollTo(0, 0)
     show('sheet')
+    // Only what shows can be scrolled.
+    $('sheetBox').scrollTo(0, 0)
   }
   goOn()
   if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))

@@ -1,6 +1,6 @@
 // A finished call, to read: a record of the shelf that day.
 import { client, tell } from '../../page/index.ts'
-import { rnLoading } from '../../theme/index.ts'
+import { $, rnLoading } from '../../theme/index.ts'
 import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
 import { sayHeldDocs } from '../held/screen.ts'
@@ -49,7 +49,9 @@ export async function viewVisit(id: string): Promise<void> {
     paintLastNote(null)
     renderSheet()
     await Promise.all([changed('paper'), sayHeldDocs()])
-    if (isWanted()) show('sheet')
+    if (!isWanted()) return
+    show('sheet')
+    $('sheetBox').scrollTo(0, 0)
   } finally {
     rnLoading(false)
   }

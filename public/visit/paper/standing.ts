@@ -46,7 +46,7 @@ export const beyondPaper = (lines: Line[]): string =>
       const isOf = (one: Billed) => one.visit_line_id === id || keyOf(one.part_no) === keyOf(part_no)
       const billed = page.BILLED.filter(one => isOf(one) && Number(one.qty) < 0 === ordered! < 0)
       const more = Math.abs(ordered!) - billed.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
-      return more > 0 ? `${part_no} ${tidy(more)}` : []
+      return more > 0 ? `${part_no} × ${tidy(more)}` : []
     })
     .join(', ')
 

@@ -39,7 +39,7 @@ function billed(doc: FollowedPaper): string {
 
 /** What a document that is out of the rep's hands goes on saying, though the call says something else by now. */
 export const fixedWords = (doc: FollowedPaper): string =>
-  `The ${docNamed(doc)} is fixed and still says ${doc.says.map(({ part_no, qty }) => `${part_no} ${tidy(qty)}`).join(', ')}.`
+  `The ${docNamed(doc)} is fixed and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
 
 export interface Synced {
   note: string

@@ -78,10 +78,12 @@ const beyond = () => beyondPaper(page.PAPERLINES.map(i => page.LINES[i]!))
 function renderOnPaper(): void {
   const kinds = new Set(page.PAPERLINES.map(i => kindOfLine(page.LINES[i]!)))
   const more = beyond()
+  // Until then the button leads to what is still to be signed.
+  const after = page.PAPER.some(doc => !doc.pulled_at && !inOthersHands(doc)) && ' once the other paper is signed'
   $('sumOnPaper').hidden = !kinds.size
   draw(
     $('sumOnPaper'),
-    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that.</p>`}
+    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that${after}.</p>`}
     ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(onPaper)}`,
   )
 }
