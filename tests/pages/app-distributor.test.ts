@@ -397,6 +397,23 @@ describe('requests', () => {
     expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
   })
 
+  test('a special order that was turned down stays closed, and nobody is offered to take that back', async () => {
+    const now = new Date().toISOString()
+    const arrival = await ask('rn_special_orders', marsh.rae, {
+      account_id: marsh.alder.id,
+      part_no: 'X-1',
+      qty: 1,
+      approved_at: now,
+      fulfilled_at: now,
+    })
+    await ask('rn_special_order_turndowns', marsh.rae, { account_id: marsh.alder.id, special_order_id: arrival.id })
+    const page = await open(marsh.ann, 'orgreq')
+    await pressIn(page, 'turned down', 'Approve')
+    const decided = row(page, 'turned down', 'reqDecided')
+    await soon(() => decided.count()).toBe(1)
+    expect(await decided.getByRole('button').count()).toBe(0)
+  })
+
   test('an act tells what became of the request, also when its answer is lost or somebody else was quicker', async () => {
     const terms = async (new_terms: string) =>
       ask('rn_term_changes', marsh.rae, {
@@ -575,13 +592,13 @@ describe('requests', () => {
 
   test('a store’s login is made, and its password shown once; one whose answer was lost is found', async () => {
     const login = (email: string) =>
-      ask('rn_login_requests', marsh.rae, { account_id: marsh.alder.id, email, role: 'parts', name: 'Pat' })
+      ask('rn_login_requests', marsh.rae, { account_id: marsh.alder.id, email, role: 'advisor', name: 'Pat' })
     const email = `pat.${marsh.id}@alder.example`
     await login(email)
     await login(`lost.${email}`)
     const page = await open(marsh.ann, 'orgreq')
     await pressIn(page, `for ${email}`, 'Approve')
-    expect(await says(page, 'rnConfirmTitle')).toBe(`Create a parts login for Pat <${email}> at Alder Ford?`)
+    expect(await says(page, 'rnConfirmTitle')).toBe(`Create an advisor login for Pat <${email}> at Alder Ford?`)
     await page.locator('#rnConfYes').click()
     await soon(() => says(page, 'reqMsg')).toMatch(
       /Temporary password: \S{9} \(shown once; the rep can set a new one when handing it over\)\.$/,

@@ -13,7 +13,8 @@ export async function approveLoginRequest(id: string, seen: string): Promise<voi
   if (!request || why) return notApproved(why!)
   const { email, role, name, account_name } = request
   const who = `${name || email} <${email}>`
-  const question = `Create a ${loginRole(role).toLowerCase()} login for ${who} at ${account_name || 'the account'}?`
+  const kind = loginRole(role).toLowerCase()
+  const question = `Create ${/^[aeiou]/.test(kind) ? 'an' : 'a'} ${kind} login for ${who} at ${account_name || 'the account'}?`
   if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return
   tell('reqMsg', 'Creating the login…', 'busy')
   const made = await askAdmin({ action: 'approve', request: id, seen })

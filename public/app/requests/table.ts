@@ -9,7 +9,7 @@ import { decide, nameOf } from './decide.ts'
 import { approveNewAccount } from './new-account.ts'
 import { approveLoginRequest } from './new-login.ts'
 import { isKind, mayDecide, mayDecideNothing, queue } from './queue.ts'
-import { accountOf, dateOf, dayOf, outcome, REQ_KIND, whatIsAsked, type Act, type Request } from './words.ts'
+import { accountOf, dateOf, dayOf, outcome, REQ_KIND, whatIsAsked, type Act, type Kind, type Request } from './words.ts'
 
 const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
 const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
@@ -49,14 +49,16 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
   </tr>`
 }
 
+/** What an approval has made is not unmade here, and a special order that was turned down stays closed. */
+const FINAL: Kind[] = ['new_account', 'login_request', 'turn_down']
+
 function decidedRow(request: Request): Markup {
   const { kind, status } = request
   const [what, more] = whatIsAsked(request, person)
   const [came, ...further] = outcome(request, person)
   const isApproved = status === 'approved'
   const mayFill = isApproved && kind === 'special_order' && mayDecide(kind)
-  // What an approval has made is not unmade here.
-  const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && kind !== 'new_account' && kind !== 'login_request'
+  const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && !FINAL.includes(kind)
   return html`<tr>
     <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
     <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
