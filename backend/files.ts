@@ -62,8 +62,9 @@ export async function serveFiles({
   return { url: `${address.replace('127.0.0.1', 'localhost')}/`, close }
 }
 
+/** This backend lays its mails down as files, so pages promise nobody one in their inbox. */
 const settingsScript = ({ url, key }: Settings) =>
-  `window.RN_BACKEND = { url: ${url ? JSON.stringify(url) : 'location.origin'}, key: ${JSON.stringify(key)} }\n`
+  `window.RN_BACKEND = { url: ${url ? JSON.stringify(url) : 'location.origin'}, key: ${JSON.stringify(key)}, keepsMails: true }\n`
 
 /** The file that an address names below the served folder; null when it would lead out of it. */
 function fileOf(address: string): string | null {

@@ -1,7 +1,11 @@
 // What pages and shared scripts find on the window instead of importing it.
 interface Window {
   /** Where the backend is and which key to send: `settings.js`. */
-  RN_BACKEND: { url: string; key: string }
+  RN_BACKEND: {
+    url: string
+    key: string
+    /** Mails are files there, and reach nobody by themselves. */ keepsMails?: boolean
+  }
   /** Where stores sign in, when that is another address than this one: `settings.js`. */
   RN_DASHBOARD_URL?: string
   /** Where an administrator loads the history of the years before this system, if there is such a place: `settings.js`. */

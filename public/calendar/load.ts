@@ -54,9 +54,7 @@ async function read() {
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
   }
   let unread = whyNot([accounts, settings, calls])
-  const written = unread ? plan.calls : await reconcile(plan, visits)
-  if (written) plan.calls = written
-  else {
+  if (!unread && (await reconcile(plan, visits))) {
     const anew = await readCalls(territory)
     unread = whyNot([anew])
     if (!unread) plan.calls = anew.data

@@ -17,10 +17,10 @@ alter table rn_stock_locations enable row level security;
 create policy reads on rn_stock_locations for select using (
   distributor_id = (select private.my_distributor()) and (kind = 'warehouse' or not (select private.is_store())));
 create policy adds on rn_stock_locations for insert with check (private.check(
-  distributor_id = (select private.administered()) and coalesce(territory_id = any ((select private.worked_territories())::uuid[]), true),
+  distributor_id = (select private.administered()) and (territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])),
   'Only a distributor admin can set up a van or a warehouse.'));
 create policy changes on rn_stock_locations for update using (
-  distributor_id = (select private.administered()) and coalesce(territory_id = any ((select private.worked_territories())::uuid[]), true));
+  distributor_id = (select private.administered()) and (territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])));
 
 -- A van goes by its territory's name: another territory may have the old one by now.
 create function private.rename_van() returns trigger

@@ -260,6 +260,17 @@ const onHand = async (by: Login, location: Row, part = 'K7-5') =>
       .maybeSingle()
   ).data?.on_hand ?? null
 
+test('a new distributor makes its warehouse before its first territory, and only its admin does', async () => {
+  const { id } = await aDistributor(backend)
+  const make = async (role: string) => {
+    const { client } = await backend.login({ role, distributor_id: id })
+    const row = { distributor_id: id, kind: 'warehouse', name: 'Warehouse' }
+    return outcome(await client.from('rn_stock_locations').insert(row).select('name'))
+  }
+  expect(await make('warehouse_manager')).toBe('Only a distributor admin can set up a van or a warehouse.')
+  expect(await make('distributor_admin')).toBe('done')
+})
+
 describe('a load', () => {
   const docs = (by: Login) => by.client.from('rn_stock_docs')
 

@@ -376,6 +376,8 @@ test('an independent shop can pay on account', async () => {
   await page.locator('#rnRoa [name=reference]').fill('4242')
   await page.locator('#rnRoa [name=record]').click()
   await settles(() => text(page, '#rnRoa .sheet')).toMatch('Amount received: $25.00')
+  const [house] = await site.backend.sql('select name from distributors where id = $1', [territory.distributor_id])
+  expect(await text(page, '#rnRoa .from b')).toBe(house!.name)
   await page.locator('#rnRoa [name=done]').click()
   await settles(() => said(page)).toBe('ROA $25.00 recorded')
   expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe(

@@ -251,6 +251,9 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   await box(page, 'advisor_incentive').fill('7')
   await save(page)
   expect(await asked()).toEqual([{ new_advisor: 7, status: 'requested' }])
+  // What waits already is not asked for again by a save of something else, which may fall into its approval.
+  await box(page, 'labor_time').fill('0.7')
+  expect(await save(page)).toBe('Saved.')
   await box(page, 'advisor_incentive').fill('5')
   expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
   await page.locator('[data-sadd]').click()
@@ -486,6 +489,20 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
   await settles(() => isClean(page)).toBe(true)
   expect(await stored('part_no, par::float')).toEqual([['310', 4]])
+})
+
+test('a part that somebody else puts on at the same moment shows as theirs', async () => {
+  const page = await open(rep)
+  await page.locator('[data-sadd]').click()
+  await box(page, 'part_no').fill('310')
+  site.line.by(async (call, pass) => {
+    if (!call.path.includes('rn_rows_save')) return pass()
+    site.line.by()
+    await aLine('310', { par: 4 })
+    return pass()
+  })
+  expect(await save(page)).toMatch(/^Saved, but the shelf failed: this account lists "310" more than once\./)
+  expect(await page.locator('#shelfList .dupe').count()).toBe(2)
 })
 
 test('a part is put on again whose line was taken off before its save was answered', async () => {

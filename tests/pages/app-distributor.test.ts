@@ -78,6 +78,8 @@ describe('the distributor’s settings', () => {
     await press(page, 'Save')
     await soon(() => says(page, 'letterheadMsg')).toBe('Saved — the next invoice opened prints with this.')
 
+    await page.goto('app.html?v=orgusers')
+    await page.getByText('Logins can be added once this distributor is set up').waitFor()
     await page.goto('app.html')
     await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
     // The message stands only until the page reloads.
@@ -91,6 +93,7 @@ describe('the distributor’s settings', () => {
     await reloaded
     await soon(() => page.locator('#orgTiles .tile').count()).toBe(17)
     expect(await page.locator('#setupCard, #headCard').filter({ visible: true }).count()).toBe(0)
+    expect(await page.locator('#usersWait').getAttribute('hidden')).toBe('')
     await sql('update rn_distributor_settings set legal_name = null where distributor_id = $1', id)
     await page.reload()
     await page.getByRole('link', { name: 'Fill in your letterhead' }).click()

@@ -649,6 +649,16 @@ test('a sales manager is not told that another’s territory is empty; a new one
   await page.locator('#v-territories.on').waitFor()
   expect(await none.isVisible()).toBe(false)
 
+  // Nor is a login offered where the server would refuse it.
+  const manages = { distributor_id: marsh.distributor, role: 'sales_manager', capability: 'manage_users' }
+  await aRow(site.backend, 'role_capabilities', manages)
+  await page.goto('app.html?v=orgusers')
+  await press(page, '+ Add a login')
+  await page.locator('#u_role').selectOption('fieldhand')
+  expect(await page.locator('#u_scope option').allTextContents()).toEqual(['Territory 05'])
+  await page.locator('#u_role').selectOption('manager')
+  expect(await page.locator('#u_terrs label').allInnerTexts()).toEqual(['05'])
+
   await aGrant(site.backend, marsh.distributor, 'sales_manager', 'see_all_territories')
   await page.goto('app.html?v=orgterr')
   await soon(() => rowOf(page, marsh.t12).textContent()).toMatch(/Rae.*Manage.*Open/s)

@@ -164,7 +164,7 @@ describe('a forgotten password', () => {
     }
     expect(await says('abc')).toBe('Type the email you sign in with.')
     const sent =
-      'If that address has a login, an email with a link is on its way. Give it a minute, and check the spam folder.'
+      'If that address has a login, a link for it is ready. Ask whoever runs Fieldhand for you: they pass it on.'
     for (const email of ['Rae@marsh.example', 'nobody@example.com']) expect(await says(email)).toBe(sent)
     expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
   })

@@ -358,8 +358,14 @@ describe('days that are cleared', () => {
     await pick(page, '10-01', '10-02')
     await drag(page, callOn(page, '10-01'), day(page, '10-02'))
     await settles(() => asked(page)).toBe('2 calls from 2 days, moving 1 day later. 1 slid off a weekend.')
+    // As browsers do by themselves when a connection breaks.
+    site.line.by(async (call, pass) => {
+      if (call.method === 'PATCH') await pass()
+      return pass()
+    })
     await answer(page, keep)
     await settles(() => message(page)).toBe('2 calls moved · undo (this session only)')
+    site.line.by()
     expect((await plan()).slice(0, 2)).toEqual(['10-02', '10-05'])
     await page.locator('#msg').getByText('undo').click()
     await settles(() => message(page)).toBe('Put 2 calls back.')

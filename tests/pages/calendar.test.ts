@@ -58,6 +58,15 @@ test('a late visit makes the last call before it, wherever the store stood then'
   expect((await plan()).slice(0, 3)).toEqual(['09-14', '09-21 done', '09-28'])
 })
 
+test('a call that is back on its own day and was made stands there once', async () => {
+  const store = await repeating('Alpha', 4, '2026-09-28')
+  await planned(store, '2026-09-28', { rule_date: '2026-09-28', pinned: true })
+  await aCall(site.backend, store, { visit_date: '2026-09-28' })
+  const page = await calendar()
+  await settles(() => onDay(page, '09-28')).toBe('Alpha called')
+  expect(await plan()).toEqual(['09-28 done', '10-26', '11-23', '12-21'])
+})
+
 const unread = 'Could not read the whole plan, so nothing on it can be changed: '
 
 test.each<[string, Way, string]>([

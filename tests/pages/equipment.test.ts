@@ -278,6 +278,8 @@ test('machines stay with the territory that lent them when their store has moved
   )
   await org.locator('#eqTree [data-print=all]').click()
   await settles(() => org.locator('#eqPrintMsg').textContent()).toMatch(/^1 page — on site only, as of /)
+  // As the agreement has it, however it was typed.
+  expect(await words(org, '#eqSheets .parties')).toBe('Equipment placed with: Alder Ford 1 Main St CO')
   await org.locator('#eqPrintClose').click()
 
   await org.getByRole('link', { name: 'open account ›' }).click()

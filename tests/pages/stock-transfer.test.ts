@@ -181,7 +181,7 @@ test.each([
       site.line.by()
       continue
     }
-    expect(await words(page, '#xferState')).toBe('signed for, but the stock has not moved yet')
+    expect(await words(page, '#xferState')).toBe('signed for, and not finished yet')
     await press(page, '#xferSign')
     await settles(() => words(page, '#xferMsg')).toBe('Signed. 3 units are on your van.')
   }

@@ -122,8 +122,8 @@ function planShelf(
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
-      // Figures that nobody touched are no question, nor is one that was decided meanwhile.
-      else if (isWaiting || INC_KEYS.some(key => typed.includes(key)))
+      // Figures that nobody touched are no question, nor is one that was decided meanwhile, or waits as it stands here.
+      else if (isWaiting ? !incSame(triplet, stays) : INC_KEYS.some(key => typed.includes(key)))
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       Object.assign(now, sharesOf(inForce))
     }
@@ -179,11 +179,15 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
   const show = (id: string) =>
     void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? inForce, new: triplet })
   const correct = async (id: string) => {
-    const why = refusal(
-      await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'),
-    )
-    if (why === null) show(id)
-    return why
+    const corrected = await table()
+      .update({ new_advisor, new_tech, new_alt })
+      .eq('id', id)
+      .eq('status', 'requested')
+      .select('id')
+    if (corrected.data?.length === 0)
+      return 'the one before it was decided meanwhile. Press Save again to ask for this one'
+    if (!corrected.error) show(id)
+    return refusal(corrected)
   }
   if (request) return correct(request.id)
   const id = raised.get(line) ?? crypto.randomUUID()
@@ -252,6 +256,7 @@ async function write(
   lines: Stand[],
   known: Stand[],
   redraw: () => void,
+  isAgain = false,
 ): Promise<{ why: string; known?: Stand[] } | { note: string }> {
   const table = () => client.from('rn_account_products')
   // Another tab may have asked for a change since, and a line has only one open request.
@@ -287,6 +292,8 @@ async function write(
   const written = await saveRows(client, 'rn_account_products', plan.rows, (field, stands, { id }) =>
     standsNow(`${stored.get(id as string)?.part_no}: ${field.replaceAll('_', ' ')}`, stands),
   )
+  // Somebody has put the same part on the shelf since it was read: read again, their line shows beside this one.
+  if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
   if (why !== null) return { why }
   // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.

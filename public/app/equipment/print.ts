@@ -11,7 +11,8 @@ const territoryName = ({ name }: Territory) => name ?? '(unassigned)'
 
 const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnSite => {
   const { account_no, address, city, state, postal_code } = page.SETT_BY.get(id) ?? {}
-  return { territory: territoryName(territory), name, account_no, address, city, state, postal_code, machines, cost }
+  const place = { address, city, state: state?.trim().toUpperCase(), postal_code }
+  return { territory: territoryName(territory), name, account_no, ...place, machines, cost }
 }
 
 /** `all`, `t:` and a territory's id, or `a:` and a store's. What is not on site is on no sheet, whatever the tree shows. */

@@ -47,8 +47,10 @@ async function sendLink(): Promise<void> {
   const redirectTo = new URL('app.html', location.href).href
   const { error } = await pressed('rsSend', 'Sending…', () => client.auth.resetPasswordForEmail(email, { redirectTo }))
   if (error) return tell('rsMsg', `Could not send it: ${error.message || 'the server refused'}`)
-  const where = 'Give it a minute, and check the spam folder.'
-  tell('rsMsg', `If that address has a login, an email with a link is on its way. ${where}`, 'ok')
+  const next = window.RN_BACKEND.keepsMails
+    ? 'a link for it is ready. Ask whoever runs Fieldhand for you: they pass it on.'
+    : 'an email with a link is on its way. Give it a minute, and check the spam folder.'
+  tell('rsMsg', `If that address has a login, ${next}`, 'ok')
 }
 
 /** Whoever sent the link may not be whom it is shown to: nobody's place is taken without a word. */

@@ -32,13 +32,14 @@ import {
   type ReadyGroup,
 } from './picker.ts'
 import { nameOf } from './places.ts'
+import { holds } from './reach.ts'
 
 const select = (id: string) => $<HTMLSelectElement>(id)
 const scopeKind = (role: string) => page.GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
 
 function syncUserScope(): void {
   const kind = scopeKind(select('u_role').value)
-  const choices = kind === 'territory' ? page.TERRS : []
+  const choices = kind === 'territory' ? page.TERRS.filter(({ id }) => holds(id)) : []
   draw(
     select('u_scope'),
     html`${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,

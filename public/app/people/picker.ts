@@ -7,6 +7,7 @@ import type { Card } from '../card.ts'
 import { page, type Person, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
 import { nameOf } from './places.ts'
+import { reaches } from './reach.ts'
 
 const nothingPicked = () => ({
   /** Territories whose stores are listed; they are no scope of the login. */
@@ -52,8 +53,9 @@ export function drawStorePicker(): void {
   const territory = ({ id, name }: Territory) => html`<label class="tick">
     <input type="checkbox" value="${id}"${picked.terrs.has(id) && html` checked`}> <span>${name}</span>
   </label>`
-  const none = html`<p class="muted">No territories yet.</p>`
-  draw($('u_terrs'), html`${page.TERRS.map(territory)}${!page.TERRS.length && none}`)
+  const choices = page.TERRS.filter(({ id }) => reaches(id))
+  const none = html`<p class="muted">${page.TERRS.length ? 'None of the territories is yours.' : 'No territories yet.'}</p>`
+  draw($('u_terrs'), html`${choices.map(territory)}${!choices.length && none}`)
   boxOf('u_filter').value = picked.q
   drawStoreList()
   drawPicked()

@@ -22,7 +22,7 @@ async function checkSetup(): Promise<void> {
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
   }
-  $('setupCard').hidden = isSetUp
+  $('setupCard').hidden = $('usersWait').hidden = isSetUp
   const { data } = settings
   $('headCard').hidden = !data?.document_prefix || !!(data.legal_name || data.address)
 }

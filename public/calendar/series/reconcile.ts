@@ -46,10 +46,8 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
   return answers.flatMap(answer => (isLive(answer) ? answer.data : []))
 }
 
-type Written = PromiseLike<{ data: Call[] | null }>
-
-/** Side by side: they are about different calls. */
-function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>): Written[] {
+/** Side by side: none needs what another one writes. */
+function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
   const idsOf = (some: Call[]) => some.map(({ id }) => id)
   const rows = add.map(({ account, day }) => ({
     distributor_id: account.distributor_id,
@@ -69,41 +67,28 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
         .in(
           'planned_on',
           some.map(({ planned_on }) => planned_on),
-        )
-        .select(),
+        ),
     ),
-    ...(rows.length
-      ? [calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true }).select()]
-      : []),
-    ...lots(drop).map(some =>
-      calls().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned').select(),
-    ),
+    ...(rows.length ? [calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })] : []),
+    ...lots(drop).map(some => calls().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned')),
     ...made.map(({ call, visit }) =>
       calls()
         .update({ status: 'done', visit_id: visit.id, updated_at: now() })
         .eq('id', call.id)
         .eq('status', 'planned')
-        .eq('planned_on', call.planned_on)
-        .select(),
+        .eq('planned_on', call.planned_on),
     ),
   ]
 }
 
 /**
- * For a plan that was read whole, and just now: what it does not show is taken for missing. Answers the calls as they stand afterwards; null
- * where only the database can tell, because somebody else has moved or made some of them meanwhile: those are theirs.
+ * For a plan that was read whole, and just now: what it does not show is taken for missing. Answers whether it wrote anything: how the calls
+ * stand then only the database can tell.
  */
-export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<Call[] | null> {
+export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<boolean> {
   const today = rnToday()
   await adoptAnchors(plan)
-  const work = workOf(plan, today)
-  const made = madeCalls(openCalls(plan, today), plan.calls, visits)
-  const answers = await Promise.all(writesOf(work, made))
-  const written = answers.flatMap(({ data }) => data ?? [])
-  if (written.length < work.add.length + work.drop.length + work.unpin.length + made.length) return null
-  const changed = new Set(written.map(({ id }) => id))
-  const gone = new Set(work.drop.map(({ id }) => id))
-  return [...plan.calls.filter(({ id }) => !changed.has(id)), ...written.filter(({ id }) => !gone.has(id))].sort(
-    (a, b) => a.planned_on.localeCompare(b.planned_on) || (a.sort ?? 0) - (b.sort ?? 0) || a.id.localeCompare(b.id),
-  )
+  const writes = writesOf(workOf(plan, today), madeCalls(openCalls(plan, today), plan.calls, visits))
+  await Promise.all(writes)
+  return writes.length > 0
 }

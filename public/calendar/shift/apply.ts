@@ -19,10 +19,13 @@ let UNDO: Move[] = []
 /** Done, why not, or null: the plan will tell. */
 type Outcome = true | string | null
 
+/** No row was met. Browsers may send a move twice by themselves, and the second one finds the call where the first has put it. */
+const changed = 'has changed meanwhile'
+
 function outcomeOf({ data, error, status }: Answer): Outcome {
   if (error)
     return status ? (/duplicate key/i.test(error.message) ? 'already has a call that day' : error.message) : null
-  return !!data?.length || 'has changed meanwhile'
+  return !!data?.length || changed
 }
 
 /** One after the other, because one may need the day that another leaves. Where two in a row get no answer, nobody is there. */
@@ -45,7 +48,9 @@ async function settled(
   const outcomes = await each(moves, act)
   await shiftMode(false)
   await loadAll()
-  return outcomes.map((outcome, i) => outcome ?? ((!page.UNREAD && shows(moves[i]!)) || NO_SIGNAL))
+  return outcomes.map((outcome, i) =>
+    outcome && outcome !== changed ? outcome : (!page.UNREAD && shows(moves[i]!)) || outcome || NO_SIGNAL,
+  )
 }
 
 const isThere = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)

@@ -69,7 +69,7 @@ export const distributorAdmin: Guide = {
       tab: 'Home › Inventory',
       steps: [
         html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>: you see every change before it is kept, and choose the day from which it counts.`,
-        html`Press <kbd>Open the warehouse ›</kbd> to count the building, and <kbd>Build a stock order</kbd> to buy what the coming weeks take.`,
+        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans.`,
       ],
     },
     {

@@ -57,8 +57,8 @@ export const rep: Guide = {
         html`Press <kbd>Load</kbd>, then <kbd>Suggest</kbd> for what the coming calls normally take, or <kbd>Restock</kbd> to fill up to your stock levels.`,
         html`Change any line, or find more with <kbd>Add parts</kbd>. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
-        html`When it has been pulled, press <kbd>Receive</kbd> under <b>Loads waiting</b>, count what you are handed, and receive it. Only then is it on your van.`,
-        html`Once a month, and whenever “Count called” stands there, press <kbd>Count inventory</kbd>, type what is there, and post the count.`,
+        html`Once the warehouse has pulled and verified it, it is on your van, and you count nothing again. A pulled load that still stands under <b>Loads waiting</b> is not there yet: press <kbd>Receive</kbd> and count what you are handed.`,
+        html`When your distributor calls a count, “Count called” stands there, and beside it <kbd>Count inventory</kbd>: press it, type what is there, and post the count.`,
         html`<kbd>Catalog</kbd> at the top shows every product with its prices.`,
       ],
       know: [
@@ -99,12 +99,12 @@ export const rep: Guide = {
         html`Go through <b>Order summary</b> with the customer. The arrows round to whole cases; <kbd>↩ Return</kbd> turns a line into goods that come back.`,
         html`A part that has to be ordered in has a button of its own under its name. It sends the request for you.`,
         html`Have you got it on the van? Press <kbd>Generate invoice</kbd>.`,
-        html`Is the warehouse to bring it? Press <kbd>Submit for delivery</kbd>.`,
+        html`Is the warehouse to bring it? Press <kbd>Submit for delivery</kbd>. It is there in territories that your distributor has set up for deliveries.`,
         html`<kbd>More ▾</kbd> holds the rest: a payment on account, a lost sale, and e-mails to the store and the warehouse.`,
       ],
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three.',
-        'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery still works.',
+        'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery, where you have it, still works.',
       ],
     },
     {
@@ -209,7 +209,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Home › Dashboard',
       steps: [
-        html`Start with all dealers of your territory, this year against last. Choose <kbd>Dealerships</kbd>, <kbd>Independents</kbd> or <kbd>Both</kbd>.`,
+        html`It opens on the kind that most of your accounts are, <kbd>Dealerships</kbd> or <kbd>Independents</kbd>, this year against last. <kbd>Both</kbd> shows them together.`,
         html`Tap a dealer, then a product, to go down. Back goes up again.`,
         html`See who grows and who declines, and tap a heading to sort by it.`,
       ],

@@ -4,7 +4,7 @@ import type { Guide } from '../guide.ts'
 export const store: Guide = {
   name: 'Account manager (the store)',
   intro:
-    'You have one page. It shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom.',
+    'Your page shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom. If you look after several stores, it opens on all of them: tap one under “Your stores” for its own page.',
   sections: [
     {
       id: 'program',

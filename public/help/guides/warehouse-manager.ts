@@ -17,11 +17,12 @@ export const warehouseManager: Guide = {
         html`Tap a load under <b>Loads to pull</b>. <kbd>Print</kbd> gives you its sheet to carry along the shelves.`,
         html`Type what you really pulled where it differs. <kbd>Save and stop</kbd> keeps your numbers until you come back; <kbd>Mark pulled</kbd> tells the rep that it is ready.`,
         html`Something more goes along? Type the part and how many beside <b>Additions to Load</b> and press <kbd>Add to this load</kbd>.`,
-        html`Somebody else goes over it and presses <kbd>Verify</kbd>.`,
+        html`Somebody else goes over it and presses <kbd>Verify</kbd>. That puts it on the rep’s van.`,
       ],
       know: [
         'Nobody verifies their own pull.',
-        'A load leaves the building’s stock when the rep receives it, and then folds away under its date. Until then a pull can be taken back.',
+        'What is on the van is off the building’s stock, and the load folds away under its date. Until then a pull can be taken back.',
+        'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
       ],
     },
     {
@@ -45,7 +46,7 @@ export const warehouseManager: Guide = {
         html`Press <kbd>Open the warehouse's stock</kbd>. There you count the shelves, and receive an order from the supplier by what is in the boxes.`,
         html`Press <kbd>Build a stock order</kbd> for what to buy: the loads of the coming weeks and the special orders, less what the building holds.`,
       ],
-      know: ['Loads that reps have received come off the building’s stock by themselves.'],
+      know: ['Loads come off the building’s stock by themselves once they are on a van.'],
     },
   ],
 }

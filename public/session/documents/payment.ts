@@ -152,9 +152,10 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   /** The store keeps this paper: it has its head, or there is none yet. */
   async function giveReceipt(payment: Payment, paper: Paper, early: string | false = false): Promise<void> {
     say(html`<span class="muted">Recorded. Making the receipt…</span>`)
-    const [account, letterhead] = await dialog.hold(() =>
+    const [account, distributor, letterhead] = await dialog.hold(() =>
       Promise.all([
         client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
+        client.from('distributors').select('name').eq('id', distributorId).abortSignal(patience()).maybeSingle(),
         client
           .from('rn_distributor_settings')
           .select()
@@ -163,7 +164,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
           .maybeSingle(),
       ]),
     )
-    const unread = account.error ?? letterhead.error
+    const unread = account.error ?? distributor.error ?? letterhead.error
     if (unread) {
       return showPaid(
         html`<p>The receipt could not be made: ${unread.message}</p>`,
@@ -184,7 +185,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
           received_by_name: receivedByName ?? '',
         },
         [],
-        letterhead.data ?? {},
+        { ...distributor.data, ...letterhead.data },
       )}</div>`,
       early,
       'Print receipt',

@@ -28,7 +28,7 @@ const personName = async (id: string | null): Promise<string> =>
 function stateOf({ status, sent_at, received_at }: Transfer, to: string): string {
   if (status === 'void') return 'declined'
   if (status === 'posted') return 'complete — stock moved'
-  if (received_at) return 'signed for, but the stock has not moved yet'
+  if (received_at) return 'signed for, and not finished yet'
   return sent_at ? `waiting for territory ${to} to sign` : 'draft'
 }
 

@@ -22,9 +22,10 @@ export function renderSheet(): void {
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
   clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
   $('sheetNone').hidden = page.LINES.length > 0
+  const wantsShelf = isThrow ? '' : ' Its lines come from the account’s shelf: Products / Pricing on its record.'
   $('sheetNone').textContent = page.READONLY
     ? 'Nothing was counted or ordered on this call.'
-    : 'Nothing on this sheet yet. Add a part below.'
+    : `Nothing on this sheet yet. Add a part below.${wantsShelf}`
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
     $('legend').hidden = true
