@@ -11,17 +11,17 @@ const standing = (): string[] => [
   ...(page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : []),
 ]
 
-/** What has become of the last act: until the next press it stays, also through readings that nobody asked for. */
-let outcome: [Markup | string, Tone] | null = null
+/** What the last act has done: until the next press it stays, also through readings that nobody asked for. A failure they may well mend. */
+let outcome: Markup | string = ''
 
 /** Says what has become of an act, after the drawing that it caused. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
-  outcome = words ? [words, tone] : null
+  outcome = tone === 'ok' ? words : ''
   show(words, tone)
 }
 
 /** What a drawing says by itself, where no act has just said something. */
-export const sayDrawn = (words: Markup | string = ''): void => show(...(outcome ?? [words, 'ok']))
+export const sayDrawn = (words: Markup | string = ''): void => show(outcome || words, 'ok')
 
 function show(words: Markup | string, tone: Tone): void {
   const lines = [...(words ? [words] : []), ...standing().map(line => html`<span class="bad">${line}</span>`)]
@@ -32,7 +32,7 @@ export const fail = ({ message }: { message: string }): void => say(`Failed: ${m
 
 export function wireMessage(): void {
   const forget = () => {
-    outcome = null
+    outcome = ''
   }
   for (const press of ['pointerdown', 'keydown']) document.addEventListener(press, forget, true)
 }

@@ -61,7 +61,7 @@ interface Paper {
   signed: boolean
   submitted: boolean
   held: boolean
-  /** The rep was told that a save has taken its last line off. */
+  /** The rep was told that a save has taken its last line off, or has said that nothing was sold. */
   empty?: boolean
 }
 /** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
@@ -857,6 +857,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return press(page, '#lostCancel')
     }
     await heard(tab, sight.list, new Map(sheet!.typed), new Map(), boxes)
+    for (const paper of papers.values()) if (paper.visit === sheet!.visit) paper.empty = true
     // What is typed on a call that was closed elsewhere is not offered on another one.
     for (const other of tabs) if (other.sheet?.store === sheet!.store) other.sheet.shares = true
     tab.sheet = null
