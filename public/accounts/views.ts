@@ -17,7 +17,7 @@ export function show(view: View): void {
   // What the page before had to say is read by then.
   if (before && before !== view) $('arrival').textContent = ''
   own.show(view)
-  if (view !== 'detail') document.body.classList.remove('wide')
+  if (view !== 'detail') document.body.classList.remove('wideGrid')
   const top = view === 'list' && before && before !== 'list' ? LIST_SCROLL : 0
   if (!top) return
   scrollTo(0, top)

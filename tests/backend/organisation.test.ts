@@ -1,6 +1,6 @@
 // Who reaches what: territories and stores, the logins that each role sees and places, coverage, the grid, and what nobody may touch.
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from './make.ts'
+import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from './make.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
@@ -275,6 +275,15 @@ test('a territory goes with what hangs on it, but never from under a store or st
     { name: 'Far North' },
   ])
   await backend.sql('delete from rn_stock_docs where id = $1', [load.id])
+
+  // Its throw-away account came with it and goes with it, but not once it was used.
+  const own = await aStore(backend, territory)
+  await aRow(backend, 'rn_account_settings', { distributor_id: firm, account_id: own.id, internal_kind: 'writeoff' })
+  const call = await aCall(backend, own)
+  expect(await remove(chief)).toBe(
+    "This territory's throw-away account has been used, so the territory stays. Rename it instead.",
+  )
+  await backend.sql('delete from rn_visits where id = $1', [call.id])
   expect(await remove(chief)).toBe(1)
   const [left] = await backend.sql(
     `select (select territory_id from profiles where id = $2),

@@ -224,6 +224,13 @@ test('every line shows how it is taken off, also when the window has been wider'
   expect(await hidden()).toBe(0)
   await page.setViewportSize({ width: 1000, height: 800 })
   await settles(hidden).toBe(0)
+
+  // The prices need a wider page than the list of accounts.
+  await page.getByRole('button', { name: 'Pricing', exact: true }).click()
+  await page.locator('body.wideGrid').waitFor()
+  await page.locator('.toList').click()
+  await page.locator('#v-list.on').waitFor()
+  expect(await page.locator('body.wideGrid').count()).toBe(0)
 })
 
 test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {

@@ -88,7 +88,7 @@ describe('a territory', () => {
     const page = await open(admin, 'orgterr')
     await manage(page, t12)
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
-    expect(await page.locator('#editDel').getAttribute('title')).toBe('Move its 2 accounts out first')
+    expect(await page.locator('#editDel').getAttribute('title')).toBe('Move its 1 account out first')
     expect(await says(page, 'editListsNote')).toMatch(
       /^Nothing ticked — reps on this territory can see EVERY price list/,
     )
@@ -216,13 +216,18 @@ describe('a territory', () => {
     )
     expect(t32).toMatchObject({ van: '32', internal_kind: 'writeoff' })
 
-    await sql('delete from accounts where territory_id = $1', t32!.id)
-    await page.reload()
+    await manage(page, t32!)
+    await page.locator('#editName').fill('33')
+    await press(page, 'Save', '#mEdit')
+    await soon(() => says(page, 'terrSub')).toBe('Saved 33.')
     await manage(page, t32!)
     await press(page, 'Delete', '#mEdit')
-    expect(await says(page, 'cfText')).toBe('It has no accounts, so nothing is orphaned. This cannot be undone.')
+    expect(await says(page, 'cfText')).toBe(
+      'It has no accounts but its own, 33 Throw-away, which goes along. This cannot be undone.',
+    )
     await press(page, 'Delete', '#mConfirm')
     await saved(page)
+    await soon(() => says(page, 'terrSub')).toBe('Deleted 33.')
     await soon(() => page.locator('#terrRows tr').count()).toBe(3)
   })
 

@@ -707,6 +707,21 @@ describe('printing', () => {
     expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
   })
 
+  test('every sheet says whose it is, and of which week', async () => {
+    page = await enter()
+    await settles(() => page.locator('#everySheet').textContent()).toMatch(
+      / · Route .+ · Week ending \d\d\/\d\d\/2026$/,
+    )
+    // A link is what the file lists plainly: once, if the line stood on one sheet alone.
+    await page.locator('#everySheet').evaluate(line => {
+      line.innerHTML = `<a href="https://mark.example/">${line.textContent}</a>`
+    })
+    const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
+    const sheets = paper.match(/\/Type \/Page\b/g)!.length
+    expect(sheets).toBeGreaterThan(1)
+    expect(paper.match(/mark\.example/g)!.length).toBeGreaterThanOrEqual(sheets)
+  })
+
   test('one card alone keeps its marks until the page was printed, or somebody goes on', async () => {
     page = await enter()
     await printsAlone()

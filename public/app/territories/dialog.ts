@@ -6,7 +6,7 @@ import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { runsTerritories } from '../people/logins.ts'
-import { changed, page, type Territory } from '../state.ts'
+import { changed, page, type Store, type Territory } from '../state.ts'
 import { ask } from './ask.ts'
 import { drawLists, listsNote, saveLists } from './lists.ts'
 import { mayLeaveLogin } from './rep-logins.ts'
@@ -45,14 +45,18 @@ export async function editTerritory(id: string): Promise<void> {
   openModal('mEdit', boxOf('editName'))
 }
 
+/** The territory's throw-away account, which comes and goes with it. */
+const isOwn = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
+
 function offerDelete(id: string): void {
   $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
-  const stores = page.ACCT_BY.get(id)?.length ?? 0
-  const why = page.FAILED.has('accounts')
-    ? 'Its accounts could not be read'
-    : stores
-      ? `Move its ${counted(stores, 'account')} out first`
-      : ''
+  const stores = (page.ACCT_BY.get(id) ?? []).filter(store => !isOwn(store)).length
+  const why =
+    page.FAILED.has('accounts') || page.FAILED.has('account settings')
+      ? 'Its accounts could not be read'
+      : stores
+        ? `Move its ${counted(stores, 'account')} out first`
+        : ''
   const button = $<HTMLButtonElement>('editDel')
   button.disabled = !!why
   button.title = why || 'Delete this territory'
@@ -123,7 +127,10 @@ async function save(): Promise<void> {
   tell('editMsg', 'Saving…', 'busy')
   const problem = await working('mEdit', () => write(territory, name))
   tell('editMsg', problem ?? '')
-  if (problem === null) closeModal('mEdit')
+  if (problem === null) {
+    closeModal('mEdit')
+    $('terrSub').textContent = `Saved ${name}.`
+  }
   // Some of it may have been written either way.
   void changed('place')
   await loadTerritories()
@@ -134,10 +141,14 @@ async function deleteTerritory(): Promise<void> {
   if (!territory) return
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
   const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
+  const own = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
+  const stores = own
+    ? `It has no accounts but its own, ${own}, which goes along.`
+    : 'It has no accounts, so nothing is orphaned.'
   const rows = () => client.from('territories')
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,
-    text: html`<p>It has no accounts, so nothing is orphaned.${unassigned} This cannot be undone.</p>`,
+    text: html`<p>${stores}${unassigned} This cannot be undone.</p>`,
     doing: 'Deleting…',
     async run() {
       const gone = await rows().delete().eq('id', territory.id).select('id')
@@ -149,6 +160,7 @@ async function deleteTerritory(): Promise<void> {
   if (page.ME?.territory_id === territory.id) page.ME.territory_id = null
   if (page.VIEWING?.id === territory.id) page.VIEWING = null
   closeModal('mEdit')
+  $('terrSub').textContent = `Deleted ${territory.name}.`
   void changed('place')
   await loadTerritories()
 }

@@ -103,6 +103,9 @@ function drawCover(): void {
   $('coverName').textContent = ME?.name ?? ''
   $('coverRoute').textContent = TERR?.name ?? ''
   $('coverWeek').textContent = usDate(WEEK)
+  $('everySheet').textContent = [ME?.name, `Route ${TERR?.name}`, `Week ending ${usDate(WEEK)}`]
+    .filter(Boolean)
+    .join(' · ')
   $('coverAdp').textContent = money(adpOf(DATA))
   const cash = cashOf(DATA)
   const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}).`
