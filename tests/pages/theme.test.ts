@@ -59,6 +59,15 @@ test('a browser that does not wait for the theme wears the look at once', async 
   expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe('rgb(244, 246, 249)')
 })
 
+test('a browser that is too old is told so', async () => {
+  const page = await open({ trial: '' })
+  await page.goto('trial.html')
+  expect(await has(page, '.old')).toBe(false)
+  await page.addInitScript(() => Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
+  await page.reload()
+  expect(await page.locator('.old').innerText()).toMatch(/^This browser is too old/)
+})
+
 test('a page that came by plain HTTP makes its own ids', async () => {
   const page = await open({ trial: '' })
   await page.addInitScript(() => Reflect.deleteProperty(Crypto.prototype, 'randomUUID'))
