@@ -1,8 +1,6 @@
 // The words for the figures on the tiles. A figure that nobody has read has no words.
+import { money } from '../session/index.ts'
 import { counted } from '../theme/index.ts'
-
-export const orgUsd = (value: number | string): string =>
-  `$${Number(value).toLocaleString(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`
 
 /** A figure from the database, which may come as text. */
 export const numberOf = (value: unknown): number => Number(value) || 0
@@ -11,7 +9,7 @@ export const onHand = (parts: number): string =>
   parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted'
 export const unsigned = (documents: number): string => (documents ? `${documents} unsigned` : 'all signed off')
 export const toDeliver = (orders: number): string => (orders ? `${orders} to deliver` : 'nothing to deliver')
-export const paidOut = (sum: number): string => (sum ? `${orgUsd(sum)} this week` : 'nothing this week')
+export const paidOut = (sum: number): string => (sum ? `${money(sum)} this week` : 'nothing this week')
 
 export const planned = (calls: number, overdue: number): string =>
   overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned'

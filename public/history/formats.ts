@@ -1,14 +1,11 @@
 // How this page writes figures and days. Its charts and cards round on purpose each in their own way.
-import { rnToday, usDay } from '../session/index.ts'
+import { digits, rnToday, usDay } from '../session/index.ts'
 
 import { html, type Markup } from '../theme/index.ts'
 
 export const MON = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-// Made once: a draw writes thousands of figures.
-const digits = new Intl.NumberFormat()
-
-const whole = (n: unknown): string => digits.format(Math.round(Math.abs(Number(n) || 0)))
+const whole = (n: unknown): string => digits(Math.round(Math.abs(Number(n) || 0)))
 
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
@@ -39,4 +36,4 @@ export function usMD(date: string): string {
 }
 
 /** To the tenth: 1,234.5; 12. */
-export const num1 = (n: number): string => digits.format(Math.round(n * 10) / 10)
+export const num1 = (n: number): string => digits(Math.round(n * 10) / 10)

@@ -1,5 +1,5 @@
 // Under the figures: up to where they come from the old sheets, and from where on they are this system's own.
-import { rnIsAdmin, rnLevel } from '../session/index.ts'
+import { digits, rnIsAdmin, rnLevel } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { whenChanged } from './changed.ts'
 import { loadLive } from './load.ts'
@@ -16,7 +16,7 @@ function source(): Markup {
     account's last card visit — none yet outside proving mode.`
   const tests = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
   return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
-  invoices — ${documents.toLocaleString()} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
+  invoices — ${digits(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
 }
 
 /** Of dealers that others work with only the old sheets are known. */

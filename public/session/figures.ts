@@ -38,6 +38,11 @@ const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'U
 export const money = (amount: Figure): string =>
   amount === null || amount === undefined ? '' : dollars.format(toCents(Number(amount)) + 0)
 
+const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+
+/** 1,234 or 1,234.5, whatever language the device speaks: beside dollars a point in place of the comma would be another figure. */
+export const digits = (figure: number): string => grouping.format(figure)
+
 /** To the thousandth, as the ledger keeps it: .3 counted where .1 and .2 are expected is no difference. */
 export const exactly = (qty: number): number => Number(qty.toFixed(3))
 

@@ -64,7 +64,20 @@ export {
 } from './documents/documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
-export { exactly, fractionOf, money, percentOf, sum, tidy, toCents, totOf, usDate, usDay, weekDay } from './figures.ts'
+export {
+  digits,
+  exactly,
+  fractionOf,
+  money,
+  percentOf,
+  sum,
+  tidy,
+  toCents,
+  totOf,
+  usDate,
+  usDay,
+  weekDay,
+} from './figures.ts'
 export {
   rnProfile,
   rnSessionGuard,

@@ -128,10 +128,23 @@ export function rnReadTheme(): Theme {
   return theme && typeof theme === 'object' && !Array.isArray(theme) ? theme : {}
 }
 
+/** For the first lines of every page, which can't reckon a look themselves. */
+function keepLook(theme: Theme | null | undefined): void {
+  const rules = Object.entries(rnLookOf(theme)).map(([variable, value]) => `${variable}: ${value}`)
+  device.write('rn.look', rules.join('; '))
+}
+
+/** What this device wears, from the first frame on. */
+export function wearLook(): void {
+  const theme = rnReadTheme()
+  rnApplyTheme(theme)
+  keepLook(theme)
+}
+
 /** A device that refuses the look says so to the caller, and the page keeps the old one. */
 export function rnSaveTheme(theme: Theme | null | undefined): void {
   localStorage.setItem('rn.theme', JSON.stringify(theme ?? {}))
-  rnApplyTheme(theme)
+  wearLook()
 }
 
 const codeMark = 'RNT1.'

@@ -8,7 +8,7 @@ import { addStyle } from './html.ts'
 import { setUpIds } from './ids.ts'
 import { setUpSight } from './in-sight.ts'
 import { setUpLoadBar } from './load-bar.ts'
-import { rnApplyTheme, rnReadTheme } from './look.ts'
+import { wearLook } from './look.ts'
 import { setUpMotion } from './motion.ts'
 import { setUpPrint } from './print.ts'
 import { setUpScreens } from './screens.ts'
@@ -23,7 +23,7 @@ export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
 
 export function start(): void {
   setUpIds()
-  rnApplyTheme(rnReadTheme())
+  wearLook()
   rnWhoStyle()
   setUpLoadBar()
   try {

@@ -199,14 +199,15 @@ test('a note is its writer’s and the admins’ to change', async () => {
   expect(await notes()).toEqual(['Fuel up last'])
 })
 
-test('what was typed is not thrown away by Escape', async () => {
+test('a form begins with today, and what was typed is not thrown away by Escape', async () => {
   const page = await calendar(here.rep)
   await page.locator('.day').first().waitFor()
-  for (const [button, box] of [
-    ['noteBtn', '#noteBody'],
-    ['offBtn', '#offReason'],
+  for (const [button, box, day] of [
+    ['noteBtn', '#noteBody', '#noteDay'],
+    ['offBtn', '#offReason', '#offFrom'],
   ] as const) {
     await press(page, button)
+    expect(await page.inputValue(day)).toBe(now.slice(0, 10))
     await page.fill(box, 'Dentist')
     await page.keyboard.press('Escape')
     await page.locator('#rnConfNo').click()
@@ -217,6 +218,7 @@ test('what was typed is not thrown away by Escape', async () => {
   }
   const all = await calendar(admin)
   await press(all, 'noticeBtn')
+  expect(await all.locator('[name=from]').inputValue()).toBe(now.slice(0, 10))
   await all.locator('[name=title]').fill('Meeting')
   await all.keyboard.press('Escape')
   await all.locator('#rnConfNo').click()

@@ -39,7 +39,8 @@ test('a part year is compared with the same months of the last one, rung by rung
   await bought([1, 10], ['2025-01', '2025-12'], '80', code)
   await bought([1, 10], ['2026-01', '2026-08'], '100', code)
   await bought([1, 4], ['2026-09', '2026-09'], '100', code)
-  const page = await open('history.html?d=T1%7CNobody', { who: admin, ...today })
+  // A German tablet groups thousands by points: figures stay as the distributor writes them.
+  const page = await open('history.html?d=T1%7CNobody', { who: admin, locale: 'de-DE', ...today })
   await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in every territory')
   const tiles = () => words(page, '#tiles')
   expect(await tiles()).toContain(

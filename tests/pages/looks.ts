@@ -1,4 +1,5 @@
-// Every page, view and dialog under an automatic check of accessibility, in a dark and in a light look. A new one joins by a line in the list.
+// Every page, view and dialog under an automatic check of accessibility, in a dark and in a light look, and then on a phone's screen.
+// A new one joins by a line in the list.
 import { source } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -287,6 +288,38 @@ async function faults(page: Page, preset: string): Promise<string[]> {
   )
 }
 
+/** What no view may show on a phone, each as the words of those that do. A rule counts once it is on. */
+const onPhones: { rule: string; isOn: boolean; find: (page: Page, pressed: string) => Promise<string[]> }[] = [
+  {
+    rule: 'has the focus, which nobody gave it',
+    isOn: false,
+    // A question begins on the answer that loses nothing.
+    async find(page, pressed) {
+      const held = page.locator(':is(button, a[href]):focus:not(dialog :not(.go))')
+      return (await page.locator(pressed).and(held).count()) ? [] : held.allInnerTexts()
+    },
+  },
+  {
+    rule: 'is outside the screen',
+    isOn: false,
+    // The tabs of the header are meant to be pushed along.
+    find: page =>
+      page.locator(':is(a[href], button, input, select, textarea):not(nav *)').evaluateAll(all =>
+        all
+          .filter(one => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'))
+          .filter(one => one.getBoundingClientRect().right > innerWidth + 1 || one.getBoundingClientRect().left < -1)
+          .map(one => one.textContent.trim() || one.getAttribute('aria-label') || one.id),
+      ),
+  },
+]
+
+async function phoneFaults(page: Page, pressed = 'body'): Promise<string[]> {
+  const found: string[] = []
+  for (const { rule, isOn, find } of onPhones)
+    if (isOn) found.push(...(await find(page, pressed)).map(words => `“${words}” ${rule}`))
+  return found
+}
+
 const calm = (page: Page) => page.waitForLoadState('networkidle')
 
 /** The demonstration distributor, for whoever of it looks. Nobody is somebody who has not signed in. */
@@ -316,6 +349,8 @@ export function look(share: number, shares: number): void {
       await page.evaluate(source)
       await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
       expect([...(await faults(page, 'default')), ...(await faults(page, 'light'))]).toEqual([])
+      await page.setViewportSize({ width: 390, height: 844 })
+      await settles(() => phoneFaults(page, presses.at(-1))).toEqual([])
     })
   }
 }

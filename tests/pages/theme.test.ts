@@ -51,6 +51,23 @@ describe('the first frame of a page', () => {
   })
 })
 
+test('a browser that does not wait for the theme wears the look at once', async () => {
+  const page = await open({ trial: '' }, { stored: { 'rn.theme': '{"preset":"light"}' } })
+  await page.goto('trial.html')
+  await page.context().route('**/theme.js', route => route.abort())
+  await page.reload()
+  expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe('rgb(244, 246, 249)')
+})
+
+test('a browser that is too old is told so', async () => {
+  const page = await open({ trial: '' })
+  await page.goto('trial.html')
+  expect(await has(page, '.old')).toBe(false)
+  await page.addInitScript(() => Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
+  await page.reload()
+  expect(await page.locator('.old').innerText()).toMatch(/^This browser is too old/)
+})
+
 test('a page that came by plain HTTP makes its own ids', async () => {
   const page = await open({ trial: '' })
   await page.addInitScript(() => Reflect.deleteProperty(Crypto.prototype, 'randomUUID'))

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { callsOpen, onHand, orgUsd, paidOut, planned, turnedIn } from '../../public/app/figures.ts'
+import { callsOpen, onHand, paidOut, planned, turnedIn } from '../../public/app/figures.ts'
 import { gridWords, rollUp, type Known, type Rollup } from '../../public/app/distributor/sums.ts'
 import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/home/today.ts'
 
@@ -99,8 +99,7 @@ test('a visit is with the warehouse when an order waits there and nothing is lef
 })
 
 test('the words of the figures', () => {
-  expect([orgUsd('1234.5'), paidOut(412.5), paidOut(0), onHand(1), onHand(2), onHand(0)]).toEqual([
-    '$1,234.50',
+  expect([paidOut(412.5), paidOut(0), onHand(1), onHand(2), onHand(0)]).toEqual([
     '$412.50 this week',
     'nothing this week',
     '1 part on hand',

@@ -1,10 +1,10 @@
 // The calls as rows, and what was counted, ordered and lost on each.
 import type { Row } from '../../data/index.ts'
-import { rnCompleted, rnKindLabel, rnReturnHere, rnVoid } from '../../session/index.ts'
+import { digits, money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
-import { vhDate, vhMoney, vhNum } from './figures.ts'
+import { vhDate } from './figures.ts'
 
 export type Call = Pick<
   Row<'rn_visits'>,
@@ -76,7 +76,7 @@ function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
   if (!docs.length) return html`—`
   const link = (doc: Doc) => {
     const state = stateOf(doc)
-    const total = doc.kind === 'oem' || doc.invoice_total === null ? '' : ` ${vhMoney(Number(doc.invoice_total))}`
+    const total = doc.kind === 'oem' || doc.invoice_total === null ? '' : ` ${money(Number(doc.invoice_total))}`
     return html`<div><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}${rnReturnHere()}" class="${rnVoid(doc) && 'void'}"
       title="${rnKindLabel(doc.kind)}, ${state}">${doc.document_no || rnKindLabel(doc.kind)}</a> <small class="muted">${total} · ${state}</small></div>`
   }
@@ -93,12 +93,12 @@ function stateCell(call: Call, { lost }: Sums): Markup {
   }
     ${source === 'import' && html`<span class="pill" title="Brought in from the Excel runsheet">runsheet</span>`}
     ${outcome === 'no_sale' && html`<span class="pill gold" title="${outcome_reason}">no sale</span>`}
-    ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${vhNum(lost)}</span>`}`
+    ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${digits(lost)}</span>`}`
 }
 
 const savedAt = (instant: string | null) =>
   instant &&
-  new Date(instant).toLocaleString(undefined, { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+  new Date(instant).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
 
 const isImportNote = (notes: string) => /^imported from the runsheet/i.test(notes)
 
@@ -109,7 +109,7 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
     .filter(line => line.counted !== null || went(line))
     .sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
   const ordered = (line: Line) =>
-    html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? vhNum(went(line)) : '—'}${
+    html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? digits(went(line)) : '—'}${
       line.delivered !== null &&
       Number(line.delivered) !== Number(line.ordered) &&
       html`<br><small class="muted">asked ${line.ordered}</small>`
@@ -121,7 +121,7 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
       html`<p><b>Lost — not on the van:</b> ${lost
         .map(
           line =>
-            `${line.part_no} ×${vhNum(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
+            `${line.part_no} ×${digits(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
         )
         .join(', ')}</p>`
     }
@@ -146,7 +146,7 @@ function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
     <td class="wide900">${vhDate(call.week_ending)}</td>
     <td>${stateCell(call, sums)}</td>
     <td class="n wide600">${sums.counted || '—'}</td>
-    <td class="n">${sums.units ? vhNum(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${vhNum(sums.returned)} returning</small>`}</td>
+    <td class="n">${sums.units ? digits(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${digits(sums.returned)} returning</small>`}</td>
     <td>${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
     <td class="wide900">${savedAt(call.updated_at)}</td>
   </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${detail(call, lines)}</td></tr>`}`

@@ -38,7 +38,7 @@ export function requested(requests: AccountRequest[], mayClear: (request: Accoun
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')
   const asked = ({ name, requested_at }: AccountRequest) =>
-    `${name} (asked ${new Date(requested_at).toLocaleDateString()})`
+    `${name} (asked ${new Date(requested_at).toLocaleDateString('en-US')})`
   const refused = (request: AccountRequest) =>
     html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
       mayClear(request) && html` ${press('clear', 'clear', request.id)}`

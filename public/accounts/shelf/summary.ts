@@ -23,7 +23,7 @@ export function shelfSummary(twice = shelfDupes()): void {
     rate && `labor ${rate}/hr`,
     markup && `markup ${markup}%`,
     number && `account ${number}`,
-    new Date().toLocaleDateString(),
+    new Date().toLocaleDateString('en-US'),
   ]
   redraw(
     $('printHead'),

@@ -1,6 +1,7 @@
 // The database's counts, added up by territory.
+import { money } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
-import { callsOpen, numberOf, onHand, orgUsd, paidOut, planned, toDeliver, unsigned } from '../figures.ts'
+import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, unsigned } from '../figures.ts'
 
 type Figure = number | string | null
 
@@ -114,7 +115,7 @@ export function gridWords({
       orginv: onHand(sum(of => of.parts)),
       orgvisits: visits ? callsOpen(visits, 0) : 'none in progress',
       orginvoice: unsigned(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
-      orgequip: machines ? `${machines} out · ${orgUsd(sum(of => of.cost))}` : 'none out',
+      orgequip: machines ? `${machines} out · ${money(sum(of => of.cost))}` : 'none out',
       orgcal: planned(
         sum(of => of.planned),
         sum(of => of.overdue),

@@ -1,10 +1,9 @@
 // What is out on site: territories, their stores, and the machines there.
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { usDate } from '../../session/index.ts'
+import { money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { orgUsd } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 import { treeNode, turnWhole, wireTree } from '../tree.ts'
 import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
@@ -21,7 +20,7 @@ const print = (key: string, of: string) =>
 
 const returned = (n: number) => (n ? ` · ${n} returned` : '')
 const worth = ({ on, cost, returned: back }: Counts, words = 'machine') =>
-  `${counted(on, words)} · ${orgUsd(cost)}${returned(back)}`
+  `${counted(on, words)} · ${money(cost)}${returned(back)}`
 
 const muted = (words: string) => html`<span class="muted">${words}</span>`
 
@@ -31,7 +30,7 @@ const line = ({ part_no, description, serial_no, placed_on, removed_on, cost, ag
     <td>${description} ${removed_on && html`<span class="gold">returned ${usDate(removed_on)}</span>`}</td>
     <td><span class="serial">${serial_no || '—'}</span></td>
     <td>${usDate(placed_on) || '—'}</td>
-    <td class="n">${cost === null ? muted('no cost') : orgUsd(cost)}</td>
+    <td class="n">${cost === null ? muted('no cost') : money(cost)}</td>
     <td>${agreement_id ? 'agreement on file' : 'paper only'}</td>
   </tr>`
 
@@ -74,7 +73,7 @@ function renderEquipTree(): void {
   if (!EQ_ROWS.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet.</p>`)
   const name = page.ORG_NAME || 'Distributor'
   const { on, cost, returned: back } = countsOf(EQ_ROWS)
-  const total = `${counted(on, 'machine')} on site · ${orgUsd(cost)}${returned(back)}`
+  const total = `${counted(on, 'machine')} on site · ${money(cost)}${returned(back)}`
   draw(
     $('eqTree'),
     html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${print('all', name)}</div>

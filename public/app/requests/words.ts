@@ -48,7 +48,8 @@ export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 export const dayOf = (date: string | null): string =>
   date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—'
 /** The day of an instant, as this device writes days. */
-export const dateOf = (instant: string | null): string => (instant ? new Date(instant).toLocaleDateString() : '—')
+export const dateOf = (instant: string | null): string =>
+  instant ? new Date(instant).toLocaleDateString('en-US') : '—'
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
 
 /** The pieces that say something. */

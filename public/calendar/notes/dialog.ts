@@ -1,7 +1,7 @@
 // Writes a note on a day, changes it and takes it off.
 import { NOT_ALLOWED, saveRows, standsNow } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
-import { closeModal, openModal } from '../../session/index.ts'
+import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { lacks, writing } from '../form.ts'
 import { say } from '../message.ts'
@@ -28,13 +28,12 @@ function standOn(note: Note | null): void {
 
 export function openNote(note: Note | null, day: string | null = null): void {
   standOn(note)
-  const date = note?.day ?? day ?? ''
   $('noteFor').textContent =
     `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
-  boxOf('noteDay').value = date
+  boxOf('noteDay').value = note?.day ?? day ?? rnToday()
   boxOf('noteBody').value = note?.body ?? ''
   tell('noteMsg', '')
-  openModal('mNote', $(date ? 'noteBody' : 'noteDay'))
+  openModal('mNote', $('noteBody'))
 }
 
 interface Answer {

@@ -19,7 +19,7 @@ let ask = { id: '', days: '' }
 
 export function openTimeOff(day: string | null = null): void {
   const today = rnToday()
-  const first = day && day >= today ? day : ''
+  const first = day && day >= today ? day : today
   ask = { id: crypto.randomUUID(), days: '' }
   $('offFor').textContent =
     `Sent to whoever approves time off for territory ${page.TERR!.name}. ` +
@@ -27,7 +27,7 @@ export function openTimeOff(day: string | null = null): void {
   for (const id of ['offFrom', 'offTo']) Object.assign(boxOf(id), { min: today, value: first })
   boxOf('offReason').value = ''
   tell('offMsg', '')
-  openModal('mOff', $(first ? 'offReason' : 'offFrom'))
+  openModal('mOff', $('offReason'))
 }
 
 const lost = 'No connection — nothing was sent. A request is not held for later.'

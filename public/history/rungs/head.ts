@@ -1,4 +1,5 @@
 // The head of the report: where the reader stands, how the year compares, and what can be chosen.
+import { digits } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'
 import {
@@ -79,7 +80,7 @@ function tiles(report: Report): Markup {
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unread)
-      : tile('Calls', calls.toLocaleString(), `visits on the cards${documents}, ${year}`),
+      : tile('Calls', digits(calls), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),
   ]}`
 }
@@ -90,7 +91,7 @@ function whoTile(count: number): Markup {
   if (dealer) return tile(segmentOf(dealer) === 'independent' ? 'Shop' : 'Dealer', dealer.name, where)
   return page.VIEW === 'stores'
     ? tile('Stores', String(count), `with card history, of ${page.STORES.length} you oversee`)
-    : tile(segWords().title, count.toLocaleString(), where)
+    : tile(segWords().title, digits(count), where)
 }
 
 const groupName = (): string => groupOf(chosen.group)?.name ?? ''

@@ -1,4 +1,5 @@
 // Ranked lists: each row a way down.
+import { digits } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'
 import { isUnknown, together, type Ranked } from '../figures.ts'
@@ -30,7 +31,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
       <td class="n">${isUnknown(row) && !pytd ? unknown : usdBefore(pytd, !row.isAlone)}</td>
       <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
       <td class="n">${isUnknown(row) && !prior ? unknown : usd(prior)}</td>
-      <td class="n">${row.isUnread && !visits ? unknown : visits.toLocaleString()}</td>`
+      <td class="n">${row.isUnread && !visits ? unknown : digits(visits)}</td>`
   }
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
   return html`<div class="scroll">

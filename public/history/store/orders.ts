@@ -1,6 +1,6 @@
 // The boxes for a store's customer-pay repair orders, one under each period.
 import { client, grid, tell } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { digits, rnKeypad } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
@@ -42,10 +42,10 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
   const done =
     orders === null
       ? `Cleared the count for ${daysWords(days)}${cleared}`
-      : `Saved ${orders.toLocaleString()} customer-pay ROs for ${daysWords(days)}${replaced}`
+      : `Saved ${digits(orders)} customer-pay ROs for ${daysWords(days)}${replaced}`
   const kept = trimmed.map(
     ({ from_date, to_date, ro_count }) =>
-      `the ${daysWords({ from: from_date, to: to_date })} entry (${ro_count.toLocaleString()}) kept only outside this period`,
+      `the ${daysWords({ from: from_date, to: to_date })} entry (${digits(ro_count)}) kept only outside this period`,
   )
   return `${done}${kept.length ? ` — ${kept.join('; ')}` : ''}.`
 }

@@ -1,5 +1,5 @@
 // How the store's cards write their figures.
-import { money } from '../../session/index.ts'
+import { digits, money } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { num1, usD, usd } from '../formats.ts'
 import { isSame, rate, shared, type Days, type Penetration } from './spans.ts'
@@ -33,7 +33,7 @@ export function rateCell(reading: Penetration, from = ''): Markup {
 /** The store's own counts that speak for these days. */
 const sources = (days: Days): string =>
   store.COUNTS.filter(count => shared(count, days))
-    .map(count => `${count.orders.toLocaleString()} for ${daysWords(count)}`)
+    .map(count => `${digits(count.orders)} for ${daysWords(count)}`)
     .join('; ')
 
 export const spreadWords = (days: Days, { orders }: Penetration): string =>

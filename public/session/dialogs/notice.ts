@@ -3,6 +3,7 @@ import { NOT_ALLOWED, saveRows, type Client, type Row } from '../../data/index.t
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog, patience } from './overlay.ts'
+import { rnToday } from '../dates/dates.ts'
 import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
 
 export type Notice = Pick<
@@ -56,8 +57,8 @@ const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
 
 const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fields">
   <label class="f wide">Notice <input name="title" value="${notice?.title}" placeholder="what the reps should see on the day"></label>
-  <label class="f">First day <input name="from" type="date" value="${notice ? notice.from_date : date}"></label>
-  <label class="f">Last day <input name="to" type="date" value="${notice ? notice.to_date : date}"></label>
+  <label class="f">First day <input name="from" type="date" value="${notice?.from_date ?? date ?? rnToday()}"></label>
+  <label class="f">Last day <input name="to" type="date" value="${notice?.to_date ?? date ?? rnToday()}"></label>
   <label class="f wide">Details (optional, shown on hover)
     <input name="note" value="${notice?.note}" placeholder="where, what time, what to bring"></label>
   <label class="f">Repeats <select name="repeat">${Object.entries(choices).map(

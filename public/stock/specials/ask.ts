@@ -110,7 +110,7 @@ export async function raiseSpecialOrder(): Promise<void> {
       'No connection — a special order request is not held on the device. Ask again when there is signal.',
     )
   if (dup) {
-    const day = dup.requested_at && new Date(dup.requested_at).toLocaleDateString()
+    const day = dup.requested_at && new Date(dup.requested_at).toLocaleDateString('en-US')
     return tell(
       'soMsg',
       `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${day} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`,

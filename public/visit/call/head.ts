@@ -17,7 +17,7 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
   const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
   if (!copyAt) return resuming
-  const on = copyAt === true ? '' : ` on ${new Date(copyAt).toLocaleDateString()}`
+  const on = copyAt === true ? '' : ` on ${new Date(copyAt).toLocaleDateString('en-US')}`
   return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
 }
 

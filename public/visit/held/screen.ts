@@ -66,7 +66,8 @@ function renderHeldDocs(): void {
   rnPaperStyle()
   $('heldDocsSub').textContent =
     `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. ` +
-    'Each document gets its number when it sends; signing and Submit here are kept and sent in order.'
+    'Each document gets its number when it sends; signing and Submit here are kept and sent in order. ' +
+    'Nothing is sent while you have them open: press Send now, or go on to another store.'
   draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
 }
 

@@ -5,7 +5,7 @@ import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
 import { arrivedFor } from './known.ts'
 
-export const dayOf = (instant: string | null) => (instant ? new Date(instant).toLocaleDateString() : '')
+export const dayOf = (instant: string | null) => (instant ? new Date(instant).toLocaleDateString('en-US') : '')
 export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
 
 /** What stands under a line of the summary about its request. */

@@ -1,5 +1,6 @@
 // Under a price opens what it is made of, to be corrected.
 import { acting, numberIn, tell } from '../../../page/index.ts'
+import { digits } from '../../../session/index.ts'
 import { $, element, html, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import { loadCorrections } from '../../load.ts'
@@ -63,7 +64,7 @@ function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): 
       <form id="priceStrip" novalidate>
         <p>
           ${row.product_name || row.product_code}, ${row.year}: the sheet priced a service at <b>${dollars(row.price)}</b> over
-          ${(row.units ?? 0).toLocaleString()} services.
+          ${digits(row.units ?? 0)} services.
         </p>
         <div class="fields">
           ${boxes.map(box)}

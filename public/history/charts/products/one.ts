@@ -1,4 +1,5 @@
 // One product: at a dealer month by month, elsewhere by where it was sold.
+import { digits } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { dMonths, inScope, isUnknown, monthsOf, spanWords, sumTo } from '../../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../../formats.ts'
@@ -65,7 +66,7 @@ function dealersProduct({ year, upto }: Report): Markup {
             html`<tr>
               <td>${row.year}</td>
               ${hasParts && html`<td>${row.product_code}</td>`}
-              <td class="n">${row.units ? row.units.toLocaleString() : '—'}</td>
+              <td class="n">${row.units ? digits(row.units) : '—'}</td>
               <td class="n">${priceCell(row)}</td>
               <td class="n">${usd(row.total)}</td>
               <td class="n">${correctionOf(row) ? usd(sumTo(row.months)) : '—'}</td>
