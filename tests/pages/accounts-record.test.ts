@@ -112,6 +112,15 @@ describe('a save', () => {
     expect(await settings('advisor_count')).toEqual([null])
   })
 
+  test('by keys leaves the focus where it was', async () => {
+    const page = await open()
+    await type(page, { phone: '7' })
+    const button = page.locator('#cardSettings .saveDetail')
+    await button.press('Enter')
+    await settles(() => said(page)).toBe('Saved.')
+    await settles(() => button.evaluate(one => one === document.activeElement && one.checkVisibility())).toBe(true)
+  })
+
   test('takes a name once, and nothing at all with a name that is taken', async () => {
     const page = await open()
     await type(page, { acct_name: 'birch  AUTO', phone: '1' })
