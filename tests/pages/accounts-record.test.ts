@@ -116,6 +116,7 @@ describe('a save', () => {
     const page = await open()
     await type(page, { phone: '7' })
     const button = page.locator('#cardSettings .saveDetail')
+    await button.waitFor()
     await button.press('Enter')
     await settles(() => said(page)).toBe('Saved.')
     await settles(() => button.evaluate(one => one === document.activeElement && one.checkVisibility())).toBe(true)
