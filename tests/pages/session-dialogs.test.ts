@@ -492,6 +492,20 @@ describe('a payment on account', () => {
     ])
   })
 
+  test('is not thrown away by Escape or Back without a word', async () => {
+    const page = await open(rep)
+    await start(page)
+    await page.fill('[name=amount]', '25')
+    for (const leave of [() => page.keyboard.press('Escape'), () => page.evaluate(() => history.back())]) {
+      await leave()
+      await page.locator('#rnConfirm').getByRole('button', { name: 'Keep editing' }).click()
+      expect(await page.inputValue('[name=amount]')).toBe('25')
+    }
+    await page.fill('[name=amount]', '')
+    await page.keyboard.press('Escape')
+    expect(await answerOf(page)).toBe(null)
+  })
+
   test('whose answer was lost is known to the next form, and not taken twice', async () => {
     await site.backend.sql('delete from rn_payments')
     const page = await open(rep)
