@@ -1,6 +1,6 @@
 // Boxes, message lines and buttons, found by their ids.
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
-import { refocus } from './focus.ts'
+import { holdFocus } from './focus.ts'
 
 export type Tone = 'bad' | 'ok' | 'busy'
 
@@ -54,13 +54,13 @@ export async function whileOff<T>(
   work: () => PromiseLike<T>,
 ): Promise<T> {
   const off = [...controls]
-  const last = off.find(control => control === document.activeElement)
+  const goOn = off.some(control => control === document.activeElement) && holdFocus()
   for (const control of off) control.disabled = true
   try {
     return await work()
   } finally {
     for (const control of off) control.disabled = false
-    if (last) refocus(last)
+    if (goOn) goOn()
   }
 }
 
@@ -81,19 +81,19 @@ export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =
 /** A dialog at work takes no key either: what is written is what stands there. */
 export async function still<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
-  const last = document.activeElement
+  const goOn = holdFocus()
   body.inert = true
   try {
     return await working(dialog, work)
   } finally {
     body.inert = false
-    refocus(last)
+    goOn()
   }
 }
 
 /** While an act runs its view is out of reach: the answer belongs to what stands there now. */
 export async function acting<T>(view: string, work: () => Promise<T>): Promise<T> {
-  const last = document.activeElement
+  const goOn = holdFocus()
   $(view).inert = true
   rnLoading(true)
   try {
@@ -101,6 +101,6 @@ export async function acting<T>(view: string, work: () => Promise<T>): Promise<T
   } finally {
     $(view).inert = false
     rnLoading(false)
-    refocus(last)
+    goOn()
   }
 }

@@ -84,6 +84,16 @@ export async function saveForm<Name extends keyof Tables>(
   return refusal(answer, 0)
 }
 
+/** Whether any form on the page holds something that is not written. */
+export const isAnyTyped = (): boolean =>
+  [...stood].some(([place, value]) => {
+    const [form, name] = place.split(' ') as [string, string]
+    // Who has no access here has no forms either.
+    if (!document.getElementById(form)) return false
+    const box = control(form, name)
+    return value !== (typeof value === 'boolean' ? box.checked : box.value)
+  })
+
 export const readForm = (form: string, names: string[]): Record<string, string> =>
   Object.fromEntries(names.map(name => [name, control(form, name).value]))
 

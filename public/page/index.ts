@@ -32,7 +32,7 @@ export {
 export { missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
 export { takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
-export { refocus } from './focus.ts'
+export { holdFocus, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'
 export { doubt, fill, filledWith, onSubmit, readForm, saveForm, settle, ticksOf, unsettled } from './forms.ts'
 export { grid } from './grid.ts'

@@ -9,10 +9,19 @@ interface Guarded {
   go?: (link: HTMLAnchorElement) => void
 }
 
-export function guard({ isDirty, ask, go = link => location.assign(link.href) }: Guarded): void {
-  /** Whoever has decided to go is not asked once more by the browser. */
-  let goes = false
+/** Whoever has decided to go is not asked once more by the browser. */
+let goes = false
 
+/** A mail program or a phone opens beside the page, which stays; the browser would warn all the same. */
+let staysHere = false
+window.navigation?.addEventListener('navigate', ({ destination }) => {
+  staysHere = !/^https?:/.test(destination.url)
+  setTimeout(() => {
+    staysHere = false
+  })
+})
+
+export function guard({ isDirty, ask, go = link => location.assign(link.href) }: Guarded): void {
   async function follow(link: HTMLAnchorElement): Promise<void> {
     goes = await ask!()
     if (goes) go(link)
@@ -30,7 +39,7 @@ export function guard({ isDirty, ask, go = link => location.assign(link.href) }:
     true,
   )
   addEventListener('beforeunload', event => {
-    if (!goes && isDirty()) event.preventDefault()
+    if (!goes && !staysHere && isDirty()) event.preventDefault()
   })
   // The browser may bring the page back as it was left.
   addEventListener('pageshow', () => {

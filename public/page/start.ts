@@ -13,6 +13,8 @@ import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.t
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
+import { isAnyTyped } from './forms.ts'
+import { guard } from './leave.ts'
 import { followViews } from './titles.ts'
 
 export interface Beginning {
@@ -30,7 +32,7 @@ export interface Beginning {
 
 /** Starts the page. Answers what builds it anew for whoever is signed in by then. */
 export function startPage({ name, page, open, isBarred, nobody }: Beginning): () => Promise<void> {
-  const guard = rnSessionGuard(client, () => !!page.ME)
+  const card = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
     const {
@@ -38,12 +40,12 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     } = await client.auth.getSession()
     if (!session) {
       forgetHeader()
-      guard.showLogin()
+      card.showLogin()
       return nobody?.()
     }
     const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }
-    guard.hideLogin()
+    card.hideLogin()
     document.querySelector('header')!.classList.remove('out')
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
     if (error) return startLater('who you are', error.message)
@@ -71,7 +73,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     // Who had no access here may have been given some since: there is nothing on their page to carry on with.
     const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await pressed('signin', null, () =>
-      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, guard.hideLogin, () => void boot()),
+      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, card.hideLogin, () => void boot()),
     )
     if (problem) tell('loginMsg', problem.message)
   }
@@ -85,6 +87,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     })
   $('signout').addEventListener('click', () => void rnSignOut(client))
   followViews()
+  guard({ isDirty: isAnyTyped })
   void boot()
   return boot
 }

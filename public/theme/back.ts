@@ -1,5 +1,5 @@
 // Back closes what is drawn over a page, one thing at a time, before it changes the page itself.
-import { dropLayer, endsGivingBack, giveBack, isLayer, pushOurs } from './history.ts'
+import { dropLayer, dropOld, endsGivingBack, giveBack, isLayer, pushOurs } from './history.ts'
 import { backOnScreen } from './screens.ts'
 
 /** `close` may answer that the overlay stays, for now. */
@@ -47,4 +47,5 @@ export function setUpBack(): void {
     },
     true,
   )
+  dropOld()
 }

@@ -6,8 +6,12 @@ export const isOurs = (state: unknown): boolean =>
 
 let underWay: (() => void) | null = null
 let trips = Promise.resolve()
+/** A Back has spent the entry of something that may stay open after all. */
+let isOwed = false
 
 export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
+  // What lies upon it may be left by a Back of its own, and that must not lead past it.
+  if (isOwed) return void settleOwed(false).then(() => pushOurs(mark))
   // An entry made while the page is on its way to another would land anywhere.
   if (underWay) return void (trips = trips.then(() => pushOurs(mark)))
   try {
@@ -32,18 +36,32 @@ export function giveBack(): Promise<void> {
   ))
 }
 
+export const owe = (): void => void (isOwed = true)
+
+/** Whoever owes an entry knows by now whether that is still needed. A question may have had it back already, to lie upon it. */
+export function settleOwed(closes: boolean): Promise<void> {
+  const isDue = isOwed && !closes
+  isOwed = false
+  return isDue ? giveBack() : trips
+}
+
 export const isLayer = (state: unknown): boolean => typeof state === 'object' && state !== null && 'rnLayer' in state
 
+const stepBack = () =>
+  new Promise<void>(resolve => {
+    underWay = resolve
+    history.back()
+  })
+
 /** Takes the entry of a layer away that has closed by itself. No page hears of it. */
-export function dropLayer(): Promise<void> {
-  return (trips = trips.then(() =>
-    isLayer(history.state)
-      ? new Promise<void>(resolve => {
-          underWay = resolve
-          history.back()
-        })
-      : undefined,
-  ))
+export const dropLayer = (): Promise<void> =>
+  (trips = trips.then(() => (isLayer(history.state) ? stepBack() : undefined)))
+
+/** On a page that has just been loaded nothing is open yet that could take these entries. */
+export function dropOld(): void {
+  trips = trips.then(async () => {
+    while (isOurs(history.state) && window.navigation?.canGoBack !== false) await stepBack()
+  })
 }
 
 /** Whether a history event only ends such a way. */

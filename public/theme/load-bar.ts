@@ -155,6 +155,16 @@ export function pickUpBar(betweenPages: boolean): void {
   if (percent > 0 || betweenPages) rnBarStart(Math.max(12, percent), true)
 }
 
+/** A busy button lets no press through to what lies under it: a second one was meant for the button, too. */
+function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
+  if (!detail) return false
+  return [...document.querySelectorAll('.rnBusy')].some(busy => {
+    const { left, right, top, bottom } = busy.getBoundingClientRect()
+    const isWithin = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
+    return isWithin && (target as Element).contains(busy)
+  })
+}
+
 function leaving({ destination, navigationType, downloadRequest, hashChange }: NavigateEvent): void {
   if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
   if (new URL(destination.url).origin !== location.origin) return
@@ -169,6 +179,10 @@ export function setUpLoadBar(): void {
   document.addEventListener(
     'click',
     event => {
+      if (isOnBusy(event)) {
+        event.preventDefault()
+        return event.stopImmediatePropagation()
+      }
       const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
       if (control) pressed = { control, at: performance.now() }
     },

@@ -132,7 +132,8 @@ function holdPage(crossing: () => ViewTransition | null): void {
   })
   // A blank page is worse than one without motion.
   setTimeout(reveal, 6000)
-  document.addEventListener('click', lightTapped, true)
+  // Last, since a page may ask first whether somebody really leaves it.
+  addEventListener('click', lightTapped)
 }
 
 /** The tab of this page, for when Back shows it again as it was left. */

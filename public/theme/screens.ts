@@ -1,6 +1,6 @@
 // On small and touched devices an opened card becomes a screen of its own: the same element, restyled where it stands.
 import { element, html } from './html.ts'
-import { giveBack, pushOurs } from './history.ts'
+import { giveBack, owe, pushOurs, settleOwed } from './history.ts'
 import { RN_MOTION_MS, rnStill } from './motion.ts'
 import { device } from './storage.ts'
 
@@ -97,6 +97,7 @@ function leave(card: HTMLElement): void {
 
 /** Back has spent the screen's entry. A question shows that again while it waits, or the next Back could leave the page and its work. */
 async function closeByBack(card: HTMLElement): Promise<void> {
+  owe()
   const answer = mayClose(card)
   const atOnce = await Promise.race([
     answer,
@@ -104,8 +105,8 @@ async function closeByBack(card: HTMLElement): Promise<void> {
       setTimeout(resolve, 100, null)
     }),
   ])
+  await settleOwed(!!atOnce)
   if (atOnce) return slideOut(card)
-  await giveBack()
   if (await answer) leave(card)
 }
 

@@ -18,7 +18,11 @@ const showing = () =>
     .join()
 
 const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
-const idOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
+/** Of a row, or of the card of a store. */
+function idOf({ target }: Event): string | undefined {
+  const one = (target as Element).closest<HTMLElement>('[data-id], [data-account]')
+  return one?.dataset.id ?? one?.dataset.account
+}
 
 let first = { at: -Infinity, x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
 

@@ -241,8 +241,12 @@ describe('a new account', () => {
     await store('Birch Auto')
     const page = await open()
     await begin(page, 'left behind')
-    await page.evaluate(() => history.back())
-    await page.locator('#v-list').waitFor()
+    for (const answer of ['Keep editing', 'Discard']) {
+      await page.evaluate(() => history.back())
+      await page.locator('#rnConfirm').getByRole('button', { name: answer }).click()
+      expect(await page.locator('#m_name').inputValue()).toBe('left behind')
+    }
+    await page.locator('#v-list.on').waitFor()
     await begin(page, 'birch  AUTO')
     await press(page)
     expect(await text(page, '#createMsg')).toBe('"Birch Auto" already exists in this territory.')

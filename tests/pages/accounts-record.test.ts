@@ -112,6 +112,16 @@ describe('a save', () => {
     expect(await settings('advisor_count')).toEqual([null])
   })
 
+  test('by keys leaves the focus where it was', async () => {
+    const page = await open()
+    await type(page, { phone: '7' })
+    const button = page.locator('#cardSettings .saveDetail')
+    await button.waitFor()
+    await button.press('Enter')
+    await settles(() => said(page)).toBe('Saved.')
+    await settles(() => button.evaluate(one => one === document.activeElement && one.checkVisibility())).toBe(true)
+  })
+
   test('takes a name once, and nothing at all with a name that is taken', async () => {
     const page = await open()
     await type(page, { acct_name: 'birch  AUTO', phone: '1' })
@@ -286,6 +296,40 @@ describe('a record with unsaved work', () => {
     await page.goForward()
     await page.locator('#v-detail.on').waitFor()
     expect(await value(page, 'f_phone')).toBe('555 0111')
+  })
+
+  test('is asked about by Back on a tablet, which closes one thing at a time', async () => {
+    const page = await open(admin, '', tablet)
+    await page.getByRole('link', { name: 'Acme Motors' }).click()
+    await page.locator('#v-detail.on').waitFor()
+    await type(page, { phone: '555 0111' })
+    const back = () => page.evaluate(() => history.back())
+    for (let presses = 0; presses < 2; presses++) {
+      await back()
+      await answer(page, 'Keep editing')
+      await page.waitForFunction(() => history.state?.rnScreen === 'cardSettings' && !history.state.rnLayer)
+    }
+    expect(await save(page)).toBe('Saved.')
+    // A reload closes the card, and no Back is lost on it.
+    await page.reload()
+    await page.locator('#v-detail.on').waitFor()
+    await page.waitForFunction(() => !history.state?.rnScreen)
+    await unfold(page)
+    await page.locator('#cardSettings.rnScreen').waitFor()
+    await back()
+    await page.locator('#cardSettings.shut').waitFor()
+    await back()
+    await page.locator('#v-list.on').waitFor()
+  })
+
+  test('leaves its own tab lit where somebody stays', async () => {
+    const page = await open(admin, undefined, { moves: true })
+    const lit = () => page.locator('nav a.on').innerText()
+    const own = await lit()
+    await type(page, { phone: '7' })
+    await page.locator('nav a:not(.on)').last().click()
+    await answer(page, 'Keep editing')
+    expect(await lit()).toBe(own)
   })
 
   test('stays through a jump to another store, until it is thrown away', async () => {

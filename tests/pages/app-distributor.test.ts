@@ -105,6 +105,29 @@ describe('the distributor’s settings', () => {
     ).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
   })
 
+  test('what was typed is not left unasked, but beside a mail program the page stays', async () => {
+    const page = await open(marsh.ann, 'orginvoice')
+    const asked: string[] = []
+    page.on('dialog', dialog => {
+      asked.push(dialog.type())
+      void dialog.dismiss()
+    })
+    await page.locator('#letterhead fieldset:enabled').waitFor()
+    await page.getByLabel('Legal name').click()
+    await page.keyboard.type('Marsh')
+    await page.evaluate(() => location.assign('mailto:ann@marsh.example'))
+    await page.evaluate(() => new Promise(done => setTimeout(done)))
+    expect(asked).toEqual([])
+    await page.evaluate(() => location.assign('catalog.html'))
+    await soon(() => asked.join()).toBe('beforeunload')
+    expect(await page.getByLabel('Legal name').inputValue()).toBe('Marsh')
+    await press(page, 'Save')
+    await soon(() => says(page, 'letterheadMsg')).toMatch(/^Saved/)
+    await page.evaluate(() => location.assign('catalog.html'))
+    await page.waitForURL('**/catalog.html')
+    expect(asked).toEqual(['beforeunload'])
+  })
+
   test('each group is saved alone, and never from a read that failed', async () => {
     await sql(
       `update rn_distributor_settings set spiff_approval = true, address = '418 Canal Loop', oem_case_high = 0.9 where distributor_id = $1`,

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { aCall, aStore, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { copied, settles, tablet } from './kit.ts'
+import { copied, quiet, settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
 import { onDay, onTerritory } from './territory.ts'
 
@@ -63,6 +63,19 @@ const route = async (date: string) =>
   ).map(({ name, sort }) => `${sort} ${name}`)
 
 const everyOther = ['09-28', '10-12', '10-26', '11-09', '11-23', '12-07', '12-21']
+
+test('a double press on Hide takes one store out of the pool, not the next one, too', async () => {
+  for (const name of ['Alpha', 'Beta', 'Gamma']) await repeating(name, 2)
+  const page = await calendar()
+  await page.mouse.move(...(await pointIn(inPool(page, 'Alpha').locator('.hider'))))
+  await page.mouse.down()
+  await page.mouse.up()
+  await settles(() => inPool(page, 'Alpha').count()).toBe(0)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await quiet(page)
+  expect(await page.locator('.acct').count()).toBe(2)
+})
 
 test('a series is born on a day, and one of its occurrences goes its own way', async () => {
   const alpha = await repeating('Alpha', 2)

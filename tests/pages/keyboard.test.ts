@@ -43,12 +43,26 @@ test('the keyboard goes on at the heading of a new view, and after a save where 
   expect(await focused(page)).toBe('rulesSave')
 })
 
-test('a page begins at its main act, also where it slides in', async () => {
+test('a page begins at its heading, where no key writes, also where it slides in', async () => {
   const page = await open('joy', 'stock.html')
-  expect(await focused(page)).toBe('loadBtn')
+  const isAtHeading = () => page.evaluate(() => document.activeElement!.matches('.view.on h1'))
+  await settles(isAtHeading).toBe(true)
   await page.evaluate(() => localStorage.removeItem('rn.motion'))
   await page.reload()
-  await settles(() => focused(page)).toBe('loadBtn')
+  await settles(isAtHeading).toBe(true)
+})
+
+test('after an act in a list the next row has the focus, not its button', async () => {
+  const page = await open('ann', 'app.html?v=orgreq')
+  const rows = page.locator('#reqWaiting tbody tr')
+  await rows.nth(1).waitFor()
+  const before = await rows.count()
+  const next = (await rows.nth(1).innerText()).slice(0, 40)
+  page.on('dialog', dialog => void dialog.accept(''))
+  await rows.first().locator('[data-act=decline]').press('Enter')
+  await settles(() => rows.count()).toBe(before - 1)
+  await settles(() => page.evaluate(() => document.activeElement!.matches('#reqWaiting tr:focus-visible'))).toBe(true)
+  expect((await page.locator(':focus').innerText()).slice(0, 40)).toBe(next)
 })
 
 test('a list that a search has made short is reached and walked by keyboard, its headings too', async () => {

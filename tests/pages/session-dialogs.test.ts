@@ -49,7 +49,7 @@ describe('the number keypad', () => {
   /** A column of boxes, the second of which takes nothing below 0; a button lies under the keypad, and one beside the column. */
   const grid = (
     rows: number,
-  ) => `<button id="under" style="position:fixed;inset:auto 0 0;height:80px">Under</button><button id="beside">Beside</button>
+  ) => `<button id="under" style="position:fixed;inset:auto 0 0;width:100%;height:80px">Under</button><button id="beside">Beside</button>
     <table><tbody>${Array.from(
       { length: rows },
       (_, i) => `<tr style="height:30px"><td>
@@ -101,12 +101,24 @@ describe('the number keypad', () => {
     const page = await open(rep, grid(2), tablet, listen)
     await stopTime(page)
     await page.tap('#b0')
-    await keys(page, '9', 'Done')
+    await keys(page, '9')
+    const { x, y } = (await page.locator('.rn-keypad [data-key=Done]').boundingBox())!
+    await page.mouse.move(x + 9, y + 9)
+    const press = async (clickCount: number) => {
+      await page.mouse.down({ clickCount })
+      await page.mouse.up({ clickCount })
+    }
+    await press(1)
     expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual([
       'input b0 9, change b0 9',
       false,
       '',
     ])
+    // The second half of a double press is no press on what lay under the keypad.
+    await press(2)
+    expect(await heard(page)).toBe('')
+    await press(1)
+    expect(await heard(page)).toBe('click under')
     const leave = async () => {
       await page.tap('#b1')
       await page.focus('#beside')
@@ -478,6 +490,20 @@ describe('a payment on account', () => {
         mine: true,
       },
     ])
+  })
+
+  test('is not thrown away by Escape or Back without a word', async () => {
+    const page = await open(rep)
+    await start(page)
+    await page.fill('[name=amount]', '25')
+    for (const leave of [() => page.keyboard.press('Escape'), () => page.evaluate(() => history.back())]) {
+      await leave()
+      await page.locator('#rnConfirm').getByRole('button', { name: 'Keep editing' }).click()
+      expect(await page.inputValue('[name=amount]')).toBe('25')
+    }
+    await page.fill('[name=amount]', '')
+    await page.keyboard.press('Escape')
+    expect(await answerOf(page)).toBe(null)
   })
 
   test('whose answer was lost is known to the next form, and not taken twice', async () => {

@@ -436,6 +436,11 @@ test('two saved calls become one, unless their weeks differ', async () => {
     'Main St. Motors has 2 visits saved 2026-10-13 → week ending 2026-10-16 — 3 lines',
   )
   await ask.getByRole('button', { name: 'Go back' }).click()
+  // Back leads to no call that was not opened.
+  await settles(() => page.evaluate(() => [location.search.includes('a='), navigation.canGoForward])).toEqual([
+    false,
+    true,
+  ])
   await site.backend.sql(`update rn_visits set week_ending = '2026-10-09' where id = $1`, [older.id])
   await page.locator('#openList [data-open]').first().click()
   await ask.getByText('These cannot be merged').waitFor()

@@ -1,5 +1,5 @@
 // Draws the card as its register stands. What somebody types there meanwhile stays.
-import { drawRows, refocus } from '../../page/index.ts'
+import { drawRows, holdFocus } from '../../page/index.ts'
 import { $, draw, html, replaced } from '../../theme/index.ts'
 import { offerPlaces } from './places.ts'
 import { addRows, lentRow, ownedRow } from './rows.ts'
@@ -29,8 +29,7 @@ function drawTables(): void {
 
 export function renderEquipmentCard(): void {
   const left = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
-  const held = document.activeElement
-  const row = held?.closest<HTMLElement>('#eqList tr')?.dataset.id
+  const goOn = document.activeElement?.matches('#eqList tr *') && holdFocus()
   $('cardEquip').hidden = false
   draw($('eqSub'), summary(equipment.EQUIP_ROWS))
   $('eqShow').hidden = !left
@@ -41,7 +40,7 @@ export function renderEquipmentCard(): void {
   // Where Returned was, Confirm is now.
   replaced()
   // The button that was pressed may have made way for another.
-  if (row && !held?.isConnected) refocus($('eqList').querySelector(`[data-id="${row}"] .acts button`))
+  if (goOn) goOn()
 }
 
 /** Nothing is done on the strength of a register that nobody has read. */

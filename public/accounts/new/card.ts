@@ -1,6 +1,6 @@
 // The view of a new account. An admin makes it; anybody else asks for it.
-import { tell, typedIn } from '../../page/index.ts'
-import { norm } from '../../session/index.ts'
+import { guard, tell, typedIn } from '../../page/index.ts'
+import { askDiscard, isTyped, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
 import { seedContacts } from '../contacts/editor.ts'
@@ -45,6 +45,7 @@ function openNew(): void {
   $<HTMLInputElement>('m_name').value = ''
   setForm('m_')
   seedContacts('m_')
+  markClean('typePane')
   say('')
   show('new')
   rnBackLayerOpened()
@@ -93,6 +94,14 @@ async function finish(name: string): Promise<void> {
 /** Half an account may stand by now, and belongs on the list. */
 function leave(): false | void {
   if (view().inert) return false
+  if (isTyped('typePane')) {
+    void askDiscard().then(goes => {
+      if (!goes) return
+      markClean('typePane')
+      rnBackLayerDone()
+    })
+    return false
+  }
   show('list')
   if (begun.name) void loadList()
 }
@@ -110,6 +119,7 @@ export function wireNew(): void {
     event.preventDefault()
     rnBackLayerDone()
   })
+  guard({ isDirty: () => isTyped('typePane'), ask: askDiscard })
   // A question over the form is closed first.
   rnBackLayer(() => isShowing('new') && !isCovered(), leave)
 }

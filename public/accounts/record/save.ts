@@ -39,7 +39,8 @@ const isWaiting = () => theCards().some(card => card.waits?.())
 
 /** Each Save shows only while it has something to save, or would take the keyboard's place along. */
 export function rnPaintSaves(): void {
-  const isNeeded = detailDirty() || isWaiting()
+  // One that is hidden meanwhile could not have the focus back.
+  const isNeeded = !!saving || detailDirty() || isWaiting()
   for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
   $('v-detail').classList.toggle(
     'unsaved',
@@ -66,6 +67,7 @@ export function saveState(): void {
 export const saveDetail = (): Promise<boolean> =>
   (saving ??= saveNow().finally(() => {
     saving = null
+    rnPaintSaves()
   }))
 
 async function saveNow(): Promise<boolean> {
@@ -88,7 +90,6 @@ async function saveNow(): Promise<boolean> {
   if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
-  rnPaintSaves()
   if (!failed) void showOthers(account)
   // The good news first; then, that there is more by now.
   if (!failed && detailDirty()) setTimeout(saveState, 1500)

@@ -5,7 +5,6 @@ import {
   boxOf,
   client,
   fill,
-  guard,
   inWords,
   mayFill,
   newest,
@@ -212,8 +211,6 @@ export const agreementTerms: Card = {
     })
     whenRead('equip', loadEquipTerms)
     onSubmit('equip', save)
-    // Who has no access here has no form either.
-    guard({ isDirty: () => !!document.getElementById('equip') && unsettled('equip', text).length > 0 })
     $('eqState').addEventListener('change', () => void pick(boxOf('eqState').value))
     $('eqAddState').addEventListener('click', () => askState(true))
     $('eqNewState').addEventListener('focusout', () => void addState())

@@ -106,16 +106,11 @@ function drawRequests(): void {
 async function press(button: HTMLButtonElement): Promise<void> {
   const { act: does, kind, id, seen } = button.dataset as { act: Act; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
-  const table = button.closest('table')!
-  const line = button.closest('tr')!.sectionRowIndex
   await whileOff([button], async () => {
     if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
     else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id, seen)
     else await decide(does, kind, id, seen)
   })
-  // The line has gone; whoever works by keyboard goes on with the one that has taken its place.
-  if (document.activeElement === document.body)
-    table.tBodies[0]!.rows[line]?.querySelector<HTMLElement>('[data-act]:enabled')?.focus()
 }
 
 export const requestTable: Card = {

@@ -98,7 +98,6 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   const dialog = openDialog<NoticeResult>('rnNotice', {
     title: notice ? 'Edit notice' : 'New notice',
     result: { action: 'cancel' },
-    isWork: true,
     content: html`<p class="sub">It appears at the top of each day it covers, on every calendar it is for.</p>
       ${fields(options)}<hr>${territories(options)}`,
     buttons: html`${notice && html`<button type="button" class="btn" name="remove">Remove</button><span class="spacer"></span>`}

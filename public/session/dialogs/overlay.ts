@@ -9,8 +9,6 @@ export interface Frame<Result> {
   buttons: Markup
   /** What it comes to when somebody leaves without more ado. */
   result: Result
-  /** Escape and Back ask before they throw away what was typed. */
-  isWork?: boolean
 }
 
 export interface Dialog<Result> {
@@ -43,11 +41,8 @@ function makeOverlay(id: string): HTMLDialogElement {
   return overlay
 }
 
-/** Shows a dialog. One of the same kind that is still open makes way. */
-export function openDialog<Result>(
-  id: string,
-  { title, content, buttons, result, isWork = false }: Frame<Result>,
-): Dialog<Result> {
+/** Shows a dialog. One of the same kind that is still open makes way. Escape and Back ask before they throw away what was typed. */
+export function openDialog<Result>(id: string, { title, content, buttons, result }: Frame<Result>): Dialog<Result> {
   showing.get(id)?.()
   const overlay = (document.getElementById(id) as HTMLDialogElement | null) ?? makeOverlay(id)
   const box = overlay.firstElementChild as HTMLElement
@@ -56,7 +51,7 @@ export function openDialog<Result>(
     html`<h2 id="${id}Title">${title}</h2>${content}
     <div class="acts"><p class="msg" role="alert"></p><div class="row end">${buttons}</div></div>`,
   )
-  if (isWork) markClean(id)
+  markClean(id)
 
   let settle: (result: Result) => void
   const closed = new Promise<Result>(resolve => {
@@ -101,6 +96,6 @@ export function openDialog<Result>(
   }
   dialog.part('cancel').addEventListener('click', close)
   showing.set(id, end)
-  showDialog(overlay, { leave: close, mayLeave: () => isHeld || !isWork || mayDiscard(id) })
+  showDialog(overlay, { leave: close, mayLeave: () => isHeld || mayDiscard(id) })
   return dialog
 }

@@ -1,6 +1,6 @@
 // Number boxes on a touch screen take their input from a keypad of our own: the device's keyboard covers half of the page, and its Next
 // key never reaches the page. This one knows no page: it fires the events that typing would.
-import { addStyle, device, element, html, layerOf } from '../../theme/index.ts'
+import { addStyle, device, element, html, layerOf, replaced } from '../../theme/index.ts'
 import { rnKeepInView } from './keep-in-view.ts'
 import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
@@ -176,11 +176,12 @@ function type(box: HTMLInputElement, key: string): void {
   box.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** The finger that pressed Done lifts over whatever lay under the keypad. */
+/** The finger that pressed Done lifts over whatever lay under the keypad, and may tap there once more. */
 function eatNextClick(): void {
   const eat = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
+    replaced()
   }
   addEventListener('click', eat, { capture: true, once: true })
   setTimeout(() => removeEventListener('click', eat, true), 600)

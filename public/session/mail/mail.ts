@@ -2,6 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { download } from '../workbook/download.ts'
 import { base64, mailLink, oneLine, rnEml, type MailDraft } from './eml.ts'
+import { markClean } from '../dialogs/leaving.ts'
 import { openDialog } from '../dialogs/overlay.ts'
 
 export interface MailOptions {
@@ -77,7 +78,7 @@ export function rnMailDialog({
       ${note && html`<small>${note}</small>`}
     </div>
     <label class="f">Subject <input name="subject" value="${subject}"></label>
-    <label class="f">Message <textarea name="text" rows="${attach && !writtenOut ? 7 : 14}"></textarea></label>
+    <label class="f">Message <textarea name="text" rows="${attach && !writtenOut ? 7 : 14}">${writtenOut || body}</textarea></label>
     ${attach && html`<p>${desk ? 'PDF' : 'Attached'}: <b>${attach.name}</b> <output name="state">— making it…</output></p>`}`,
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
       <button type="button" class="btn" name="copy" title="Copy the message, for a mail app this cannot open">Copy</button>
@@ -87,11 +88,11 @@ export function rnMailDialog({
   const { box, overlay, part, say } = dialog
   overlay.classList.add('noprint')
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
-  text.value = writtenOut || body
 
   /** The message is out of our hands. */
   const handed = (words: Markup | string) => {
     say(words)
+    markClean('rnMail')
     cancel.textContent = 'Done'
   }
   const draft = (): MailDraft => ({

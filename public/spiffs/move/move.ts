@@ -1,5 +1,5 @@
 // Sends a run, or some of its people, to another week.
-import { acting, addRemark, client, refocus, tell } from '../../page/index.ts'
+import { acting, addRemark, client, holdFocus, tell } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
@@ -83,6 +83,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
     ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
     : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
   tell('moveMsg', 'Moving…', 'busy')
+  const goOn = holdFocus()
   const { error, status } = await acting('payouts', async () =>
     client.rpc('rn_spiff_move', {
       p_run: row.run.id,
@@ -97,7 +98,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   // Also what was refused: the page may show what is no longer so. Without an answer it is read once there is one.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
-  refocus($('moveRows').querySelector(`[data-run="${row.run.id}"] [data-move]`))
+  goOn()
   if (error) {
     const may = status ? '' : ' — it may have moved all the same. Press Move again: nothing moves twice.'
     return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)

@@ -1,14 +1,14 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { rnBookedWeek, rnPushView, rnToday } from '../../session/index.ts'
-import { $, rnBarDone, rnLoading } from '../../theme/index.ts'
+import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
+import { $, rnBackLayerLeft, rnBarDone, rnLoading } from '../../theme/index.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
 import { callsOf } from '../list/held.ts'
-import { backToPick } from '../list/list.ts'
+import { backToPick, showPick } from '../list/list.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
@@ -49,6 +49,14 @@ function goOn(): void {
 const expected = ({ id }: Account, { fresh, visit }: How): string | null =>
   fresh ? null : (visit ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
+/** Nothing was opened, so no Back leads there. */
+async function decline({ named }: How): Promise<void> {
+  await rnBackLayerLeft()
+  if (!named) return history.back()
+  history.replaceState({}, '', rnViewUrl({ t: page.TERR?.id }))
+  showPick()
+}
+
 async function open(account: Account, how: How): Promise<void> {
   const isWanted = asking()
   warmPause()
@@ -59,7 +67,7 @@ async function open(account: Account, how: How): Promise<void> {
   void preparePaper(account.id).catch(() => {})
   const chosen = await choose(account, how)
   if (!isWanted()) return
-  if (!chosen) return backToPick()
+  if (!chosen) return decline(how)
   const { call, copyAt, merged } = chosen
   // Just saved: what the device has of it is older than the sheet.
   if (how.visit && !chosen.isLive) return goOn()
