@@ -7,6 +7,11 @@ export function moreMenu(wrap: string): () => void {
   const open = (on: boolean) => {
     menu.hidden = !on
     button.setAttribute('aria-expanded', String(on))
+    // Beside the edge of a phone it moves in as far as it has to.
+    menu.style.translate = ''
+    const { left, right } = menu.getBoundingClientRect()
+    const beyond = Math.min(left - 8, 0) || Math.max(right + 8 - document.documentElement.clientWidth, 0)
+    if (on && beyond) menu.style.translate = `${-beyond}px`
   }
   button.addEventListener('click', () => open(!!menu.hidden))
   // What an entry opens gives the focus back to the button: the entry is hidden by then.

@@ -60,6 +60,8 @@ export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Va
       '--ink': '#f0f0f0',
       '--muted': '#a8a8a8',
       '--accent': '#e0a82e',
+      // The accent is gold here, so what stands out beside it is not.
+      '--gold': '#5b8def',
     },
   },
   light: {

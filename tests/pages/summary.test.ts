@@ -107,6 +107,26 @@ async function countInTheDark(): Promise<void> {
   await page.locator('#v-sheet.on').waitFor()
 }
 
+test('a phone has every figure and act of an order within its screen', async () => {
+  await onVan({ A: 50 })
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, {
+    who: rep,
+    now: '2026-10-13T10:00',
+    ...tablet,
+    viewport: { width: 390, height: 800 },
+  })
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await summary()
+  await page.locator('#sumMore').click()
+  const beyond = await page.locator('#v-sum :is(td, button)').evaluateAll(all =>
+    all
+      .filter(one => one.checkVisibility())
+      .map(one => ({ is: one.textContent, ...one.getBoundingClientRect().toJSON() }))
+      .filter(({ left, right }) => left < 0 || right > 390),
+  )
+  expect(beyond).toEqual([])
+})
+
 test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
   await onVan({ A: 50 })
   await onSheet({ A: 2 })

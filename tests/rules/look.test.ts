@@ -35,6 +35,7 @@ describe('a look', () => {
     const panel = look['--panel']!
     expect(rnContrast(look['--go']!, look['--accent-ink']!)).toBeGreaterThanOrEqual(4.5)
     if ('bg' in theme) return
+    expect(look['--mark']).not.toBe(look['--link'])
     for (const name of ['--link', '--mark', '--bad', '--good']) {
       for (const surface of [panel, look['--panel2'] ?? '#1d2c3d', look['--bg'] ?? '#0f1620'])
         expect(rnContrast(look[name]!, surface), name).toBeGreaterThanOrEqual(4.5)

@@ -20,7 +20,7 @@ const where = (accounts: string[]) =>
 const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part="${key}">
   <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${where(entry.accounts)}</small></td>
   <td>${entry.ambiguous ? 'two products answer to it, so it resolves to neither' : 'nothing in the catalogue answers to it'}</td>
-  <td><select aria-label="What to do with ${entry.spelling}">${actions.map(
+  <td class="below"><select aria-label="What to do with ${entry.spelling}">${actions.map(
     ([value, words]) => html`<option value="${value}"${value === entry.action && html` selected`}>${words}</option>`,
   )}</select>
     <div class="point"${entry.action !== 'point' && html` hidden`}>
@@ -39,7 +39,7 @@ const ask = (unknown: Map<string, Unknown>): Markup => html`
       : `${unknown.size} part numbers on these cards are not in the catalogue.`
   }</b>
     A line imported as it is still records what the account carries, but it has no price and will not reach a load ticket.</p>
-  <table data-nosort><thead><tr><th>On the card</th><th>Why</th><th>What to do</th></tr></thead>
+  <table class="stacks" data-nosort><thead><tr><th>On the card</th><th>Why</th><th class="below">What to do</th></tr></thead>
     <tbody>${[...unknown].map(question)}</tbody></table>`
 
 /** Whatever was ticked, unticked or renamed since counts. */

@@ -94,7 +94,7 @@ function standRow(name: string, track: Track, pays: string | null): Markup {
     <td class="n">${isMet(track) ? '—' : usd(track.remaining!)}</td>
     <td class="n">${needWords(track)}</td>
     <td class="n wide">${orDash(track.pace)}</td>
-    <td>${standing(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
+    <td class="below">${standing(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
   </tr>`
 }
 
@@ -104,10 +104,10 @@ function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
   return html`<section class="card">
     <h2>Where the year stands</h2>
     <p class="sub">${sales.gone} of ${plan.weeks} weeks finished, ${sales.left} to go. Pace is the average of the finished weeks carried over the whole year.</p>
-    <div class="scroll"><table id="standing" data-nosort>
+    <div class="scroll"><table id="standing" class="stacks" data-nosort>
       <thead><tr>
         <th>Goal</th><th class="n">For the year</th><th class="n">To date</th><th class="n wide">Reached</th><th class="n">Still to sell</th>
-        <th class="n">Needed a week</th><th class="n wide">Pace</th><th>Standing, and what it pays</th>
+        <th class="n">Needed a week</th><th class="n wide">Pace</th><th class="below">Standing, and what it pays</th>
       </tr></thead>
       <tbody>
         ${standRow('Sales quota', sales, `${soFar(plan.annual_bonus_rate)} of the year: ${worth(sales, plan.annual_bonus_rate)} so far`)}

@@ -30,7 +30,8 @@ export async function showHistory(id: string): Promise<void> {
       const items = own.reduce((sum, { ordered }) => sum + Math.max(0, Number(ordered) || 0), 0)
       const isOpen = visit.status === 'open'
       return html`<tr class="click" data-visit="${visit.id}" data-state="${visit.status}">
-      <td><b>${visit.visit_date}</b> ${isOpen && html`<span class="pill gold">open</span>`}</td><td>${visit.week_ending ?? '—'}</td>
+      <td><b>${visit.visit_date}</b> ${isOpen && html`<span class="pill gold">open</span>`}</td>
+      <td class="below" data-label="Week ending">${visit.week_ending ?? '—'}</td>
       <td class="n">${isRead ? own.length : '—'}</td><td class="n">${isRead ? tidy(items) : '—'}</td>
       <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
     })}`,

@@ -77,7 +77,7 @@ export const sumRow = (
   <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidyCount(line.counted)}</td>
   <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
-  <td class="cases muted">${casesCell(line)}</td>
-  <td><div class="chips">${sumChips(line)}</div></td>
-  <td class="n each">${eachCell(line)}</td>
+  <td class="cases muted below">${casesCell(line)}</td>
+  <td class="below"><div class="chips">${sumChips(line)}</div></td>
+  <td class="n each below">${eachCell(line)}</td>
   <td class="n total">${totCell(line)}</td></tr>`
