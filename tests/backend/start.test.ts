@@ -149,7 +149,7 @@ test('one address answers for files and backend, and its pages ask there', async
   expect([await packed('gzip, br'), await packed('gzip')]).toEqual(['br', null])
   const window: { RN_BACKEND?: object } = {}
   runInNewContext(await ask('settings.js'), { window, location: new URL(url) })
-  expect(window.RN_BACKEND).toEqual({ url: url.slice(0, -1), key: 'the key' })
+  expect(window.RN_BACKEND).toEqual({ url: url.slice(0, -1), key: 'the key', keepsMails: true })
   const many = Array.from({ length: 1500 }, () => randomUUID())
   expect(await ask(`rest/v1/profiles?select=role&id=not.in.(${many.join()})`)).toBe('[{"role":"admin"}]')
   expect(await ask('auth/v1/user')).toContain('@example.com')
