@@ -600,7 +600,7 @@ describe('a payment on account', () => {
     const sheet = page.locator('#rnRoa .sheet')
     const text = (await sheet.innerText()).replace(/\s+/g, ' ')
     for (const words of [
-      'Distributor [no remit-to address on file',
+      'Marsh Supply [no remit-to address on file',
       'Customer No: 0419 Check No: 77 Received by: Rae',
       'Received from: Alder Ford PO Box 9 Boise Payment',
       'Check #77 <b>oldest</b> $1,200.00 Amount received: $1,200.00',
