@@ -161,7 +161,7 @@ function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
   return [...document.querySelectorAll('.rnBusy')].some(busy => {
     const { left, right, top, bottom } = busy.getBoundingClientRect()
     const isWithin = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
-    return isWithin && (target as Element).contains(busy)
+    return isWithin && target !== busy && (target as Element).contains(busy)
   })
 }
 
