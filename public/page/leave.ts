@@ -12,16 +12,16 @@ interface Guarded {
 /** Whoever has decided to go is not asked once more by the browser. */
 let goes = false
 
-/** A mail program or a phone opens beside the page, which stays; the browser would warn all the same. */
-let staysHere = false
-window.navigation?.addEventListener('navigate', ({ destination }) => {
-  staysHere = !/^https?:/.test(destination.url)
-  setTimeout(() => {
-    staysHere = false
-  })
-})
-
 export function guard({ isDirty, ask, go = link => location.assign(link.href) }: Guarded): void {
+  // A mail program or a phone opens beside the page, which stays; the browser would warn all the same.
+  let staysHere = false
+  window.navigation?.addEventListener('navigate', ({ destination }) => {
+    staysHere = !/^https?:/.test(destination.url)
+    setTimeout(() => {
+      staysHere = false
+    })
+  })
+
   async function follow(link: HTMLAnchorElement): Promise<void> {
     goes = await ask!()
     if (goes) go(link)
