@@ -342,6 +342,8 @@ describe('a territory’s day', () => {
     const drop = (name: string) => page.locator('#terrRows tr', { hasText: name }).getByText('Open').click()
     await drop('12')
     await figures.asked
+    // Where the load took longer its bar has to run out first.
+    await page.clock.runFor(2000)
     await soon(() => heading(page)).toBe('Territory 12')
     await page.goBack()
     await soon(() => heading(page)).toBe('Territories')
