@@ -78,8 +78,11 @@ describe('a login that a rep has asked for', () => {
       ...more,
     })
   }
-  const open = (who: Login, { id, updated_at }: Row) =>
-    call(who, 'approve', { request: id, seen: updated_at.toISOString() })
+  /** As a page has read it: a date here would lose what is finer than a millisecond. */
+  async function open(who: Login, { id }: Row) {
+    const [request] = await backend.sql('select updated_at::text as seen from rn_login_requests where id = $1', [id])
+    return call(who, 'approve', { request: id, seen: request!.seen })
+  }
 
   test('is made by the approval, once', async () => {
     const request = await wanted()
