@@ -5460,6 +5460,7 @@ Row: {
 "description": string | null,
 "distributor_id": string | null,
 "k": string | null,
+"name": string | null,
 "part_no": string | null,
 "product_id": string | null
 }
@@ -5526,16 +5527,30 @@ Relationships: [
 },
 "rn_stock_on_hand": {
 Row: {
-"known": boolean | null,
-"last_moved": string | null,
+"known": boolean,
+"last_moved": string,
 "location_id": string,
-"on_hand": number | null,
+"on_hand": number,
 "part_no": string
 }
 ComputedFields: never
+Insert: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
+Update: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
 Relationships: [
 {
-foreignKeyName: "rn_stock_moves_location_id_fkey"
+foreignKeyName: "stock_location_id_fkey"
 columns: ["location_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_locations"

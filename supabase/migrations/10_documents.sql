@@ -499,22 +499,20 @@ begin
   if not exists (select from rn_special_orders where account_id = d.account_id
                  and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
 
-  with canon as materialized (
-    select k, product_id from private.spellings(d.distributor_id)
-  ), line as (
+  with line as (
     select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
-    left join canon c on l.product_id is null and c.k = private.part_key(l.part_no),
-    lateral (select coalesce(l.product_id::text, c.product_id::text, private.part_name(null, l.part_no)) as part) p
+    left join lateral (select id from private.product_of(l.part_no, d.distributor_id) where l.product_id is null) c on true,
+    lateral (select coalesce(l.product_id::text, c.id::text, private.part_name(null, l.part_no)) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
     select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
-    left join canon c on o.product_id is null and c.k = private.part_key(o.part_no),
-    lateral (select coalesce(o.product_id::text, c.product_id::text, private.part_name(null, o.part_no)) as part) p
+    left join lateral (select id from private.product_of(o.part_no, d.distributor_id) where o.product_id is null) c on true,
+    lateral (select coalesce(o.product_id::text, c.id::text, private.part_name(null, o.part_no)) as part) p
     where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
   ), settled as (
     select w.id, case

@@ -38,20 +38,6 @@ end $$;
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
--- The numbers that a location's movements are written under: from one to the next in the index, not through all that has ever moved.
-create function private.parts_at(location uuid) returns setof text
-language sql stable security definer set search_path = public, pg_temp as $$
-  with recursive part as (
-    select min(part_no) as part_no from rn_stock_moves where location_id = location
-    union all
-    select (select min(part_no) from rn_stock_moves where location_id = location and part_no > part.part_no) from part where part_no is not null
-  )
-  select part_no from part where part_no is not null $$;
-
-create function private.product_of(written text) returns uuid
-language sql stable security definer set search_path = public, pg_temp as $$
-  select product_id from rn_part_canon where distributor_id = private.my_distributor() and k = private.part_key(written) and not ambiguous $$;
-
 -- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
 -- or a part that nobody has counted has no opinion.
 create function private.check_van(documents uuid[]) returns jsonb
@@ -63,18 +49,14 @@ language sql stable security definer set search_path = public, pg_temp as $$
     select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
     from document d
     join rn_invoice_lines l on l.invoice_id = d.id
-    left join rn_products p on p.id = coalesce(l.product_id, private.product_of(l.part_no))
-  ), written as materialized (
-    select van, part_no from (select distinct van from document) v, private.parts_at(van) part_no
+    left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no)))
   ), on_hand as (
-    select van, part, sum(qty) as qty
+    select van, part, sum(s.qty) as qty
     from (select distinct van, part, product, part_short from line) l
-    join written w using (van)
-    join rn_stock_moves m on m.location_id = van and m.part_no = w.part_no
     -- The catalogue is asked only about numbers that may well be the same.
-    where private.part_name(null, w.part_no) in (private.part_name(null, part), private.part_name(null, part_short))
-      and (w.part_no = part or private.product_of(w.part_no) is not distinct from product)
-    group by van, part having bool_or(private.tells_stock(m.reason, m.qty))
+    join private.stock s on s.location_id = van and s.name = any (array[private.part_name(null, part), private.part_name(null, part_short)])
+    where s.part_no = part or (select id from private.product_of(s.part_no)) is not distinct from product
+    group by van, part having bool_or(s.known)
   ), short as (
     select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
   ), rules as (

@@ -1,15 +1,16 @@
 // Sums that the database keeps for reports, held against the same sums added up anew.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, wrongStock, type Row } from './make.ts'
 
 let backend: TestBackend
 let firm: string
+let territory: Row
 
 beforeAll(async () => {
   backend = await testBackend()
   firm = String((await aDistributor(backend)).id)
-  const territory = await aTerritory(backend, firm)
+  territory = await aTerritory(backend, firm)
   for (let n = 0; n < 3; n++) await aStore(backend, territory)
 })
 afterAll(() => backend?.stop())
@@ -18,16 +19,18 @@ afterAll(() => backend?.stop())
 const any = (table: string) => `(select id from ${table} order by random() limit 1)`
 const number = (upTo: number) => `floor(random() * ${upTo})::integer`
 
+/** Of two that wait for each other one is told so, and what one wants to write on can just have gone. */
+const happens = /^taken back|deadlock|foreign key/
+
 /** Runs these side by side, eight at a time. One in five is taken back when its work is done. */
-async function atOnce(acts: string[], turns: number): Promise<void> {
+async function atOnce(acts: string[], turns: number, mayFail = happens): Promise<void> {
   const act = async (nth: number) => {
     const work = acts[Math.floor(Math.random() * acts.length)]!
     const end = nth % 5 ? '' : `raise exception 'taken back';`
     await backend
       .sql(`do $$ begin ${work}; set constraints all immediate; perform pg_sleep(random() * 0.01); ${end} end $$`)
       .catch((error: Error) => {
-        // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
-        if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
+        if (!mayFail.test(error.message)) throw error
       })
   }
   for (let turn = 0; turn < turns; turn++) await Promise.all(Array.from({ length: 8 }, (_, nth) => act(nth)))
@@ -129,4 +132,49 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
     expect(anew.length).toBeGreaterThan(2)
   }
   expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
+})
+
+test('what a location holds stands as its movements say, whoever moves what at once, and nobody waits for somebody who waits for them', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const places = [await aVan(backend, territory), await aWarehouse(backend, firm)]
+  const part = `'M' || ${number(4)}`
+  const reason = `(array['count', 'purchase', 'load', 'sale', 'return'])[1 + ${number(5)}]`
+  const moment = `now() - random() * interval '9 days'`
+  const moveAt = ({ id }: Row, document = '(select null::uuid as id) d') => `
+    insert into rn_stock_moves (distributor_id, location_id, part_no, qty, reason, occurred_at, invoice_id, product_id)
+    select '${firm}', '${id}', ${part}, ${number(9)} - 4, ${reason}, ${moment}, d.id, ${any('rn_products')}
+    from ${document}, generate_series(1, 1 + ${number(4)})`
+  const sellAt = (van: Row) => moveAt(van, '(select id from rn_invoices order by random() limit 1 for share) d')
+  const place = `(array['${places[0]!.id}', '${places[1]!.id}'])[1 + ${number(2)}]::uuid`
+  const one = `where id = ${any('rn_stock_moves')}`
+  await aRow(backend, 'rn_products', { distributor_id: firm, part_no: 'M0' })
+  const document = `insert into rn_invoices (distributor_id, account_id, kind, doc_date) select '${firm}', ${any('accounts')}, 'product', '2026-03-02'`
+  const acts = [
+    document,
+    document,
+    `${sellAt(places[0]!)}; ${moveAt(places[0]!)}`,
+    `${moveAt(places[1]!)}; ${moveAt(places[1]!)}`,
+    `${moveAt(places[0]!)}; ${moveAt(places[1]!)}`,
+    `perform set_config('request.jwt.claims', '{"sub": "${admin.id}"}', true), rn_purge_documents(array(select ${any('rn_invoices')}))`,
+  ]
+  await atOnce(acts, 40, /^taken back/)
+  const sold = await backend.sql('select id from rn_stock_moves where invoice_id is not null')
+  expect(sold.length).toBeGreaterThan(0)
+  await atOnce(
+    [
+      ...acts,
+      `update rn_stock_moves set qty = ${number(9)} - 4, reason = ${reason}, occurred_at = ${moment} ${one}`,
+      `update rn_stock_moves set part_no = ${part}, location_id = ${place} ${one}`,
+      `delete from rn_stock_moves ${one}`,
+      `delete from rn_stock_moves where part_no = ${part}`,
+      `update rn_products set part_no = 'M' || random() where id = ${any('rn_products')}`,
+    ],
+    40,
+  )
+  expect(await wrongStock(backend)).toEqual([])
+  const { data } = await admin.client.from('rn_stock_on_hand').select('part_no').not('on_hand', 'eq', 0)
+  expect(data!.length).toBeGreaterThan(0)
+
+  await backend.sql(`delete from rn_stock_moves where part_no = 'M1'`)
+  expect((await admin.client.from('rn_stock_on_hand').select('part_no').eq('part_no', 'M1')).data).toEqual([])
 })

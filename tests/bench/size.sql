@@ -64,6 +64,8 @@ from rn_invoice_lines group by 1, 2, 3;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
+insert into private.stock (location_id, part_no, qty, last_moved, known)
+select location_id, part_no, sum(qty), max(occurred_at), false from rn_stock_moves group by 1, 2;
 
 -- A payout in every fourth week.
 insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, week_ending)
