@@ -91,7 +91,7 @@ test('numbers have no gap, whoever raises at once, in one request or in several,
   const raised = answers.filter(({ refused }) => !refused)
   expect(raised).toHaveLength(8)
   for (const { paper: shown, followed, docs } of raised) {
-    const own = docs.map(({ id }: Row) => numbers.get(id))
+    const own: string[] = docs.map(({ id }: Row) => numbers.get(id)!)
     expect(own).toEqual([...own].sort())
     expect([shown.doc.document_no, shown.call, followed.docs]).toMatchObject([
       own[0],
