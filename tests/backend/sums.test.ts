@@ -20,7 +20,7 @@ const any = (table: string) => `(select id from ${table} order by random() limit
 const number = (upTo: number) => `floor(random() * ${upTo})::integer`
 
 /** Of two that wait for each other one is told so, and what one wants to write on can just have gone. */
-const happens = /^taken back|deadlock|foreign key/
+const happens = /^taken back|deadlock|foreign key|outside your reach|still has calls|cannot be deleted/
 
 /** Runs these side by side, eight at a time. One in five is taken back when its work is done. */
 async function atOnce(acts: string[], turns: number, mayFail = happens): Promise<void> {
@@ -177,4 +177,47 @@ test('what a location holds stands as its movements say, whoever moves what at o
 
   await backend.sql(`delete from rn_stock_moves where part_no = 'M1'`)
   expect((await admin.client.from('rn_stock_on_hand').select('part_no').eq('part_no', 'M1')).data).toEqual([])
+})
+
+test('how many calls and documents a store has stands as they are, whoever writes them at once', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const one = (list: string) => `(array[${list}])[1 + ${number(list.split(',').length)}]`
+  const when = `case when random() < 0.5 then now() end`
+  const calls = one(`'open', 'complete'`)
+  const documents = one(`'draft', 'ordered', 'issued', 'signed', 'void'`)
+  const moved = (table: string) => `update ${table} set account_id = ${any('accounts')} where id = ${any(table)}`
+  const changed = (table: string, values: string) =>
+    `update ${table} set ${values} where id in (select id from ${table} order by random() limit 3)`
+  await atOnce(
+    [
+      `insert into rn_visits (distributor_id, account_id, visit_date, status)
+       select '${firm}', id, '2026-03-02', ${calls} from accounts`,
+      `insert into rn_invoices (distributor_id, account_id, visit_id, kind, doc_date, status, ordered_at)
+       select '${firm}', account_id, id, ${one(`'product', 'oem'`)}, '2026-03-02', ${documents}, ${when} from rn_visits order by random() limit 3`,
+      changed('rn_visits', `status = ${calls}`),
+      changed('rn_invoices', `status = ${documents}`),
+      changed('rn_invoices', `ordered_at = ${when}, notes = 'again'`),
+      moved('rn_visits'),
+      moved('rn_invoices'),
+      `delete from rn_visits where id = ${any('rn_visits')} and private.paper_says(id) is null`,
+      `perform set_config('request.jwt.claims', '{"sub": "${admin.id}"}', true);
+       perform rn_purge_documents(array(select id from rn_invoices order by random() limit 3))`,
+      `update accounts set territory_id = ${any('territories')} where id = ${any('accounts')}`,
+      `with gone as (select id from accounts order by random() limit 1), papers as (
+         delete from rn_invoices where account_id in (table gone))
+       delete from rn_visits where account_id in (table gone) and private.paper_says(id) is null`,
+      `insert into accounts (distributor_id, territory_id, name) select '${firm}', id, gen_random_uuid() from territories`,
+      `delete from accounts a where id = ${any('accounts')} and not exists (select from rn_visits where account_id = a.id)
+       and not exists (select from rn_invoices where account_id = a.id)`,
+    ],
+    60,
+  )
+  const counted = `select account_id, kind, status, is_ordered, sum(n)::integer as n from rn_account_tallies
+    group by 1, 2, 3, 4 having sum(n) <> 0`
+  const anew = `select account_id, 'visit' as kind, status, false as is_ordered, count(*)::integer as n from rn_visits group by 1, 3
+    union all
+    select account_id, kind, status, ordered_at is not null, count(*)::integer from rn_invoices group by 1, 2, 3, 4`
+  expect(await backend.sql(`(${counted}) except (${anew})`)).toEqual([])
+  expect(await backend.sql(`(${anew}) except (${counted})`)).toEqual([])
+  expect((await backend.sql(counted)).length).toBeGreaterThan(10)
 })
