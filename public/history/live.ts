@@ -2,8 +2,11 @@
 import { dealerKey, segmentOf } from './rows.ts'
 import { page, type Dealer, type MonthRow, type Segment } from './state.ts'
 
-/** Territory, account, its name, year, month, documents, cost without the incentive and with it. */
-export type LiveMonth = [string, string, string | null, number, number, number, number | string, number | string]
+/** Year, month, documents, cost without the incentive and with it. */
+type LiveMonth = [number, number, number, number | string, number | string]
+
+/** A store's months, after its territory, its id and its name. */
+export type LiveStore = [string, string, string | null, LiveMonth[]]
 
 /** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
@@ -16,7 +19,7 @@ function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
 }
 
 /** Puts these months in place of those that were merged before. */
-export function mergeLive(rows: LiveMonth[]): void {
+export function mergeLive(stores: LiveStore[]): void {
   for (const [key, dealer] of page.DEALERS) if (dealer.isLiveOnly) page.DEALERS.delete(key)
 
   const byAccount = new Map<string, Dealer>()
@@ -28,7 +31,7 @@ export function mergeLive(rows: LiveMonth[]): void {
   }
   const segments = segmentsOf(page.DEALERS.values())
 
-  function dealerOf([territory_id, account_id, account_name]: LiveMonth): Dealer {
+  function dealerOf([territory_id, account_id, account_name]: LiveStore): Dealer {
     const matched = byAccount.get(account_id)
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
@@ -50,10 +53,10 @@ export function mergeLive(rows: LiveMonth[]): void {
     return dealer
   }
 
-  const merged = rows.map((row): MonthRow => {
-    const [territory_id, account_id, , year, month, docs, cost, cost_incentive] = row
-    const dealer = dealerOf(row)
-    return {
+  const merged = stores.flatMap((store): MonthRow[] => {
+    const [territory_id, account_id, , months] = store
+    const dealer = dealerOf(store)
+    return months.map(([year, month, docs, cost, cost_incentive]) => ({
       dealer: dealer.key,
       territory_code: dealer.terr,
       territory_id,
@@ -69,8 +72,8 @@ export function mergeLive(rows: LiveMonth[]): void {
       manufacturer: null,
       dealer_group: null,
       isLive: true,
-    }
+    }))
   })
   page.MONTHS = [...page.MONTHS.filter(row => !row.isLive), ...merged]
-  page.LIVE.documents = rows.reduce((total, [, , , , , docs]) => total + docs, 0)
+  page.LIVE.documents = merged.reduce((total, { visits }) => total + visits, 0)
 }

@@ -7,7 +7,7 @@ import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
 import { chooseStores } from './groups/groups.ts'
 import { keepCopy, keptCopy } from './kept.ts'
-import { mergeLive, type LiveMonth } from './live.ts'
+import { mergeLive, type LiveStore } from './live.ts'
 import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
 import { page, type Correction, type Dealer } from './state.ts'
 
@@ -20,7 +20,7 @@ function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest:
   if (error) return false
   page.LIVE.isRead = true
   page.WITH_TEST = withTest
-  mergeLive((data ?? []) as unknown as LiveMonth[])
+  mergeLive((data ?? []) as unknown as LiveStore[])
   page.YEARS = yearsOf()
   forgetFigures()
   return true

@@ -125,7 +125,107 @@ create function rn_history_bundle() returns json language sql stable as $$
                                                      monthly, total, price, units, unit_cost) order by id), '[]')
            from rn_history_products)) $$;
 
--- The system's own purchases since a store's last call in the history, so that no month counts twice.
+-- Sums whose rows a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
+create table private.due_sums (
+  by_transaction xid8 not null default pg_current_xact_id(),
+  account_id uuid not null,
+  -- A store's `purchases` in the month that begins then, or its `shelf` in that year.
+  what text not null,
+  since date not null,
+  primary key (by_transaction, account_id, what, since)
+);
+
+-- The first one adds up all of them, each transaction in the same order: else two would wait for each other.
+create function private.add_up_due() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  due record;
+begin
+  for due in
+    with due as (delete from private.due_sums where by_transaction = new.by_transaction returning account_id, what, since)
+    select * from due order by account_id, what, since
+  loop
+    -- Whoever comes second sees what the first has written.
+    perform pg_advisory_xact_lock(hashtextextended('sums ' || due.account_id, 0));
+    if due.what = 'shelf' then
+      perform private.keep_shelf(due.account_id, extract(year from due.since)::integer);
+    else
+      perform private.keep_purchases(due.account_id, due.since);
+    end if;
+  end loop;
+  return null;
+end $$;
+create constraint trigger due_sums_add_up after insert on private.due_sums deferrable initially deferred
+  for each row execute function private.add_up_due();
+
+-- What each store bought in each month, test documents apart. Kept, because no report could add up the documents of many years in time.
+create table private.purchase_months (
+  account_id uuid not null,
+  month date not null,
+  documents integer not null,
+  cost numeric not null,
+  cost_incentive numeric not null,
+  test_documents integer not null,
+  test_cost numeric not null,
+  test_cost_incentive numeric not null,
+  primary key (account_id, month)
+);
+
+-- Machines and promotions are none, nor is what hasn't been signed for and handed over.
+create function private.is_purchase(document rn_invoices) returns boolean language sql immutable parallel safe as $$
+  select document.kind = 'product' and (document.product_kind is null or document.product_kind = 'product')
+    and (document.signed_at is not null or document.signed_on_paper) and document.delivered_at is not null
+    and document.status <> 'void' and document.voided_at is null $$;
+
+-- What a store bought from this day to the end of its month.
+create function private.purchases(store uuid, from_day date) returns private.purchase_months language sql stable as $$
+  select store, date_trunc('month', from_day::timestamp)::date,
+         count(*) filter (where not is_test)::integer,
+         coalesce(sum(t.net_amount) filter (where not is_test), 0), coalesce(sum(t.amount) filter (where not is_test), 0),
+         count(*) filter (where is_test)::integer,
+         coalesce(sum(t.net_amount) filter (where is_test), 0), coalesce(sum(t.amount) filter (where is_test), 0)
+  from rn_invoices i join rn_invoice_totals t on t.invoice_id = i.id
+  where i.account_id = store and i.doc_date >= from_day and i.doc_date < date_trunc('month', from_day::timestamp) + interval '1 month'
+    and private.is_purchase(i) $$;
+
+create function private.keep_purchases(store uuid, in_month date) returns void language plpgsql as $$
+begin
+  delete from private.purchase_months where account_id = store and month = in_month;
+  insert into private.purchase_months select * from private.purchases(store, in_month) where documents + test_documents > 0;
+end $$;
+
+create function private.purchase_moved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into private.due_sums (account_id, what, since)
+  select distinct account_id, 'purchases', date_trunc('month', day::timestamp)
+  from (values (old.account_id, old.doc_date), (new.account_id, new.doc_date)) d (account_id, day) where account_id is not null
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_invoices_70_purchase_insert after insert on rn_invoices for each row
+  when (private.is_purchase(new)) execute function private.purchase_moved();
+create trigger rn_invoices_70_purchase_update after update on rn_invoices for each row
+  when ((private.is_purchase(old) or private.is_purchase(new))
+    and (private.is_purchase(old), old.account_id, old.doc_date, old.is_test)
+      is distinct from (private.is_purchase(new), new.account_id, new.doc_date, new.is_test))
+  execute function private.purchase_moved();
+create trigger rn_invoices_70_purchase_delete after delete on rn_invoices for each row
+  when (private.is_purchase(old)) execute function private.purchase_moved();
+
+create function private.purchase_priced() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into private.due_sums (account_id, what, since)
+  select account_id, 'purchases', date_trunc('month', doc_date::timestamp) from rn_invoices i where id = new.invoice_id and private.is_purchase(i)
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_invoice_totals_30_purchase after update on rn_invoice_totals for each row
+  when ((old.amount, old.net_amount) is distinct from (new.amount, new.net_amount)) execute function private.purchase_priced();
+
+-- The system's own purchases since a store's last call in the history, so that no month counts twice. The months of a store stand together:
+-- its name and ids on each would multiply the answer.
 create function rn_report_live_months(p_with_test boolean) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -138,28 +238,31 @@ language sql stable security definer set search_path = public, pg_temp as $$
   ), sheet as (
     select account_id, coalesce(territory_code, '') as code, dealer_name, max(visit_date) as last from rn_history_visits
     where distributor_id = (select private.my_distributor()) group by 1, 2, 3
-  ), called as (
+  ), called as materialized (
     select account_id, max(last) as last from (
       select account_id, last from sheet
       union all
       select d.account_id, last from sheet join dealer d using (code, dealer_name)
     ) c group by account_id
-  ), month as (
-    select s.id, date_trunc('month', i.doc_date::timestamp) as month, count(*) as docs, sum(t.net_amount) as cost, sum(t.amount) as cost_incentive
-    from store s
-    join rn_invoices i on i.account_id = s.id
-    -- Read in one go: looked up document by document, the totals of a whole distributor take twice as long.
-    join (select * from rn_invoice_totals offset 0) t on t.invoice_id = i.id
+  ), bought as (
+    select m.* from store s
     left join called c on c.account_id = s.id
-    where i.kind = 'product' and (i.product_kind is null or i.product_kind = 'product')
-      and (i.signed_at is not null or i.signed_on_paper) and i.delivered_at is not null and i.status <> 'void' and i.voided_at is null
-      and (p_with_test or not i.is_test)
-      and i.doc_date > coalesce(c.last, '-infinity')
-    group by s.id, 2
+    join private.purchase_months m on m.account_id = s.id and m.month > coalesce(c.last, '-infinity')
+    union all
+    -- The month of the last call counts from the day after it.
+    select m.* from store s join called c on c.account_id = s.id cross join lateral private.purchases(s.id, c.last + 1) m
+    where date_trunc('month', c.last + 1) = date_trunc('month', c.last)
+  ), figures as (
+    select account_id, json_agg(json_build_array(extract(year from month), extract(month from month), docs, cost, cost_incentive) order by month) as months
+    from (
+      select account_id, month, documents + case when p_with_test then test_documents else 0 end as docs,
+             cost + case when p_with_test then test_cost else 0 end as cost,
+             cost_incentive + case when p_with_test then test_cost_incentive else 0 end as cost_incentive
+      from bought) b
+    where docs > 0 group by account_id
   )
-  select coalesce(json_agg(json_build_array(territory_id, id, name, extract(year from month)::integer, extract(month from month)::integer, docs, cost,
-                                            cost_incentive) order by name, id, month), '[]')
-  from month join store using (id) $$;
+  select coalesce(json_agg(json_build_array(territory_id, id, name, months) order by name, id), '[]')
+  from figures join store on id = account_id $$;
 
 create table rn_history_price_adjust (
   id uuid primary key default gen_random_uuid(),

@@ -144,33 +144,6 @@ begin
   where (kept.sold, kept.restocked) is distinct from (excluded.sold, excluded.restocked);
 end $$;
 
--- The shelves whose calls a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
-create table private.changed_shelves (
-  by_transaction xid8 not null default pg_current_xact_id(),
-  account_id uuid not null,
-  year integer not null,
-  primary key (by_transaction, account_id, year)
-);
-
--- The first one adds up all of them, each transaction in the same order: else two would wait for each other.
-create function private.add_up_shelves() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  shelf record;
-begin
-  for shelf in
-    with changed as (delete from private.changed_shelves where by_transaction = new.by_transaction returning account_id, year)
-    select * from changed order by account_id, year
-  loop
-    -- Whoever comes second sees what the first has written.
-    perform pg_advisory_xact_lock(hashtextextended('shelf ' || shelf.account_id, 0));
-    perform private.keep_shelf(shelf.account_id, shelf.year);
-  end loop;
-  return null;
-end $$;
-create constraint trigger changed_shelves_add_up after insert on private.changed_shelves deferrable initially deferred
-  for each row execute function private.add_up_shelves();
-
 create function private.lines_counted() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -183,8 +156,8 @@ begin
   else
     calls := array(select distinct visit_id from written);
   end if;
-  insert into private.changed_shelves (account_id, year)
-  select distinct account_id, extract(year from visit_date)::integer from rn_visits where id = any (calls)
+  insert into private.due_sums (account_id, what, since)
+  select distinct account_id, 'shelf', date_trunc('year', visit_date::timestamp) from rn_visits where id = any (calls)
   on conflict do nothing;
   return null;
 end $$;
@@ -199,8 +172,8 @@ create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines ref
 create function private.call_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into private.changed_shelves (account_id, year)
-  select distinct account_id, extract(year from day)::integer
+  insert into private.due_sums (account_id, what, since)
+  select distinct account_id, 'shelf', date_trunc('year', day::timestamp)
   from (values (old.account_id, old.visit_date), (new.account_id, new.visit_date)) c (account_id, day) where account_id is not null
   on conflict do nothing;
   return null;

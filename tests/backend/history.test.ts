@@ -143,9 +143,9 @@ test('live months count completed purchases since the last call that the history
 
   const live = async (login: Login, p_with_test = false) =>
     (await login.client.rpc('rn_report_live_months', { p_with_test })).data
-  const ofMoved = [north.id, moved.id, 'Moved Motors', 2025, 1, 2, 40, 46]
-  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 1, 20, 23], ofMoved])
-  expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 2, 40, 46], ofMoved])
+  const ofMoved = [north.id, moved.id, 'Moved Motors', [[2025, 1, 2, 40, 46]]]
+  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, 12, 1, 20, 23]]], ofMoved])
+  expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, 12, 2, 40, 46]]], ofMoved])
   expect(await live(store)).toEqual([ofMoved])
   expect(await live(covering)).toEqual([])
 })

@@ -128,5 +128,81 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
     )
     expect(anew.length).toBeGreaterThan(2)
   }
-  expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
+  expect(await backend.sql('select * from private.due_sums')).toEqual([])
+})
+
+test('what stores bought by month stands as their documents say, whatever becomes of these and of the store', async () => {
+  const days = `(date '2026-01-10' + ${number(70)})`
+  const bought = `
+    with document as (
+      insert into rn_invoices (distributor_id, account_id, kind, product_kind, doc_date, status, signed_on_paper, delivered_at)
+      select '${firm}', ${any('accounts')}, case when random() < 0.9 then 'product' else 'credit' end,
+             case when random() < 0.1 then 'promo' when random() < 0.5 then 'product' end, ${days}, 'signed', true, now()
+      returning id)
+    insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price, unit_incentive)
+    select '${firm}', id, 'K' || n, 1 + ${number(9)}, random() * 90, random() * 3 from document, generate_series(1, 3) n`
+  const some = `where id in (select id from rn_invoices order by random() limit 2)`
+  const sheets = (sheet: string) => `update rn_history_visits set ${sheet} where random() < 0.5`
+  const stores = await backend.sql<{ id: string }>('select id from accounts')
+  for (const { id } of stores.slice(1))
+    await aRow(backend, 'rn_history_visits', {
+      distributor_id: firm,
+      dealer_name: id,
+      account_id: id,
+      visit_date: '2026-02-10',
+    })
+  await atOnce(
+    [
+      bought,
+      bought,
+      bought,
+      `update rn_invoice_lines set qty = ${number(9)} where id = ${any('rn_invoice_lines')}`,
+      `delete from rn_invoice_lines where id = ${any('rn_invoice_lines')}`,
+      `update rn_invoices set signed_on_paper = false ${some}`,
+      `update rn_invoices set signed_on_paper = true ${some}`,
+      `update rn_invoices set status = 'void' where id = ${any('rn_invoices')}`,
+      `update rn_invoices set is_test = not is_test ${some}`,
+      `update rn_invoices set doc_date = ${days} ${some}`,
+      `update rn_invoices set account_id = ${any('accounts')} ${some}`,
+      `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.5`,
+      sheets(`visit_date = ${days}`),
+      sheets(`account_id = ${any('accounts')}`),
+    ],
+    60,
+  )
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const cleared = await backend.sql<{ id: string }>('select id from rn_invoices order by random() limit 3')
+  await admin.client.rpc('rn_purge_documents', { p_ids: cleared.map(({ id }) => id) }).throwOnError()
+  const elsewhere = await aTerritory(backend, firm)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [elsewhere.id, stores[0]!.id])
+
+  const anew = (withTest: boolean) =>
+    backend.sql<{ row: unknown }>(
+      `select json_build_array(territory_id, account_id, name, json_agg(json_build_array(year, month, docs, cost, amount) order by year, month)) as row
+      from (
+        select a.territory_id, a.id as account_id, a.name, extract(year from doc_date) as year, extract(month from doc_date) as month,
+               count(*) as docs, sum(l.cost) as cost, sum(l.amount) as amount
+        from rn_invoices i join accounts a on a.id = i.account_id
+        cross join lateral (
+          select coalesce(sum(net_amount), 0) as cost, coalesce(sum(amount), 0) as amount from rn_invoice_lines where invoice_id = i.id) l
+        where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null and i.status <> 'void'
+          and ($1 or not i.is_test)
+          and doc_date > all (select visit_date from rn_history_visits where account_id = a.id)
+        group by 1, 2, 3, 4, 5) m
+      group by territory_id, account_id, name order by name, account_id`,
+      [withTest],
+    )
+  for (const p_with_test of [false, true]) {
+    const { data } = await admin.client.rpc('rn_report_live_months', { p_with_test })
+    expect(data).toEqual((await anew(p_with_test)).map(({ row }) => row))
+    expect(data.length).toBeGreaterThan(1)
+  }
+  const { data: others } = await admin.client.rpc('rn_report_live_months', { p_with_test: true })
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id: firm,
+    account_id: others[0][1],
+    internal_kind: 'writeoff',
+  })
+  expect((await admin.client.rpc('rn_report_live_months', { p_with_test: true })).data).toEqual(others.slice(1))
+  expect(await backend.sql('select * from private.due_sums')).toEqual([])
 })

@@ -17,7 +17,7 @@ import {
   visitsOf,
 } from '../../public/history/figures.ts'
 import { pct, usd } from '../../public/history/formats.ts'
-import { mergeLive, type LiveMonth } from '../../public/history/live.ts'
+import { mergeLive, type LiveStore } from '../../public/history/live.ts'
 import {
   cleaned,
   correctionKey,
@@ -237,18 +237,14 @@ test('the system’s own months join their dealers, and leave without a trace', 
   ])
   page.TERRS = [{ id: 'id T3', name: '33' }]
   const before = [...page.DEALERS.values()]
-  const live = (territory: string, account: string, name: string | null, docs: number, cost: number): LiveMonth => [
+  const live = (territory: string, account: string, name: string | null, docs: number, cost: number): LiveStore => [
     territory,
     account,
     name,
-    2026,
-    8,
-    docs,
-    cost,
-    cost,
+    [[2026, 8, docs, cost, cost]],
   ]
-  const merge = (rows: LiveMonth[]) => {
-    mergeLive(rows)
+  const merge = (stores: LiveStore[]) => {
+    mergeLive(stores)
     forgetFigures()
   }
   merge([
