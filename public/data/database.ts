@@ -5610,7 +5610,10 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_bundle":
+"rn_history_purchases":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_history_sales":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
 "rn_history_version":

@@ -1,12 +1,10 @@
 // The system's own documents carry each account on after its last old call: as months like all others.
-import { dealerKey, segmentOf } from './rows.ts'
-import { page, type Dealer, type MonthRow, type Segment } from './state.ts'
+import { sum } from '../session/index.ts'
+import { dealerKey, figure, segmentOf } from './rows.ts'
+import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
-/** Year, month, documents, cost without the incentive and with it. */
-type LiveMonth = [number, number, number, number | string, number | string]
-
-/** A store's months, after its territory, its id and its name. */
-export type LiveStore = [string, string, string | null, LiveMonth[]]
+/** What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month. */
+export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][]]
 
 /** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
@@ -53,27 +51,12 @@ export function mergeLive(stores: LiveStore[]): void {
     return dealer
   }
 
-  const merged = stores.flatMap((store): MonthRow[] => {
-    const [territory_id, account_id, , months] = store
-    const dealer = dealerOf(store)
-    return months.map(([year, month, docs, cost, cost_incentive]) => ({
-      dealer: dealer.key,
-      territory_code: dealer.terr,
-      territory_id,
-      dealer_name: dealer.name,
-      account_id,
-      year,
-      month,
-      visits: docs,
-      units: 0,
-      cost: Number(cost) || 0,
-      cost_incentive: Number(cost_incentive) || 0,
-      segment: dealer.segment,
-      manufacturer: null,
-      dealer_group: null,
-      isLive: true,
-    }))
+  const merged = stores.flatMap(store => {
+    const { key, terr } = dealerOf(store)
+    return store[3].map(([year, visits, cost]): PurchaseRow => {
+      return { dealer: key, territory_code: terr, year, months: cost.map(figure), visits, isLive: true }
+    })
   })
-  page.MONTHS = [...page.MONTHS.filter(row => !row.isLive), ...merged]
-  page.LIVE.documents = merged.reduce((total, { visits }) => total + visits, 0)
+  page.PURCHASES = [...page.PURCHASES.filter(row => !row.isLive), ...merged]
+  page.LIVE.documents = sum(merged.flatMap(({ visits }) => visits))
 }

@@ -156,8 +156,8 @@ begin
   else
     calls := array(select distinct visit_id from written);
   end if;
-  insert into private.due_sums (account_id, what, since)
-  select distinct account_id, 'shelf', date_trunc('year', visit_date::timestamp) from rn_visits where id = any (calls)
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from visit_date)::integer, 'shelf' from rn_visits where id = any (calls)
   on conflict do nothing;
   return null;
 end $$;
@@ -172,8 +172,8 @@ create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines ref
 create function private.call_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into private.due_sums (account_id, what, since)
-  select distinct account_id, 'shelf', date_trunc('year', day::timestamp)
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from day)::integer, 'shelf'
   from (values (old.account_id, old.visit_date), (new.account_id, new.visit_date)) c (account_id, day) where account_id is not null
   on conflict do nothing;
   return null;

@@ -1,5 +1,6 @@
 // Sums that the database keeps for reports, held against the same sums added up anew.
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { LiveStore } from '../../public/history/live.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
 
@@ -142,15 +143,12 @@ test('what stores bought by month stands as their documents say, whatever become
     insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price, unit_incentive)
     select '${firm}', id, 'K' || n, 1 + ${number(9)}, random() * 90, random() * 3 from document, generate_series(1, 3) n`
   const some = `where id in (select id from rn_invoices order by random() limit 2)`
-  const sheets = (sheet: string) => `update rn_history_visits set ${sheet} where random() < 0.5`
+  // Of two stores an old call is known, of one by its dealer alone.
   const stores = await backend.sql<{ id: string }>('select id from accounts')
-  for (const { id } of stores.slice(1))
-    await aRow(backend, 'rn_history_visits', {
-      distributor_id: firm,
-      dealer_name: id,
-      account_id: id,
-      visit_date: '2026-02-10',
-    })
+  const dealers = stores.slice(1).map(({ id }) => ({ distributor_id: firm, dealer_name: id }))
+  for (const dealer of dealers)
+    await aRow(backend, 'rn_history_visits', { ...dealer, visit_date: '2026-02-10', account_id: null })
+  await aRow(backend, 'rn_history_months', { ...dealers[0], account_id: stores[1]!.id, year: 2026, month: 2 })
   await atOnce(
     [
       bought,
@@ -165,8 +163,9 @@ test('what stores bought by month stands as their documents say, whatever become
       `update rn_invoices set doc_date = ${days} ${some}`,
       `update rn_invoices set account_id = ${any('accounts')} ${some}`,
       `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.5`,
-      sheets(`visit_date = ${days}`),
-      sheets(`account_id = ${any('accounts')}`),
+      `update rn_history_visits set visit_date = ${days} where random() < 0.5`,
+      `update rn_history_visits set account_id = ${any('accounts')} where dealer_name = '${stores[2]!.id}'`,
+      `update rn_history_months set account_id = ${any('accounts')}`,
     ],
     60,
   )
@@ -176,33 +175,37 @@ test('what stores bought by month stands as their documents say, whatever become
   const elsewhere = await aTerritory(backend, firm)
   await backend.sql('update accounts set territory_id = $1 where id = $2', [elsewhere.id, stores[0]!.id])
 
+  /** Territory, store, month, documents and what these come to. */
   const anew = (withTest: boolean) =>
-    backend.sql<{ row: unknown }>(
-      `select json_build_array(territory_id, account_id, name, json_agg(json_build_array(year, month, docs, cost, amount) order by year, month)) as row
-      from (
-        select a.territory_id, a.id as account_id, a.name, extract(year from doc_date) as year, extract(month from doc_date) as month,
-               count(*) as docs, sum(l.cost) as cost, sum(l.amount) as amount
-        from rn_invoices i join accounts a on a.id = i.account_id
-        cross join lateral (
-          select coalesce(sum(net_amount), 0) as cost, coalesce(sum(amount), 0) as amount from rn_invoice_lines where invoice_id = i.id) l
-        where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null and i.status <> 'void'
-          and ($1 or not i.is_test)
-          and doc_date > all (select visit_date from rn_history_visits where account_id = a.id)
-        group by 1, 2, 3, 4, 5) m
-      group by territory_id, account_id, name order by name, account_id`,
+    backend.sql<{ territory_id: string; id: string; month: number; n: number; cost: number }>(
+      `select a.territory_id, a.id, extract(year from doc_date)::integer * 100 + extract(month from doc_date)::integer as month,
+              count(*)::integer as n, sum(l.cost)::float as cost
+      from rn_invoices i join accounts a on a.id = i.account_id
+      cross join lateral (select coalesce(sum(net_amount), 0) as cost from rn_invoice_lines where invoice_id = i.id) l
+      where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null
+        and i.status <> 'void' and ($1 or not i.is_test)
+        and doc_date > all (
+          select visit_date from rn_history_visits v
+          where account_id = a.id or exists (select from rn_history_months where account_id = a.id and dealer_name = v.dealer_name))
+      group by 1, 2, 3 order by id, month`,
       [withTest],
     )
-  for (const p_with_test of [false, true]) {
+  const kept = async (p_with_test: boolean) => {
     const { data } = await admin.client.rpc('rn_report_live_months', { p_with_test })
-    expect(data).toEqual((await anew(p_with_test)).map(({ row }) => row))
-    expect(data.length).toBeGreaterThan(1)
+    return (data as LiveStore[])
+      .flatMap(([territory_id, id, , years]) =>
+        years.flatMap(([year, documents, cost]) =>
+          documents.map((n, i) => ({ territory_id, id, month: year * 100 + i + 1, n, cost: cost[i] })),
+        ),
+      )
+      .filter(({ n }) => n > 0)
+      .sort((a, b) => (a.id === b.id ? a.month - b.month : a.id < b.id ? -1 : 1))
   }
-  const { data: others } = await admin.client.rpc('rn_report_live_months', { p_with_test: true })
-  await aRow(backend, 'rn_account_settings', {
-    distributor_id: firm,
-    account_id: others[0][1],
-    internal_kind: 'writeoff',
-  })
-  expect((await admin.client.rpc('rn_report_live_months', { p_with_test: true })).data).toEqual(others.slice(1))
+  for (const withTest of [false, true]) expect(await kept(withTest)).toEqual(await anew(withTest))
+  const all = await kept(true)
+  expect(all.length).toBeGreaterThan(2)
+  const { id } = all[0]!
+  await aRow(backend, 'rn_account_settings', { distributor_id: firm, account_id: id, internal_kind: 'writeoff' })
+  expect(await kept(true)).toEqual(all.filter(row => row.id !== id))
   expect(await backend.sql('select * from private.due_sums')).toEqual([])
 })
