@@ -183,8 +183,8 @@ create trigger rn_visits_30_shelf_update after update of account_id, visit_date,
   execute function private.call_moved();
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
 
--- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
--- One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
+-- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
+-- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
 -- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
 -- take longer than running it.
 create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
@@ -218,7 +218,11 @@ begin
       select account_id, part, max(total_service) as price, max(revenue_per_container) as worth from rn_account_pricing join name using (part_no)
       where account_id = any (stores) group by account_id, part
     )
-    select coalesce(json_agg(json_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
-                                               'price', price, 'revenue', sold * worth)), '[]')
-    from moved left join priced using (account_id, part));
+    select coalesce(json_agg(s), '[]')
+    from (
+      select territory_id, part, sum(sold) as sold, sum(restocked) as restocked, sum(sold * worth) as revenue, count(*) as shelves,
+             count(*) filter (where sold > 0 and coalesce(price, 0) = 0) as unpriced
+      from moved join accounts on id = account_id left join priced using (account_id, part)
+      where sold <> 0 or restocked <> 0
+      group by territory_id, part) s);
 end $$;

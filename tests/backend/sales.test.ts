@@ -11,7 +11,7 @@ import { cardsOf } from '../../public/dashboard/runsheets.ts'
 import { booksOf, countedDocs, ownOf, salesOf, weeksOf } from '../../public/dashboard/sales.ts'
 import { spanWeeks } from '../../public/dashboard/span.ts'
 import { rnFetchAll } from '../../public/data/index.ts'
-import { rnInternalRead, rnKeyOf, totOf } from '../../public/session/index.ts'
+import { rnInternalRead, rnKeyOf, sum, totOf } from '../../public/session/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -112,13 +112,9 @@ test('an account’s page and the database agree on what left its shelf', async 
   // In January there is little to tell of the new year.
   const year = new Date(Date.now() - 100 * 86_400_000).getFullYear()
   const { data: accounts } = await client.from('accounts').select('id, name').order('name').limit(12)
-  const { data } = await client.rpc('rn_sold_vs_restocked_json', {
-    p_year: year,
-    p_accounts: accounts!.map(({ id }) => id),
-  })
-  const rows = data as unknown as SoldPart[]
-  expect(rows.length).toBeGreaterThan(100)
+  const measured: number[] = []
   for (const { id, name } of accounts!) {
+    const { data } = await client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: [id] })
     const [lines, prices] = await Promise.all([
       rnFetchAll(() =>
         client
@@ -139,7 +135,9 @@ test('an account’s page and the database agree on what left its shelf', async 
         ]),
       ),
     )
-    const { parts: _, ...asked } = movedOf(rows.filter(row => row.account_id === id))
+    const { shelves, ...asked } = movedOf(data as unknown as SoldPart[])
     expect(totals(parts), name).toEqual(asked)
+    measured.push(shelves)
   }
+  expect(sum(measured)).toBeGreaterThan(100)
 })

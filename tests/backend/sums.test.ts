@@ -1,5 +1,6 @@
 // Sums that the database keeps for reports, held against the same sums added up anew.
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
 import type { LiveStore } from '../../public/history/live.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
@@ -121,12 +122,13 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
       }
       sum.put += Number(put)
     }
-    const anew = [...shelves].filter(([, sum]) => sum.counts > 1)
-    const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: null })
-    const kept = data as { account_id: string; part: string; sold: number; restocked: number }[]
-    expect(new Map(kept.map(row => [`${row.account_id} ${row.part}`, [row.sold, row.restocked]]))).toEqual(
-      new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])),
-    )
+    const anew = [...shelves].filter(([, { counts, sold, restocked }]) => counts > 1 && (sold || restocked))
+    const kept = new Map<string, number[]>()
+    for (const { id } of await backend.sql<{ id: string }>('select id from accounts')) {
+      const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: [id] })
+      for (const { part, sold, restocked } of data as SoldPart[]) kept.set(`${id} ${part}`, [sold, restocked])
+    }
+    expect(kept).toEqual(new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])))
     expect(anew.length).toBeGreaterThan(2)
   }
   expect(await backend.sql('select * from private.due_sums')).toEqual([])
