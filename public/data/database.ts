@@ -5777,6 +5777,11 @@ Functions: {
 "p_colour": string,
 "p_value": number }; Returns: string
 },
+"rn_tracker_weeks":
+{ Args: { "p_from": string,
+"p_territory"?: string,
+"p_to": string }; Returns: Json
+},
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],
 "p_lines": Json,
