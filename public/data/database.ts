@@ -1935,7 +1935,8 @@ Row: {
 "lines": number,
 "net_amount": number | null,
 "qty": number | null,
-"unpriced": number
+"unpriced": number,
+"week_ending": string | null
 }
 ComputedFields: never
 Insert: {
@@ -1947,7 +1948,8 @@ Insert: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Update: {
 "account_id"?: string,
@@ -1958,7 +1960,8 @@ Update: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Relationships: [
 {

@@ -123,11 +123,11 @@ begin
     ), old as (
       select account_id, max(visit_date) as last from rn_history_visits where visit_date between p_from and p_to group by account_id
     ), row as (
-      select d.account_id, week_ending, case when is_done and kind <> 'oem' then t.amount end as billed,
+      select d.account_id, d.week_ending, case when is_done and kind <> 'oem' then t.amount end as billed,
              case when is_done and kind <> 'oem' then t.net_amount end as net, case when is_done then t.incentive_amount end as incentive,
-             last >= week_ending as is_old, case when is_done then 0 else 1 end as waiting, 0 as calls
+             last >= d.week_ending as is_old, case when is_done then 0 else 1 end as waiting, 0 as calls
       from document d
-      join rn_invoice_totals t on t.invoice_id = d.id
+      join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
       left join old on old.account_id = d.account_id
       cross join lateral (select (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done) s
       union all

@@ -806,7 +806,12 @@ test('functions and embedded rows tell nothing of another distributor, and write
   const { me } = logins[0]!
   const { distributor_id } = far
   // Between two counts something was sold.
-  const call = await aRow(backend, 'rn_visits', { distributor_id, ...store(far), visit_date: later })
+  const call = await aRow(backend, 'rn_visits', {
+    distributor_id,
+    ...store(far),
+    visit_date: later,
+    week_ending: later,
+  })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K3', counted: 2 })
   const theirs = [
     far.territory_id,

@@ -53,6 +53,7 @@ test('what documents come to stands as their lines say, whoever writes them at o
       `update rn_invoice_lines set invoice_id = ${any('rn_invoices')} where id = ${any('rn_invoice_lines')}`,
       `delete from rn_invoice_lines where id = ${any('rn_invoice_lines')}`,
       `update rn_invoices set account_id = ${any('accounts')} where id = ${any('rn_invoices')}`,
+      `update rn_invoices set week_ending = '2026-03-06'::date + ${number(9)} where id = ${any('rn_invoices')}`,
       `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.3`,
     ],
     40,
@@ -64,8 +65,8 @@ test('what documents come to stands as their lines say, whoever writes them at o
              count(*) filter (where unit_price is null) as unpriced
       from rn_invoice_lines where invoice_id = i.id) l
     left join rn_invoice_totals t on t.invoice_id = i.id
-    where (t.account_id, t.amount, t.net_amount, t.incentive_amount, t.qty, t.lines, t.unpriced)
-      is distinct from (i.account_id, l.amount, l.net, l.incentive, l.qty, l.lines, l.unpriced)`)
+    where (t.account_id, t.amount, t.net_amount, t.incentive_amount, t.qty, t.lines, t.unpriced, t.week_ending)
+      is distinct from (i.account_id, l.amount, l.net, l.incentive, l.qty, l.lines, l.unpriced, i.week_ending)`)
   expect(wrong).toEqual([])
   const [{ written }] = (await backend.sql(
     'select count(*)::integer as written from rn_invoice_totals where lines > 1',

@@ -59,8 +59,8 @@ insert into rn_invoice_lines (distributor_id, invoice_id, account_id, product_id
 select l.distributor_id, i.id, i.account_id, l.product_id, l.part_no, 'Cleaner', l.ordered, 25, 1.25, l.sort
 from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
 insert into rn_invoice_totals
-select invoice_id, distributor_id, account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0
-from rn_invoice_lines group by 1, 2, 3;
+select l.invoice_id, l.distributor_id, l.account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0, i.week_ending
+from rn_invoice_lines l join rn_invoices i on i.id = l.invoice_id group by 1, 2, 3, i.week_ending;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
