@@ -2064,7 +2064,8 @@ Row: {
 "lines": number,
 "net_amount": number | null,
 "qty": number | null,
-"unpriced": number
+"unpriced": number,
+"week_ending": string | null
 }
 ComputedFields: never
 Insert: {
@@ -2076,7 +2077,8 @@ Insert: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Update: {
 "account_id"?: string,
@@ -2087,7 +2089,8 @@ Update: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Relationships: [
 {
@@ -5936,7 +5939,10 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_bundle":
+"rn_history_purchases":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_history_sales":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
 "rn_history_version":
@@ -6099,6 +6105,11 @@ Functions: {
 { Args: { "p_account": string,
 "p_colour": string,
 "p_value": number }; Returns: string
+},
+"rn_tracker_weeks":
+{ Args: { "p_from": string,
+"p_territory"?: string,
+"p_to": string }; Returns: Json
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],
