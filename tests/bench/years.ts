@@ -17,6 +17,8 @@ import type { Finding, Wanted } from './run.ts'
 const size = { territories: 40, stores: 75, weeks: 250 }
 /** Seconds. */
 const goal = 1
+/** After so many nobody waits any more. */
+const longest = 20
 
 const reps = ['rep', 'admin', 'manager']
 const above = ['admin', 'manager']
@@ -73,7 +75,8 @@ async function asked(request: Request): Promise<Asked | null> {
   const { requestStart, responseEnd } = request.timing()
   const { responseBodySize: bytes } = await request.sizes()
   const { pathname, search } = new URL(request.url())
-  const what = `${request.method()} ${pathname.replace(/^\/(rest\/v1\/)?/, '')}${decodeURIComponent(search)}`
+  const refused = answered.ok() ? '' : `${answered.status()} to `
+  const what = `${refused}${request.method()} ${pathname.replace(/^\/(rest\/v1\/)?/, '')}${decodeURIComponent(search)}`
   return { what, seconds: (responseEnd - requestStart) / 1000, bytes }
 }
 
@@ -91,8 +94,15 @@ async function open(device: BrowserContext, address: string, sign: string): Prom
   try {
     const start = performance.now()
     await page.goto(address, { waitUntil: 'commit' })
-    await page.locator(sign).first().waitFor({ timeout: 60_000 })
-    const seconds = (performance.now() - start) / 1000
+    const isShown = await page
+      .locator(sign)
+      .first()
+      .waitFor({ timeout: longest * 1000 })
+      .then(
+        () => true,
+        () => false,
+      )
+    const seconds = isShown ? (performance.now() - start) / 1000 : Infinity
     await page.waitForLoadState('networkidle')
     const all = await Promise.all(requests.map(asked))
     return { seconds, all: all.filter(one => one !== null) }
@@ -139,8 +149,8 @@ export async function* benchYears(isWanted: Wanted): AsyncGenerator<Finding> {
       devices.set(who, device)
       const there = address.replace(/(?<==)[TSD]\b/g, what => rows[0]![what]!)
       let best = await open(device, there, sign)
-      // Others on the machine only ever add time.
-      for (let more = 0; more < 2 && best.seconds > goal; more++) {
+      // Others on the machine only ever add time. What is far over the goal is over it without them.
+      for (let more = 0; more < 2 && best.seconds > goal && best.seconds < 3 * goal; more++) {
         const again = await open(device, there, sign)
         if (again.seconds < best.seconds) best = again
       }
