@@ -4,6 +4,7 @@ import { readFileSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type pg from 'pg'
 import { isOutage, transaction } from './engine.ts'
+import { checkRights, readyRoles } from './roles.ts'
 import { stopWith } from './settings.ts'
 
 export const migrationsDir = join(import.meta.dirname, '../supabase/migrations')
@@ -45,6 +46,7 @@ export const markOf = (text: string) =>
  * when the database was empty before.
  */
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
+  await readyRoles(pool)
   const {
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
@@ -64,6 +66,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
         'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
     )
   }
+  if (!fresh) await checkRights(pool)
   const pending = known.filter(({ version }) => !done.has(version))
   await transaction(pool, async client => {
     for (const { file, version, name } of pending) {

@@ -1,10 +1,11 @@
-// A database that stands takes up a new version: all of it or nothing, and is then like one made anew.
+// A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../backend/engine.ts'
 import { migrate, migrationsDir } from '../../backend/migrate.ts'
+import { copyRows } from '../../backend/move.ts'
 import { faultsIn, release, releasedIn } from '../../backend/released.ts'
 import { freshEngine } from './kit.ts'
 
@@ -31,7 +32,7 @@ const shape = async ({ pool }: Engine) =>
              concat_ws(' ', attnum, format_type(atttypid, atttypmod), attnotnull, attgenerated, attacl, pg_get_expr(adbin, adrelid))
       from relations c join pg_attribute on attrelid = c.oid and attnum > 0 and not attisdropped left join pg_attrdef on (adrelid, adnum) = (attrelid, attnum)
       union all select 'constraint', conrelid::regclass || '.' || conname, pg_get_constraintdef(oid) from pg_constraint join ours on connamespace = space
-      union all select 'trigger', tgrelid::regclass || '.' || tgname, pg_get_triggerdef(oid) from pg_trigger where not tgisinternal
+      union all select 'trigger', tgrelid::regclass || '.' || tgname, concat(tgenabled, pg_get_triggerdef(oid)) from pg_trigger where not tgisinternal
       union all select 'policy', polrelid::regclass || '.' || polname,
              concat_ws(' ', polcmd, polpermissive, polroles, pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)) from pg_policy
       union all select 'function', oid::regprocedure::text, concat(pg_get_functiondef(oid), proacl) from pg_proc join ours on pronamespace = space
@@ -98,6 +99,9 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
     'The database could not be brought up to date. 99990102000000_slogan.sql, line 4: column "slogan" of relation "distributors" contains null values\n' +
       'Nothing of it was changed: the former version of Fieldhand still works on it.',
   )
+  // The start has words of its own for a full disk.
+  write('99990102000000_slogan.sql', `do $$ begin raise 'no space left' using errcode = '53100'; end $$`)
+  await expect(migrate(standing.pool, dir)).rejects.toMatchObject({ code: '53100' })
   expect(await shape(standing)).toEqual(before)
   expect(await migrate(standing.pool, former)).toEqual({ fresh: false, ran: [] })
 
@@ -110,4 +114,21 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
   await migrate(fresh.pool, dir)
   expect(await shape(standing)).toEqual(await shape(fresh))
   await Promise.all([standing.close(), fresh.close()])
+})
+
+test('books move to another database with every row, and go on there', async () => {
+  const [from, to] = [await freshEngine({ seeded: true }), await freshEngine()]
+  const before = await shape(to)
+  await copyRows(from.pool, to.pool)
+  expect(await shape(to)).toEqual(before)
+  const { rows: tables } = await from.pool.query<{ name: string }>(
+    `select oid::regclass::text as name from pg_class where relkind = 'r' and relnamespace in ('public'::regnamespace, 'auth'::regnamespace)`,
+  )
+  for (const { name } of tables) {
+    const rows = `select md5(string_agg(t::text, ' ' order by t::text)) as all from ${name} t`
+    expect([name, (await to.pool.query(rows)).rows]).toEqual([name, (await from.pool.query(rows)).rows])
+  }
+  const next = `select nextval(pg_get_serial_sequence('rn_history_months', 'id')) > max(id) as free from rn_history_months`
+  expect((await to.pool.query(next)).rows).toEqual([{ free: true }])
+  await Promise.all([from.close(), to.close()])
 })
