@@ -2064,7 +2064,8 @@ Row: {
 "lines": number,
 "net_amount": number | null,
 "qty": number | null,
-"unpriced": number
+"unpriced": number,
+"week_ending": string | null
 }
 ComputedFields: never
 Insert: {
@@ -2076,7 +2077,8 @@ Insert: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Update: {
 "account_id"?: string,
@@ -2087,7 +2089,8 @@ Update: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Relationships: [
 {
@@ -5757,6 +5760,7 @@ Row: {
 "description": string | null,
 "distributor_id": string | null,
 "k": string | null,
+"name": string | null,
 "part_no": string | null,
 "product_id": string | null
 }
@@ -5837,16 +5841,30 @@ Relationships: [
 },
 "rn_stock_on_hand": {
 Row: {
-"known": boolean | null,
-"last_moved": string | null,
+"known": boolean,
+"last_moved": string,
 "location_id": string,
-"on_hand": number | null,
+"on_hand": number,
 "part_no": string
 }
 ComputedFields: never
+Insert: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
+Update: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
 Relationships: [
 {
-foreignKeyName: "rn_stock_moves_location_id_fkey"
+foreignKeyName: "stock_location_id_fkey"
 columns: ["location_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_locations"
@@ -5921,7 +5939,10 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_bundle":
+"rn_history_purchases":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_history_sales":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
 "rn_history_version":
@@ -6084,6 +6105,11 @@ Functions: {
 { Args: { "p_account": string,
 "p_colour": string,
 "p_value": number }; Returns: string
+},
+"rn_tracker_weeks":
+{ Args: { "p_from": string,
+"p_territory"?: string,
+"p_to": string }; Returns: Json
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],

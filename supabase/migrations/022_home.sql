@@ -125,7 +125,9 @@ begin
   perform private.hold_location(location_id)
   from (select distinct location_id from rn_stock_moves where invoice_id = any (documents) order by location_id) l;
   with catalogue as materialized (
-    select k, part_no from private.spellings(private.my_distributor())
+    select distinct private.part_key(s.part_no) as k, p.part_no
+    from private.stock s, private.product_of(s.part_no) p
+    where location_id in (select location_id from rn_stock_moves where invoice_id = any (documents))
   ), gone as (
     delete from rn_stock_moves where invoice_id = any (documents) returning id, location_id, part_no, qty, occurred_at
   ), sold as materialized (

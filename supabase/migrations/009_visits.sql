@@ -11,9 +11,12 @@ end $$;
 
 -- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
 create function private.paper_says(call uuid) returns text
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
-  from rn_invoices where visit_id = call $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (
+    select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
+    from rn_invoices where visit_id = call);
+end $$;
 
 create table rn_visits (
   id uuid primary key default gen_random_uuid(),
@@ -156,9 +159,13 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself.
-create function private.standing_call(call uuid) returns uuid language sql stable parallel safe as $$
-  select coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call) $$;
+-- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself. Behind row rules the index of those could
+-- not be used, and each new call would look through all that were ever made.
+create function private.standing_call(call uuid) returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call);
+end $$;
 
 -- The save itself, for whoever holds the lock of the call that stands.
 create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
@@ -215,6 +222,7 @@ declare
   before jsonb;
   answer jsonb;
 begin
+  perform private.enter_store((p_visit ->> 'account_id')::uuid);
   perform private.lock_call(id);
   before := private.ordered_on(id);
   answer := private.save_call(p_visit, p_lines, p_seen, p_gone);

@@ -271,7 +271,7 @@ language sql stable as $$
     select w.part_no, private.part_name(c.part_no, w.part_no) as part
     from (select distinct part_no from line) w
     -- All these stores are one distributor's.
-    left join private.spellings((select a.distributor_id from accounts a where a.id = accounts[1])) c on c.k = private.part_key(w.part_no)
+    left join private.product_of(w.part_no, (select a.distributor_id from accounts a where a.id = accounts[1])) c on true
   )
   select account_id, part, part_no, visit_id, visit_date, week_ending, id, counted, put,
          count(counted) over (partition by account_id, part order by visit_date, week_ending, id)
@@ -306,7 +306,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     from store s
     join rn_line_prices p on p.account_id = s.id
     left join rn_account_products l on l.account_id = s.id and l.part_no = p.part_no
-    left join private.spellings((select distributor_id from store)) c on c.k = private.part_key(p.part_no)
+    left join private.product_of(p.part_no, s.distributor_id) c on true
     order by part, l.active desc nulls last, p.effective_from desc, p.part_no
   )
   select coalesce(json_agg(line order by v.visit_date, v.part), '[]')
