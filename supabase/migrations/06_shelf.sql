@@ -64,7 +64,7 @@ begin
     stand := coalesce((
       select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
       where account_id = new.account_id and (private.part_name(null, part_no) = private.part_name(null, new.part_no)
-        or product_id = coalesce(new.product_id, private.product_of(new.part_no)))
+        or product_id = coalesce(new.product_id, (select id from private.product_of(new.part_no))))
       order by effective_from desc, part_no = new.part_no desc limit 1), stand);
   end if;
   if stand is not null then
@@ -88,12 +88,11 @@ begin
   if tg_op = 'UPDATE' then
     if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
   end if;
-  -- Every spelling is worked out for this, and most often no line waits.
-  for distributor in select distinct distributor_id from written w
-    where exists (select from rn_account_products l where l.distributor_id = w.distributor_id and l.product_id is null) loop
-    update rn_account_products l set product_id = c.product_id
-    from private.spellings(distributor) c
-    where l.distributor_id = distributor and l.product_id is null and c.k = private.part_key(l.part_no);
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
+      private.product_of(w.part_no, distributor) p
+    where l.distributor_id = distributor and l.product_id is null and l.part_no = w.part_no;
   end loop;
   return null;
 end $$;
@@ -117,9 +116,9 @@ begin
   end if;
   if lines = '{}' then return null; end if;
   for distributor in select distinct distributor_id from written loop
-    update rn_account_products l set product_id = c.product_id
-    from private.spellings(distributor) c
-    where l.id = any (lines) and l.distributor_id = distributor and c.k = private.part_key(l.part_no);
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
+    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = w.part_no;
   end loop;
   return null;
 end $$;

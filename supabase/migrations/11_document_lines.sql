@@ -51,22 +51,25 @@ end $$;
 create procedure private.read_with_prices(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$
-    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-      when 'every store' then true
-      when 'stores' then account_id in (select * from private.worked_accounts())
-      when 'own stores' then invoice_id in (select * from private.own_papers())
-      else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end) $rule$, rows_of);
+    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and (
+      account_id = (select private.this_store()) or case (select private.reach())
+        when 'every store' then true
+        when 'stores' then account_id in (select * from private.worked_accounts())
+        when 'own stores' then invoice_id in (select * from private.own_papers())
+        else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end)) $rule$, rows_of);
 end $$;
 
 alter table rn_invoice_lines enable row level security;
 call private.read_with_prices('rn_invoice_lines');
 create policy adds on rn_invoice_lines for insert with check (private.check(
-  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  distributor_id = (select private.my_distributor())
+  and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())),
   'That store is outside your reach.'));
-create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-  when 'every store' then true
-  when 'stores' then account_id in (select * from private.worked_accounts())
-  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and (
+  account_id = (select private.this_store()) or case (select private.reach())
+    when 'every store' then true
+    when 'stores' then account_id in (select * from private.worked_accounts())
+    else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end));
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
@@ -74,10 +77,13 @@ create policy removes on rn_invoice_lines for delete using (
 -- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
 -- them.
 create function private.lines_of(document uuid) returns text
-language sql security definer set search_path = public, pg_temp as $$
-  select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
-              when status = 'issued' or delivered_at is not null then 'issued' when pulled_by <> auth.uid() then 'pulled' else 'open' end
-  from rn_invoices where id = document for share $$;
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return (
+    select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
+                when status = 'issued' or delivered_at is not null then 'issued' when pulled_by <> auth.uid() then 'pulled' else 'open' end
+    from rn_invoices where id = document for share);
+end $$;
 
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare

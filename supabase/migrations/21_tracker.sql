@@ -236,7 +236,7 @@ begin
       select w.part_no, private.part_name(c.part_no, w.part_no) as part
       from (select part_no from rn_shelf_years where account_id = any (stores) and year = p_year
             union select part_no from rn_account_products where account_id = any (stores)) w
-      left join private.spellings(private.my_distributor()) c on c.k = private.part_key(w.part_no)
+      left join private.product_of(w.part_no) c on true
     ), kept as materialized (
       select account_id, part, max(sold) as sold, max(restocked) as restocked, count(*) as spellings
       from rn_shelf_years join name using (part_no) where account_id = any (stores) and year = p_year

@@ -196,9 +196,11 @@ const lines: Line[] = [
   {
     on: 'rn_visits',
     may: workers,
-    row: p => ({ ...store(p), visit_date: day, source: 'app' }),
+    row: p => ({ ...store(p), visit_date: day, week_ending: '2014-03-06', source: 'app' }),
     change: () => ({ notes: 'X' }),
   },
+  { on: 'rn_doubtful_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
+  { on: 'rn_recent_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_last_visit', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {
     on: 'rn_visit_lines',
@@ -250,6 +252,13 @@ const lines: Line[] = [
     by: ['invoice_id', document('delivered')],
     adding: p => ({ ...store(p), invoice_id: document('draft')(p) }),
     change: () => ({ amount: 9 }),
+  },
+  {
+    on: 'rn_account_tallies',
+    may: '*--- o--- o--- *--- *--- o---',
+    by: ['account_id', p => p.account_id],
+    adding: p => ({ ...store(p), kind: 'visit', status: 'open', is_ordered: false, n: 1 }),
+    change: () => ({ n: 9 }),
   },
   {
     on: 'rn_payments',

@@ -24,20 +24,27 @@ async function readyServer(): Promise<() => void> {
 }
 
 const stop = await readyServer()
-const [{ benchWaits }, { benchRest }, { benchSize }, { benchImport }, { benchList }, { benchDraw }, { benchTyping }] =
-  await Promise.all([
-    import('./waits.ts'),
-    import('./rest.ts'),
-    import('./size.ts'),
-    import('./import.ts'),
-    import('./list.ts'),
-    import('./draw.ts'),
-    import('./typing.ts'),
-  ])
-const benches =
-  words[0] === 'waits'
-    ? [benchWaits]
-    : [benchWaits, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+const [
+  { benchWaits },
+  { benchRaise },
+  { benchRest },
+  { benchSize },
+  { benchImport },
+  { benchList },
+  { benchDraw },
+  { benchTyping },
+] = await Promise.all([
+  import('./waits.ts'),
+  import('./raise.ts'),
+  import('./rest.ts'),
+  import('./size.ts'),
+  import('./import.ts'),
+  import('./list.ts'),
+  import('./draw.ts'),
+  import('./typing.ts'),
+])
+const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+const benches = words[0] === 'waits' ? [benchWaits] : words[0] === 'raise' ? [benchRaise] : all
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)
 

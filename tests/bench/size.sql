@@ -61,9 +61,15 @@ from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
 insert into rn_invoice_totals
 select l.invoice_id, l.distributor_id, l.account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0, i.week_ending
 from rn_invoice_lines l join rn_invoices i on i.id = l.invoice_id group by 1, 2, 3, i.week_ending;
+insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+select distributor_id, account_id, 'visit', status, false, count(*) from rn_visits group by 1, 2, 4
+union all
+select distributor_id, account_id, kind, status, ordered_at is not null, count(*) from rn_invoices group by 1, 2, 3, 4, 5;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
+insert into private.stock (location_id, part_no, qty, last_moved, known)
+select location_id, part_no, sum(qty), max(occurred_at), false from rn_stock_moves group by 1, 2;
 
 -- A payout in every fourth week.
 insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, week_ending)
