@@ -133,8 +133,8 @@ test('what could not be read is neither counted nor cleared', async () => {
 test('the newest calls show, and more when asked for', async () => {
   const { distributor_id } = north
   await site.backend.sql(
-    `insert into rn_visits (distributor_id, account_id, visit_date)
-     select $1, $2, date '2026-09-01' - n from generate_series(1, 120) n`,
+    `insert into rn_visits (distributor_id, account_id, visit_date, status)
+     select $1, $2, date '2026-09-01' - n, 'complete' from generate_series(1, 120) n`,
     [distributor_id, alder.id],
   )
   const page = await open(`tools.html?t=${north.id}&a=${alder.id}`, { who: admin })
