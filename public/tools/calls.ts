@@ -1,18 +1,16 @@
 // The newest calls, each to be deleted by itself.
 import { $, html, redraw } from '../theme/index.ts'
 import { askDelete } from './clear.ts'
-import { limit, showMore, step } from './load.ts'
+import { showMore, step } from './load.ts'
 import { page, whenChanged } from './state.ts'
 
 function drawCalls(): void {
-  const { VISITS, COUNTS, ACCTS } = page
+  const { VISITS, LEFT, COUNTS, ACCTS } = page
   const names = new Map(ACCTS?.map(({ id, name }) => [id, name]))
   $('callTable').hidden = !VISITS?.length
   $('noCalls').hidden = !!VISITS?.length
-  const shown = VISITS?.length ?? 0
-  const left = Math.min(COUNTS.visits ?? 0, limit) - shown
-  $('moreCalls').hidden = left <= 0
-  $('moreCalls').textContent = `See ${Math.min(left, step)} more`
+  $('moreCalls').hidden = !LEFT
+  $('moreCalls').textContent = `See ${Math.min(LEFT, step)} more`
   $('noCalls').textContent = VISITS ? 'No visits recorded.' : 'The visits could not be read.'
   redraw(
     $('callRows'),

@@ -1,6 +1,7 @@
 // Reads what stands on the chosen accounts. Somebody weighs these numbers before deleting, so the device's copy won't do.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
+import { totOf } from '../session/index.ts'
 import { $, html, redraw } from '../theme/index.ts'
 import { log } from './log.ts'
 import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from './state.ts'
@@ -14,31 +15,47 @@ export const readPapers = (ids: string[]) =>
     rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').in('account_id', some)),
   )
 
-/** How many calls show at first, how many more with each press, and where that ends: whoever looks for an older one chooses its account. */
+/** How many calls show at first, and how many more with each press. */
 export const step = 100
-export const limit = 1000
 let most = step
 
-/** The newest calls. Of several lots of accounts each brings its own. */
-async function readCalls(ids: string[]): Promise<Reading & { data: Call[] }> {
-  const answers = await Promise.all(
-    lots(ids).map(some =>
+/** The newest calls: all of one account, of several the latest dozen of each. `left` is how many more there are to show. */
+async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call[]; left: number } }> {
+  const known = await forIds(ids, some =>
+    rnFetchAll(() =>
+      client
+        .from((ids.length === 1 ? 'rn_visits' : 'rn_recent_visits') as 'rn_recent_visits')
+        .select('id, visit_date')
+        .in('account_id', some),
+    ),
+  )
+  const newest = known.data.toSorted((a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!))
+  const shown = newest.slice(0, most).map(({ id }) => id!)
+  const found = await forIds(shown, some =>
+    rnFetchAll(() =>
       client
         .from('rn_visits')
         .select('id, account_id, visit_date, status, updated_at, rn_visit_lines(count)')
-        .in('account_id', some)
-        .order('visit_date', { ascending: false })
-        .order('id')
-        .limit(most),
+        .in('id', some),
     ),
   )
-  const { error = null, statusText = '' } = answers.find(answer => !isLive(answer)) ?? {}
-  const calls = answers.flatMap(({ data }) => data ?? [])
-  const data = inOrder(calls.map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count })))
-  return { error, statusText, data: data.slice(0, most) }
+  const calls = found.data
+    .map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))
+    .sort((a, b) => shown.indexOf(a.id) - shown.indexOf(b.id))
+  return { ...(isLive(known) ? found : known), data: { calls, left: newest.length - shown.length } }
 }
 
-const kinds = Object.keys(KINDS) as Kind[]
+/** How many calls and documents there are is kept for each account. */
+async function readTallies(ids: string[]): Promise<Reading & { data: Record<'visits' | 'documents', number> }> {
+  const answer = await forIds(ids, some =>
+    rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
+  )
+  const [calls, papers] = [true, false].map(isCall => answer.data.filter(({ kind }) => (kind === 'visit') === isCall))
+  return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
+}
+
+/** Of everything else the rows are counted. */
+const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
 async function count(table: string, ids: string[]): Promise<Reading & { data: number }> {
   const answers = await Promise.all(
@@ -66,14 +83,21 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   const TERR = page.TERRS.find(({ id }) => id === territory) ?? null
   const ACCTS = TERR ? await live(readAccounts(territory)) : []
   const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
-  const found = { TERR, ACCTS, ACCT, VISITS: null, COUNTS: {}, unread }
+  const found = { TERR, ACCTS, ACCT, VISITS: null, LEFT: 0, COUNTS: {}, unread }
   if (!ACCTS) return found
   const ids = scopeOf(found)
-  const [VISITS, ...counts] = await Promise.all([
+  const [calls, tallies, ...counts] = await Promise.all([
     live(readCalls(ids)),
-    ...kinds.map(kind => live(count(KINDS[kind].table, ids))),
+    live(readTallies(ids)),
+    ...others.map(kind => live(count(KINDS[kind].table, ids))),
   ])
-  return { ...found, VISITS, COUNTS: Object.fromEntries(kinds.map((kind, i) => [kind, counts[i]])) }
+  const { visits, documents } = tallies ?? { visits: null, documents: null }
+  return {
+    ...found,
+    VISITS: calls?.calls ?? null,
+    LEFT: calls?.left ?? 0,
+    COUNTS: { visits, documents, ...Object.fromEntries(others.map((kind, i) => [kind, counts[i]])) },
+  }
 }
 
 /** A territory's lines are counted for longer than everything else. */
@@ -84,10 +108,6 @@ const countLines = newest(
     await changed('found')
   },
 )
-
-/** Newest first, also where the accounts took more than one request. */
-const inOrder = (calls: Call[]) =>
-  calls.sort((a, b) => b.visit_date.localeCompare(a.visit_date) || a.id.localeCompare(b.id))
 
 export const load = newest(read, async ({ unread, ...found }) => {
   Object.assign(page, found)

@@ -44,8 +44,9 @@ export interface Found {
   ACCTS: Account[] | null
   /** The one that was chosen, where it isn't all of them. */
   ACCT: Account | null
-  /** The newest calls, as many as show. */
+  /** The newest calls, as many as show, and how many more could. */
   VISITS: Call[] | null
+  LEFT: number
   /** How many rows there are of each kind, and how many lines the calls have. What is not there yet is still being counted. */
   COUNTS: Partial<Record<Kind | 'lines', number | null>>
 }
@@ -57,6 +58,7 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
   ACCTS: null,
   ACCT: null,
   VISITS: null,
+  LEFT: 0,
   COUNTS: {},
 }
 
