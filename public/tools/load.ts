@@ -8,30 +8,47 @@ import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from 
 const readAccounts = (territory: string) =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).order('name'))
 
-const readPapers = (ids: string[]) =>
+/** Thousands of documents perhaps: they are read once somebody wants to delete them. */
+export const readPapers = (ids: string[]) =>
   forIds(ids, some =>
     rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').in('account_id', some)),
   )
 
-const readCalls = (ids: string[]) =>
-  forIds(ids, some =>
-    rnFetchAll(() =>
+/** How many calls show at first, how many more with each press, and where that ends: whoever looks for an older one chooses its account. */
+export const step = 100
+export const limit = 1000
+let most = step
+
+/** The newest calls. Of several lots of accounts each brings its own. */
+async function readCalls(ids: string[]): Promise<Reading & { data: Call[] }> {
+  const answers = await Promise.all(
+    lots(ids).map(some =>
       client
         .from('rn_visits')
         .select('id, account_id, visit_date, status, updated_at, rn_visit_lines(count)')
         .in('account_id', some)
-        .order('visit_date', { ascending: false }),
+        .order('visit_date', { ascending: false })
+        .order('id')
+        .limit(most),
     ),
   )
+  const { error = null, statusText = '' } = answers.find(answer => !isLive(answer)) ?? {}
+  const calls = answers.flatMap(({ data }) => data ?? [])
+  const data = inOrder(calls.map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count })))
+  return { error, statusText, data: data.slice(0, most) }
+}
 
-/** Of everything else the number is enough. */
-const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
+const kinds = Object.keys(KINDS) as Kind[]
 
-async function count(kind: Kind, ids: string[]): Promise<Reading & { data: number }> {
-  // These tables share the columns that are named here.
-  const table = KINDS[kind].table as 'rn_payments'
+async function count(table: string, ids: string[]): Promise<Reading & { data: number }> {
   const answers = await Promise.all(
-    lots(ids).map(some => client.from(table).select('id', { count: 'exact', head: true }).in('account_id', some)),
+    lots(ids).map(some =>
+      client
+        // These tables share the columns that are named here.
+        .from(table as 'rn_payments')
+        .select('id', { count: 'exact', head: true })
+        .in('account_id', some),
+    ),
   )
   const { error = null, statusText = '' } = answers.find(answer => !isLive(answer)) ?? {}
   return { error, statusText, data: answers.reduce((sum, answer) => sum + (answer.count ?? 0), 0) }
@@ -49,21 +66,24 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   const TERR = page.TERRS.find(({ id }) => id === territory) ?? null
   const ACCTS = TERR ? await live(readAccounts(territory)) : []
   const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
-  const found = { TERR, ACCTS, ACCT, VISITS: null, INVS: null, COUNTS: {}, unread }
+  const found = { TERR, ACCTS, ACCT, VISITS: null, COUNTS: {}, unread }
   if (!ACCTS) return found
   const ids = scopeOf(found)
-  const [calls, INVS, ...counts] = await Promise.all([
+  const [VISITS, ...counts] = await Promise.all([
     live(readCalls(ids)),
-    live(readPapers(ids)),
-    ...others.map(kind => live(count(kind, ids))),
+    ...kinds.map(kind => live(count(KINDS[kind].table, ids))),
   ])
-  return {
-    ...found,
-    VISITS: calls && inOrder(calls.map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))),
-    INVS,
-    COUNTS: Object.fromEntries(others.map((kind, i) => [kind, counts[i]])),
-  }
+  return { ...found, VISITS, COUNTS: Object.fromEntries(kinds.map((kind, i) => [kind, counts[i]])) }
 }
+
+/** A territory's lines are counted for longer than everything else. */
+const countLines = newest(
+  (ids: string[]) => count('rn_visit_lines', ids),
+  async answer => {
+    page.COUNTS.lines = isLive(answer) ? answer.data : null
+    await changed('found')
+  },
+)
 
 /** Newest first, also where the accounts took more than one request. */
 const inOrder = (calls: Call[]) =>
@@ -80,6 +100,7 @@ export const load = newest(read, async ({ unread, ...found }) => {
   }
   for (const why of unread) log(`✗ ${why}`)
   await changed('found')
+  if (found.ACCTS) void countLines(scopeOf(found))
   return !unread.size
 })
 
@@ -87,6 +108,11 @@ export const load = newest(read, async ({ unread, ...found }) => {
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await acting(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))
+}
+
+export async function showMore(): Promise<void> {
+  most += step
+  await refresh()
 }
 
 /** What a question names is read once more before it. The button that asks for it is drawn anew meanwhile, and gets the focus back. */

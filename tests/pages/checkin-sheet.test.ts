@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { settles, sheetsOf, tablet } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -724,14 +724,9 @@ describe('printing', () => {
     await settles(() => page.locator('#everySheet').textContent()).toMatch(
       / · Route .+ · Week ending \d\d\/\d\d\/2026$/,
     )
-    // A link is what the file lists plainly: once, if the line stood on one sheet alone.
-    await page.locator('#everySheet').evaluate(line => {
-      line.innerHTML = `<a href="https://mark.example/">${line.textContent}</a>`
-    })
-    const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
-    const sheets = paper.match(/\/Type \/Page\b/g)!.length
+    const { sheets, on } = await sheetsOf(page, '#everySheet')
     expect(sheets).toBeGreaterThan(1)
-    expect(paper.match(/mark\.example/g)!.length).toBeGreaterThanOrEqual(sheets)
+    expect(on).toEqual([Array.from({ length: sheets }, (_, i) => i + 1)])
   })
 
   test('one card alone keeps its marks until the page was printed, or somebody goes on', async () => {

@@ -109,9 +109,9 @@ test('a call goes with its paper, but not with a signature that nobody was asked
 })
 
 test('what could not be read is neither counted nor cleared', async () => {
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rn_invoices', 'HEAD'))
   const page = await open(`tools.html?t=${north.id}`, { who: admin })
-  await settles(() => last(page).innerText()).toBe('✗ out of order')
+  await settles(() => last(page).innerText()).toBe('✗ the rows could not be counted')
   expect(await count(page, 'Invoices').innerText()).toBe('—')
   expect(await count(page, 'Visits').innerText()).toBe('1')
   expect(await page.getByRole('button', { name: /^(Clear|Delete)/ }).count()).toBe(0)
@@ -128,6 +128,23 @@ test('what could not be read is neither counted nor cleared', async () => {
     '✗ Stock movements not cleared, so nothing was deleted: out of order',
   )
   expect(await left()).toEqual([1, 2, 6])
+})
+
+test('the newest calls show, and more when asked for', async () => {
+  const { distributor_id } = north
+  await site.backend.sql(
+    `insert into rn_visits (distributor_id, account_id, visit_date)
+     select $1, $2, date '2026-09-01' - n from generate_series(1, 120) n`,
+    [distributor_id, alder.id],
+  )
+  const page = await open(`tools.html?t=${north.id}`, { who: admin })
+  const rows = page.locator('#callRows tr')
+  await settles(() => rows.count()).toBe(100)
+  expect(await words(page, '#callRows tr:first-child')).toMatch(/^Alder Ford 2026-10-09 /)
+  expect([await count(page, 'Visits').innerText(), await count(page, 'Visit lines').innerText()]).toEqual(['121', '3'])
+  await page.getByRole('button', { name: 'See 21 more' }).click()
+  await settles(() => rows.count()).toBe(121)
+  expect(await page.locator('#moreCalls').isVisible()).toBe(false)
 })
 
 test('a rep has no business there, and nothing is read for him', async () => {

@@ -53,7 +53,7 @@ const isReady = async (stores: number) => {
 }
 
 test('a store is ready for no signal while all that it opens with is on the device', async () => {
-  for (let day = 10; day < 22; day++) await ended(alder, `2026-09-${day}`)
+  for (let day = 10; day < 25; day++) await ended(alder, `2026-09-${day}`)
   let lost = 0
   site.line.by(async ({ path }, pass) => {
     if (!path.startsWith('/rest/v1/distributors?')) return pass()
@@ -72,7 +72,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
 
   await openStore(alder)
   await page.locator('#historyControls [data-more]').click()
-  await settles(() => words('#historyControls')).toMatch(/^Showing 12 of 12/)
+  await settles(() => words('#historyControls')).toMatch(/^Showing 15 of 15/)
   await ended(alder, '2026-10-12')
   await page.goto('visit.html')
   await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
@@ -80,7 +80,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await copied(page)
   await site.line.cut()
   await openStore(alder)
-  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/21 /)
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/24 /)
   await site.line.mend()
 
   const other = await site.backend.login({
@@ -137,7 +137,7 @@ test('what could not be read is not said to be none, and comes by itself', async
     ['accounts', 'Could not read the accounts: out of order'],
     ['rn_account_products', 'Alder — never Birch — never Could not read the shelves: out of order'],
     [
-      'rn_visits',
+      'rn_recent_visits',
       'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order',
     ],
   ]) {
