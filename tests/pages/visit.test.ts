@@ -499,7 +499,7 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   await settles(() => words('#lostMsg')).toContain('out of order')
   site.line.by()
   await dialog.locator('#lostCancel').click()
-  await box('109', 'count').fill('1')
+  await page.locator('#visitNotes').fill('back at noon')
   await save(/^Saved/)
   expect(await site.backend.sql('select outcome from rn_visits where account_id = $1', [store.id])).toEqual([
     { outcome: null },
