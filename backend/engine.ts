@@ -40,7 +40,9 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   }
   // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
   const options = '-c timezone=UTC'
-  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, keepAlive: true })
+  // What a connection has planned it runs five times as fast: one that is idle for seconds is worth keeping.
+  const kept = { keepAlive: true, idleTimeoutMillis: 10 * 60_000 }
+  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, ...kept })
   return { pool, close: () => pool.end() }
 }
 

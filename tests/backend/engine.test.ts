@@ -144,8 +144,11 @@ test('a database made from another text of the migrations is recognised', async 
   const engine = await freshEngine()
   const { pool } = engine
   expect(await migrate(pool)).toEqual({ fresh: false, ran: [] })
+  await pool.query('revoke select on distributors from authenticated')
+  await expect(migrate(pool)).rejects.toThrow('This database was put back without the rights')
+  await pool.query('grant select on distributors to authenticated')
   const refusal = 'This database was made by another version of Fieldhand'
-  await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '05'`)
+  await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '005'`)
   await expect(migrate(pool)).rejects.toThrow(refusal)
   await pool.query('alter table supabase_migrations.schema_migrations drop column mark')
   await expect(migrate(pool)).rejects.toThrow(refusal)

@@ -248,7 +248,7 @@ describe('reads', () => {
   })
 
   test.each([
-    ['visit.html', 'rn_visits'],
+    ['visit.html', 'rn_recent_visits'],
     ['accounts.html?a=', 'rn_account_settings'],
     ['stock.html', 'territories'],
     ['checkin.html', 'territories'],

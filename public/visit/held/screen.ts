@@ -44,7 +44,7 @@ const sizeOf = (doc: Held): string =>
 
 const stateOf = ({ ink, submit }: Held): Markup =>
   submit
-    ? html`<span class="pill good">submitted</span> commits when the signal returns`
+    ? html`<span class="pill good">submitted</span> commits once it is sent`
     : ink
       ? html`<span class="pill gold">signed</span> Submit commits it`
       : html`<span class="pill gold">not signed</span>`
@@ -67,7 +67,7 @@ function renderHeldDocs(): void {
   $('heldDocsSub').textContent =
     `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. ` +
     'Each document gets its number when it sends; signing and Submit here are kept and sent in order. ' +
-    'Nothing is sent while you have them open: press Send now, or go on to another store.'
+    'They are not sent while you have them open: press Send now, or go on to another store.'
   draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
 }
 
@@ -123,7 +123,7 @@ async function submit(i: number): Promise<void> {
     [
       `Submit this ${heldLabel(doc.head).toLowerCase()}?`,
       `${counted(doc.lines.length, 'line')}${total}, signed by ${doc.ink?.received_by || 'the signer'}.`,
-      "It is committed when the signal returns — the van's stock moves then.",
+      "It is committed once it is sent — the van's stock moves then.",
     ].join('\n\n'),
   )
   if (!goes) return
@@ -136,7 +136,7 @@ async function submit(i: number): Promise<void> {
       week_ending: rnBookedWeek(),
     },
   })
-  if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed when the signal returns.', 'ok')
+  if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed once it is sent.', 'ok')
   else tell('heldDocMsg', lost)
 }
 
