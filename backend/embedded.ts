@@ -74,7 +74,10 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
       for await (const [answer] of on(thread!, 'message')) if (answer instanceof Blob) return answer
       throw new Error('the engine has stopped')
     },
-    hurry: () => void Atomics.store(due, 0, 1n),
+    hurry() {
+      Atomics.store(due, 0, 1n)
+      endWhatIsOver(due)
+    },
     async close() {
       clearInterval(watching)
       if (thread) await end(thread)

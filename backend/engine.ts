@@ -2,6 +2,7 @@
 import type { EventEmitter } from 'node:events'
 import pg from 'pg'
 import { openEmbedded } from './embedded.ts'
+import { tidy } from './tidy.ts'
 
 export interface Engine {
   pool: pg.Pool
@@ -23,13 +24,15 @@ export interface EngineOptions {
 
 export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
   if (!url) {
-    const { line, dump, close } = await openEmbedded(dataDir, from, known)
+    const { line, dump, hurry, close } = await openEmbedded(dataDir, from, known)
     const pool = poolOf(line)
     pool.on('connect', sayTimeout)
+    const rest = tidy(pool, hurry)
     return {
       pool,
       dump,
       async close() {
+        rest()
         await pool.end()
         await close()
       },
