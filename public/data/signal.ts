@@ -197,6 +197,10 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
   let doubts = setInterval(doubt, RN_FIRST_MS)
+  // A busy backend still says that it is there. A page that has heard nothing asks early, to know it before its first doubt.
+  const early = setTimeout(() => {
+    if (!rnHeardAt && !RN_DATA.wasOffline) void rnProbe()
+  }, RN_FIRST_MS / 2)
   // Megabytes can take minutes to arrive. Waiting begins anew with every piece of them.
   const arrives = () => {
     rnHeardAt = Date.now()
@@ -208,6 +212,7 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
   try {
     return rnHeard(await answerTo(input, init, cut, arrives))
   } finally {
+    clearTimeout(early)
     clearInterval(doubts)
     rnInflight.delete(cut)
   }

@@ -21,7 +21,9 @@ export const readEveryPayout = (client: Client, week: string) =>
 
 /** By the accounts that a territory has now: what they paid elsewhere before has come along. */
 export const readPayouts = (client: Client, week: string, accounts: string[]) =>
-  forIds(accounts, some => rnFetchAll(() => payouts(client, week).in('account_id', some), ['payee_name', 'id']))
+  forIds(accounts, some =>
+    rnFetchAll(() => payouts(client, week).in('rn_spiff_runs.account_id', some), ['payee_name', 'id']),
+  )
 
 export function readRuns(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })

@@ -665,6 +665,18 @@ describe('turning in from a sheet that is behind', () => {
     await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
   })
 
+  test('a week that was turned in anew behind the question is looked over first', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    await site.backend.sql(
+      'update rn_week_checkins set submitted_at = now() where territory_id = $1 and week_ending = $2',
+      [north.id, '2026-09-25'],
+    )
+    await page.locator('#rnConfYes').click()
+    await says('saveMsg').toBe('Somebody turned this week in anew meanwhile. Look it over before you reopen it.')
+    expect(await isClosed('2026-09-25')).toBe(true)
+  })
+
   test('a reopening that was refused is not taken for done where the sheet could not be read again', async () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()

@@ -94,7 +94,7 @@ export async function keepsCopy(page: Page, pace: number): Promise<void> {
 export const loginKey = 'sb-127-auth-token'
 
 /** What it stores there. It outlasts every clock that a test sets. */
-export function loginOf({ id, email, token }: Login): Record<string, string> {
+export function loginOf({ id, email, token }: Omit<Login, 'client'>): Record<string, string> {
   const user = {
     id,
     email,

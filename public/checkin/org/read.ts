@@ -1,7 +1,7 @@
 // Everybody's period in one reading, which is then cut by territory: a territory's figures are those of its own sheet.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR } from '../../session/index.ts'
+import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
 import { readPeriod } from '../period/read.ts'
@@ -22,7 +22,7 @@ function entriesOf(
   all: PeriodReading,
   accounts: Account[],
   sheets: OrgEntry['sheet'][],
-  writers: ReadonlySet<string>,
+  slips: Pick<Row<'rn_account_tallies'>, 'account_id' | 'n'>[],
   names: Names,
 ): OrgEntry[] {
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
@@ -35,7 +35,11 @@ function entriesOf(
       d,
       R: salesRows(d, names.ACCTS, names.INTERNAL),
       sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null,
-      doesOem: [...ids].some(id => writers.has(id)),
+      doesOem:
+        totOf(
+          slips.filter(({ account_id }) => ids.has(account_id)),
+          'n',
+        ) > 0,
     }
   }
   const nowhere = entryOf({ id: null, name: 'No territory' })
@@ -58,7 +62,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
         .eq('distributor_id', distributor_id)
         .in('week_ending', near),
     ),
-    rnFetchAll(() => client.from('rn_invoices').select('id, account_id').eq('kind', 'oem')),
+    rnFetchAll(() => client.from('rn_account_tallies').select('id, account_id, n').eq('kind', 'oem')),
     readPeriod(client, PER, null),
   ])
   if (hasMoved(near, sheets)) {
@@ -83,7 +87,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     PER,
     ORGALL,
     ...names,
-    ORGDATA: known && entriesOf(ORGALL, known, ofWeek, new Set(slips.data.map(({ account_id }) => account_id)), names),
+    ORGDATA: known && entriesOf(ORGALL, known, ofWeek, slips.data, names),
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...ORGALL.unread],
   }
 }

@@ -31,7 +31,7 @@ export function trendCard(report: Report): Markup {
     ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
     : [report.cur, report.prev, report.prev2]
   const isGuide = isGuideOnly || chosen.metric === 'revenue'
-  const isLive = !isGuide && page.MONTHS.some(row => row.isLive && row.year === year && inScope(row))
+  const isLive = !isGuide && page.PURCHASES.some(row => row.isLive && row.year === year && inScope(row))
   const isPart = !isGuide && report.isUnread && page.LIVE.isRead
   const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${
     isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."

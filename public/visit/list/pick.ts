@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { fixedWords } from '../paper/sync.ts'
+import { otherwiseWords } from '../paper/sync.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
@@ -92,8 +92,8 @@ export function renderPick(): void {
   draw(
     $('fixedList'),
     html`${fixed.map(
-      ({ account_id, doc }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${fixedWords(doc)}</span>
+      ({ account_id, doc, missing = [] }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing)}</span>
     <button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the ${rnKindWord(doc.kind)}</button>
   </li>`,
     )}`,

@@ -1,5 +1,5 @@
 // A chain may keep one workbook for all its stores, a tab each. It is read as one workbook a store.
-import { rowsOf, textsOf } from '../../../session/workbook/workbook.ts'
+import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
 import { storeAddress } from './addresses.ts'
 import { stemOf, type Card } from './card.ts'
 import { sheetOf, tabName, textOf, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'

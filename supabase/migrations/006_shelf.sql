@@ -64,7 +64,7 @@ begin
     stand := coalesce((
       select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
       where account_id = new.account_id and (private.part_name(null, part_no) = private.part_name(null, new.part_no)
-        or product_id = coalesce(new.product_id, private.product_of(new.part_no)))
+        or product_id = coalesce(new.product_id, (select id from private.product_of(new.part_no))))
       order by effective_from desc, part_no = new.part_no desc limit 1), stand);
   end if;
   if stand is not null then
@@ -88,12 +88,11 @@ begin
   if tg_op = 'UPDATE' then
     if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
   end if;
-  -- Every spelling is worked out for this, and most often no line waits.
-  for distributor in select distinct distributor_id from written w
-    where exists (select from rn_account_products l where l.distributor_id = w.distributor_id and l.product_id is null) loop
-    update rn_account_products l set product_id = c.product_id
-    from private.spellings(distributor) c
-    where l.distributor_id = distributor and l.product_id is null and c.k = private.part_key(l.part_no);
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
+      private.product_of(w.part_no, distributor) p
+    where l.distributor_id = distributor and l.product_id is null and l.part_no = w.part_no;
   end loop;
   return null;
 end $$;
@@ -117,9 +116,9 @@ begin
   end if;
   if lines = '{}' then return null; end if;
   for distributor in select distinct distributor_id from written loop
-    update rn_account_products l set product_id = c.product_id
-    from private.spellings(distributor) c
-    where l.id = any (lines) and l.distributor_id = distributor and c.k = private.part_key(l.part_no);
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
+    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = w.part_no;
   end loop;
   return null;
 end $$;
@@ -159,11 +158,12 @@ language sql immutable as $$
              when coalesce(r.retail, w.charge, additional_parts) is not null
              then coalesce(r.retail, 0) + coalesce(additional_parts, 0) + coalesce(w.charge, 0) end as a_service) t $$;
 
--- The price in force of each active line, one row for each store and part.
+-- The price in force of each active line, one row for each store and part. Whose costs the login reads is asked for beside the day: with a
+-- subquery among its arguments the engine would call the function line by line, which takes ten times as long.
 create view rn_account_pricing with (security_invoker = true) as
 select l.account_id, l.part_no, c.price as container_cost, f.*
 from rn_account_products l
-join (select id, private.today(id) as today from distributors offset 0) d on d.id = l.distributor_id
+join (select id, private.today(id) as today, private.my_price_lists() as lists from distributors offset 0) d on d.id = l.distributor_id
 left join rn_account_settings a on a.account_id = l.account_id
 left join rn_distributor_settings s on s.distributor_id = l.distributor_id
 left join lateral (select i.price from rn_price_list_items i
@@ -171,5 +171,5 @@ left join lateral (select i.price from rn_price_list_items i
                    order by i.effective_from desc limit 1) c on true
 cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l.advisor_incentive, l.tech_incentive, l.alt_incentive,
   l.container_incentive, l.additional_parts, l.retail_price, coalesce(l.markup, a.markup, s.default_markup, 0.67), l.labor_time,
-  coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any ((select private.my_price_lists())::uuid[])) is false) f
+  coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any (d.lists)) is false) f
 where l.active;

@@ -5,10 +5,7 @@ set local check_function_bodies = off;
 create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
-  with product as materialized (
-    select * from private.spellings((select distributor_id from territories where id = p_territory))
-  ),
-  store as materialized (
+  with store as materialized (
     select a.id
     from accounts a
     left join rn_account_settings s on s.account_id = a.id
@@ -20,7 +17,7 @@ language sql stable set search_path = public, pg_temp as $$
     from store s
     join rn_visits v on v.account_id = s.id and v.status = 'open' and not v.carried_by_rep
     join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    left join product p on p.k = private.part_key(l.part_no)
+    left join private.product_of(l.part_no) p on true
     where p.special_order is not true and not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
   ),
   -- The first call on a store with an open order delivers that order.
@@ -39,7 +36,7 @@ language sql stable set search_path = public, pg_temp as $$
       where account_id = a.account_id and status = 'complete' order by visit_date desc, created_at desc limit 6
     ) v
     join rn_visit_lines l on l.visit_id = v.id
-    left join product p on p.k = private.part_key(l.part_no)
+    left join private.product_of(l.part_no) p on true
     where a.calls > 0 and p.special_order is not true
     group by a.account_id, a.calls, part, v.made
   ),
@@ -47,7 +44,7 @@ language sql stable set search_path = public, pg_temp as $$
     select l.account_id, private.part_name(p.part_no, l.part_no) as part
     from ahead a
     join rn_account_products l on l.account_id = a.account_id and l.active
-    left join product p on p.k = private.part_key(l.part_no)
+    left join private.product_of(l.part_no) p on true
   ),
   need as (
     select part, sum(qty) as committed, count(distinct visit_id) as orders, 0 as forecast, 0 as calls from ordered group by part
@@ -55,20 +52,17 @@ language sql stable set search_path = public, pg_temp as $$
     select part, 0, 0, a_call * calls, calls from usual join (select distinct * from shelf) on_shelf using (account_id, part) where a_call > 0
   ),
   van as (
-    select private.part_name(p.part_no, m.part_no) as part, sum(m.on_hand) as on_hand
-    from (
-      select m.part_no, sum(m.qty) as on_hand
-      from rn_stock_locations l join rn_stock_moves m on m.location_id = l.id
-      where l.territory_id = p_territory group by m.part_no
-    ) m
-    left join product p on p.k = private.part_key(m.part_no)
-    group by part
+    select private.part_name(p.part_no, m.part_no) as part, sum(m.qty) as on_hand
+    from rn_stock_locations l
+    cross join private.stock_at(l.id) m
+    left join private.product_of(m.part_no) p on true
+    where l.territory_id = p_territory group by part
   )
   select n.part, p.description, p.case_qty, sum(n.committed), sum(n.orders)::bigint, round(sum(n.forecast) * p_pct, 3), sum(n.calls),
          coalesce(v.on_hand, 0)
   from need n
   left join van v using (part)
-  left join product p on p.k = private.part_key(n.part) and p.part_no = n.part
+  left join private.product_of(n.part) p on p.part_no = n.part
   group by n.part, p.description, p.case_qty, v.on_hand
   order by n.part $$;
 
@@ -105,7 +99,7 @@ language sql stable set search_path = public, pg_temp as $$
   spelling as materialized (
     select w.part_no, private.part_name(c.part_no, w.part_no) as part
     from (select distinct part_no from ordered) w
-    left join private.spellings(private.my_distributor()) c on c.k = private.part_key(w.part_no)
+    left join private.product_of(w.part_no) c on true
   ),
   ranked as (
     select *, row_number() over (partition by part order by mine desc, visit_date desc, created_at desc, id) as nth,
@@ -267,7 +261,7 @@ begin
     select private.part_name(coalesce(p.part_no, c.part_no), l.part_no) as part, sum(l.qty_received) as qty
     from rn_stock_doc_lines l
     left join rn_products p on p.id = l.product_id
-    left join private.spellings(mine) c on c.k = private.part_key(l.part_no)
+    left join private.product_of(l.part_no, mine) c on true
     where l.stock_doc_id = doc.id
     group by part
   ) a;
@@ -277,7 +271,7 @@ begin
     from rn_special_orders o
     join accounts a on a.id = o.account_id
     left join rn_products p on p.id = o.product_id
-    left join private.spellings(mine) c on c.k = private.part_key(o.part_no)
+    left join private.product_of(o.part_no, mine) c on true
     where o.stock_order_id = doc.id and o.status = 'approved'
     order by o.requested_at, o.id
     for update of o

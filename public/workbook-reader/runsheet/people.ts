@@ -1,6 +1,6 @@
 // Who earns incentives at a store, off the tab that has "spiff" in its name.
-import { norm } from '../../../session/names.ts'
-import { rowsOf } from '../../../session/workbook/workbook.ts'
+import { norm } from '../../session/names.ts'
+import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
 

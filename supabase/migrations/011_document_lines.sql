@@ -51,22 +51,25 @@ end $$;
 create procedure private.read_with_prices(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$
-    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-      when 'every store' then true
-      when 'stores' then account_id in (select * from private.worked_accounts())
-      when 'own stores' then invoice_id in (select * from private.own_papers())
-      else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end) $rule$, rows_of);
+    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and (
+      account_id = (select private.this_store()) or case (select private.reach())
+        when 'every store' then true
+        when 'stores' then account_id in (select * from private.worked_accounts())
+        when 'own stores' then invoice_id in (select * from private.own_papers())
+        else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end)) $rule$, rows_of);
 end $$;
 
 alter table rn_invoice_lines enable row level security;
 call private.read_with_prices('rn_invoice_lines');
 create policy adds on rn_invoice_lines for insert with check (private.check(
-  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  distributor_id = (select private.my_distributor())
+  and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())),
   'That store is outside your reach.'));
-create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-  when 'every store' then true
-  when 'stores' then account_id in (select * from private.worked_accounts())
-  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and (
+  account_id = (select private.this_store()) or case (select private.reach())
+    when 'every store' then true
+    when 'stores' then account_id in (select * from private.worked_accounts())
+    else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end));
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
@@ -74,10 +77,13 @@ create policy removes on rn_invoice_lines for delete using (
 -- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
 -- them.
 create function private.lines_of(document uuid) returns text
-language sql security definer set search_path = public, pg_temp as $$
-  select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
-              when status = 'issued' or delivered_at is not null then 'issued' when pulled_by <> auth.uid() then 'pulled' else 'open' end
-  from rn_invoices where id = document for share $$;
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return (
+    select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
+                when status = 'issued' or delivered_at is not null then 'issued' when pulled_by <> auth.uid() then 'pulled' else 'open' end
+    from rn_invoices where id = document for share);
+end $$;
 
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
@@ -189,20 +195,33 @@ create table rn_invoice_totals (
   incentive_amount numeric,
   qty numeric,
   lines integer not null default 0,
-  unpriced integer not null default 0
+  unpriced integer not null default 0,
+  -- The document's: reports read some weeks of hundreds of thousands.
+  week_ending date
 );
+create index on rn_invoice_totals (distributor_id, week_ending);
 alter table rn_invoice_totals enable row level security;
 call private.read_with_prices('rn_invoice_totals');
 
 create function private.open_totals() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into rn_invoice_totals (invoice_id, distributor_id, account_id) values (new.id, new.distributor_id, new.account_id);
+  insert into rn_invoice_totals (invoice_id, distributor_id, account_id, week_ending)
+  values (new.id, new.distributor_id, new.account_id, new.week_ending);
   return null;
 end $$;
 create trigger rn_invoices_30_totals after insert on rn_invoices for each row execute function private.open_totals();
 create trigger rn_invoices_41_totals after update of account_id on rn_invoices for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_totals', 'invoice_id');
+
+create function private.file_totals() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_invoice_totals set week_ending = new.week_ending where invoice_id = new.id;
+  return null;
+end $$;
+create trigger rn_invoices_42_totals after update on rn_invoices for each row
+  when (old.week_ending is distinct from new.week_ending) execute function private.file_totals();
 
 -- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
 create function private.add_up() returns trigger

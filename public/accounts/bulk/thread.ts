@@ -1,8 +1,5 @@
 // Has files read beside the page.
-import type { FileReading, Known, ReadFile } from './file.ts'
-
-export type Asked = { known: Known } | { file: File }
-export type Told = { says: string } | { reading: FileReading }
+import type { Asked, FileReading, Known, ReadFile, Told } from '../../workbook-reader/file.ts'
 
 /** A damaged file can keep its reader busy for ever. */
 const patience = 120_000

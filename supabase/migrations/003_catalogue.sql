@@ -26,38 +26,42 @@ alter table rn_products enable row level security;
 create policy reads on rn_products for select using (distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_products', 'Only a distributor admin can change the catalogue.');
 
--- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
--- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
-create view rn_part_canon with (security_invoker = true) as
-with form as not materialized (
-  select p.distributor_id, p.id, p.part_no, p.description, private.part_key(f.written) as k, f.tier
-  from rn_products p, lateral (values (p.part_no, 1), (p.part_short, 2)) f (written, tier)
-  where private.part_key(f.written) <> ''
-), key as (
-  select * from form
-  union all
-  select distributor_id, id, part_no, description, z.zeros || regexp_replace(k, '^0+(?=.)', ''), 3
-  from form, (values (''), ('0'), ('00')) z (zeros)
-), best as (
-  select *, min(tier) over (partition by distributor_id, k) as top from key
-)
-select distinct on (distributor_id, k) distributor_id, k, id as product_id, part_no, description,
-       min(id::text) over w <> max(id::text) over w as ambiguous
-from best where tier = top
-window w as (partition by distributor_id, k)
-order by distributor_id, k, best.part_no, id;
-
 -- The name that all spellings of a part share: the catalogue's, else its own key without leading zeros.
 create function private.part_name(catalogued text, written text) returns text language sql immutable parallel safe as $$
   select coalesce(catalogued, regexp_replace(private.part_key(written), '^0+(?=.)', '')) $$;
 
--- Every spelling that the catalogue knows. A function, because the planner would take the view for a handful of rows and walk it once a line.
-create function private.spellings(distributor uuid)
-returns table (k text, product_id uuid, part_no text, description text, case_qty integer, special_order boolean)
-language sql stable rows 5000 set search_path = public, pg_temp as $$
-  select c.k, p.id, p.part_no, p.description, p.case_qty, p.special_order
-  from rn_part_canon c join rn_products p on p.id = c.product_id
-  where c.distributor_id = distributor and not c.ambiguous $$;
+-- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
+-- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
+create view rn_part_canon with (security_invoker = true) as
+with form as (
+  select distributor_id, id, part_no, description, part_no as written, 1 as tier from rn_products
+  union all
+  select distributor_id, id, part_no, description, part_short, 2 from rn_products
+), key as (
+  select distributor_id, id, part_no, description, private.part_name(null, written) as name, s.k, s.tier
+  from form, lateral (
+    select private.part_key(written), form.tier union all
+    select zeros || private.part_name(null, written), 3 from (values (''), ('0'), ('00')) z (zeros)) s (k, tier)
+), best as (
+  select *, min(tier) over (partition by distributor_id, name, k) as top from key where name <> ''
+)
+select distinct on (distributor_id, name, k) distributor_id, k, id as product_id, part_no, description,
+       min(id::text) over w <> max(id::text) over w as ambiguous, name
+from best where tier = top
+window w as (partition by distributor_id, name, k)
+order by distributor_id, name, k, best.part_no, id;
+
+-- The product that a written part number means, if there is one. Found by its name: working out all spellings of a catalogue takes a thousand
+-- times as long.
+create index on rn_products (distributor_id, private.part_name(null, part_no));
+create index on rn_products (distributor_id, private.part_name(null, part_short));
+create function private.product_of(written text, distributor uuid default private.my_distributor()) returns setof rn_products
+language plpgsql stable security definer rows 1 set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
+begin
+  return query
+    select p.* from rn_part_canon c join rn_products p on p.id = c.product_id
+    where c.distributor_id = distributor and c.name = private.part_name(null, written) and c.k = private.part_key(written) and not c.ambiguous;
+end $$;
 
 -- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
 create function private.keep_bill_no() returns trigger language plpgsql as $$

@@ -65,6 +65,7 @@ create index on rn_invoices (distributor_id, week_ending, id);
 create index on rn_invoices (distributor_id, doc_date, created_at);
 create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
+create index on rn_invoices (account_id) where status in ('draft', 'ordered', 'issued');
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 
@@ -83,10 +84,12 @@ language sql security definer set search_path = public, pg_temp as $$
 
 -- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
 create function private.is_borrowed_ink(paper uuid, drawn text, signed timestamptz, signs_for text) returns boolean
-language sql security definer set search_path = public, pg_temp as $$
-  select exists (
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
     select from private.cleared_ink
-    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end) $$;
+    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end);
+end $$;
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
@@ -97,22 +100,25 @@ end $$;
 
 -- A store reads its own paper once it is signed.
 alter table rn_invoices enable row level security;
-create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-  when 'every store' then true
-  when 'stores' then account_id in (select * from private.worked_accounts())
-  when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
-  else ordered_at is not null and (select private.makes_deliveries()) end);
-create policy adds on rn_invoices for insert with check (private.check(
-  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
-  'That store is outside your reach.'));
-create policy changes on rn_invoices for update
-  using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and (
+  account_id = (select private.this_store()) or case (select private.reach())
     when 'every store' then true
     when 'stores' then account_id in (select * from private.worked_accounts())
-    else ordered_at is not null and (select private.makes_deliveries()) end)
+    when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
+    else ordered_at is not null and (select private.makes_deliveries()) end));
+create policy adds on rn_invoices for insert with check (private.check(
+  distributor_id = (select private.my_distributor())
+  and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())),
+  'That store is outside your reach.'));
+create policy changes on rn_invoices for update
+  using (distributor_id = (select private.my_distributor()) and (
+    account_id = (select private.this_store()) or case (select private.reach())
+      when 'every store' then true
+      when 'stores' then account_id in (select * from private.worked_accounts())
+      else ordered_at is not null and (select private.makes_deliveries()) end))
   with check (private.check(
-    distributor_id = (select private.my_distributor())
-    and ((select private.makes_deliveries()) or account_id in (select * from private.worked_accounts())),
+    distributor_id = (select private.my_distributor()) and (
+      account_id = (select private.this_store()) or (select private.makes_deliveries()) or account_id in (select * from private.worked_accounts())),
     'That store is outside your reach.'));
 create policy removes on rn_invoices for delete using (distributor_id = (select private.my_distributor())
   and ((select private.is_admin()) or status <> 'void' and account_id in (select * from private.worked_accounts())));
@@ -123,8 +129,10 @@ create policy colleagues on rn_invoices as restrictive
 
 -- Goods come off the van of the store's territory, or of another one in the login's reach.
 create function private.giving_territory(asked uuid, store uuid) returns uuid
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store);
+end $$;
 
 create function private.check_call(call uuid, store uuid) returns void language plpgsql as $$
 declare
@@ -143,7 +151,8 @@ begin
   perform from rn_invoices where id = new.id for key share;
   if found then return new; end if;
 
-  perform private.check(rn_can('invoice') and new.account_id in (select * from private.worked_accounts()),
+  perform private.enter_store(new.account_id);
+  perform private.check(rn_can('invoice') and new.account_id = private.this_store(),
     'Your login may not raise documents for this store.');
   perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
     'This distributor is not set up yet, so its documents cannot be numbered.');
@@ -167,19 +176,23 @@ create trigger rn_invoices_10_guard_insert before insert on rn_invoices
 
 -- What a signature is given for: the addressee, and the lines with their prices.
 create function private.signed_for(document rn_invoices) returns text
-language sql security definer set search_path = public, pg_temp as $$
-  select md5(jsonb_build_array(
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return md5(jsonb_build_array(
     document.account_id, document.kind, document.customer_no, document.tax_amount,
     document.bill_to_name, document.bill_to_address, document.bill_to_city, document.bill_to_state, document.bill_to_postal_code,
     document.ship_to_name, document.ship_to_address, document.ship_to_city, document.ship_to_state, document.ship_to_postal_code,
     (select jsonb_agg(l order by l) from (
       select jsonb_build_array(part_no, description, qty, unit, unit_price, unit_incentive) as l
-      from rn_invoice_lines where invoice_id = document.id) lines))::text) $$;
+      from rn_invoice_lines where invoice_id = document.id) lines))::text);
+end $$;
 
 -- Whoever signs does so for what was shown: with another mark it has changed since. Drivers sign for prices that they may not read.
 create function private.mark(document rn_invoices) returns text
-language sql stable security definer set search_path = public, pg_temp as $$
-  select md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears)) $$;
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears));
+end $$;
 
 create function private.lines_stand(document uuid, seen jsonb) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
@@ -363,8 +376,9 @@ create trigger rn_invoices_10_guard_delete before delete on rn_invoices
 
 -- The territory's rep is who raised the document when that person holds the territory, else whose home it is, else who covers it.
 create function private.salesperson(document rn_invoices) returns text
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select coalesce((select salesperson from rn_territory_settings where territory_id = document.territory_id and salesperson ~ '\S'), (
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select salesperson from rn_territory_settings where territory_id = document.territory_id and salesperson ~ '\S'), (
     select split_part(p.email, '@', 1)
     from profiles p
     left join rn_distributor_settings s on s.distributor_id = p.distributor_id,
@@ -377,7 +391,23 @@ language sql stable security definer parallel safe set search_path = public, pg_
     where p.distributor_id = document.distributor_id and (w.raised or h.home or h.covers)
     order by case when w.raised and (s.salesperson_from = 'creator' or h.home or h.covers) then 1 when h.home then 2 when h.covers then 3 else 4 end,
              array_position(array['fieldhand', 'sales_manager'], p.role), p.name
-    limit 1)) $$;
+    limit 1));
+end $$;
+
+-- Documents are numbered without a gap, so everybody waits until those before are through. In turn: a row would go to whoever happens to ask
+-- when it is free.
+create function private.await_number(distributor uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('number ' || distributor, 0)) $$;
+
+create function private.next_number(distributor uuid) returns text
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  number text;
+begin
+  update rn_distributor_settings set last_document = last_document + 1 where distributor_id = distributor
+    returning document_prefix || '-' || lpad(last_document::text, greatest(6, length(last_document::text)), '0') into number;
+  return number;
+end $$;
 
 create function private.stamp_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -385,14 +415,18 @@ declare
   inked constant boolean := new.signature is not null or new.signed_on_paper;
 begin
   if tg_op = 'INSERT' then
-    -- Inserts wait for each other here. Only then is it certain that the id is new, and no number is spent on one that is not.
-    perform from rn_distributor_settings where distributor_id = new.distributor_id for update;
-    perform from rn_invoices where id = new.id for key share;
-    if found then return new; end if;
-    update rn_distributor_settings set last_document = last_document + 1 where distributor_id = new.distributor_id
-      returning document_prefix || '-' || lpad(last_document::text, greatest(6, length(last_document::text)), '0'), proving_mode
-      into new.document_no, new.is_test;
-    new.is_test := coalesce(new.is_test, false);
+    if current_setting('fieldhand.numbers', true) = 'last' then
+      new.document_no := new.id;
+    else
+      -- The call before the number, as whoever raises all of its paper takes them.
+      perform from rn_visits where id = new.visit_id for no key update;
+      perform private.await_number(new.distributor_id);
+      -- Only now is it certain that the id is new, and no number is spent on one that is not.
+      perform from rn_invoices where id = new.id for key share;
+      if found then return new; end if;
+      new.document_no := private.next_number(new.distributor_id);
+    end if;
+    new.is_test := coalesce((select proving_mode from rn_distributor_settings where distributor_id = new.distributor_id), false);
     new.salesperson := private.salesperson(new);
   else
     if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
@@ -499,22 +533,20 @@ begin
   if not exists (select from rn_special_orders where account_id = d.account_id
                  and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
 
-  with canon as materialized (
-    select k, product_id from private.spellings(d.distributor_id)
-  ), line as (
+  with line as (
     select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
-    left join canon c on l.product_id is null and c.k = private.part_key(l.part_no),
-    lateral (select coalesce(l.product_id::text, c.product_id::text, private.part_name(null, l.part_no)) as part) p
+    left join lateral (select id from private.product_of(l.part_no, d.distributor_id) where l.product_id is null) c on true,
+    lateral (select coalesce(l.product_id::text, c.id::text, private.part_name(null, l.part_no)) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
     select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
-    left join canon c on o.product_id is null and c.k = private.part_key(o.part_no),
-    lateral (select coalesce(o.product_id::text, c.product_id::text, private.part_name(null, o.part_no)) as part) p
+    left join lateral (select id from private.product_of(o.part_no, d.distributor_id) where o.product_id is null) c on true,
+    lateral (select coalesce(o.product_id::text, c.id::text, private.part_name(null, o.part_no)) as part) p
     where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
   ), settled as (
     select w.id, case

@@ -1,4 +1,4 @@
--- What the vans and the warehouse hold. On hand is never stored: it is the sum of signed movements, and each hangs on its paper.
+-- What the vans and the warehouse hold. On hand is the sum of signed movements, and each hangs on its paper.
 set local check_function_bodies = off;
 
 -- One signed movement of one part at one location: above 0 it arrives, below 0 it leaves.
@@ -50,6 +50,79 @@ create policy removes on rn_stock_moves for delete using (distributor_id = (sele
     select from rn_stock_docs d
     where d.id = stock_doc_id and d.kind = 'equipment' and d.created_by = (select auth.uid()) and d.created_at > now() - interval '1 day')));
 
+-- Sales and what comes back from them don't tell what there is of a part: it has to be put there once, or counted.
+create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
+  select reason = 'count' or qty > 0 and reason <> 'return' $$;
+
+-- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share.
+create table private.stock (
+  location_id uuid not null references rn_stock_locations on delete cascade,
+  part_no text not null,
+  name text not null generated always as (private.part_name(null, part_no)) stored,
+  qty numeric not null,
+  last_moved timestamptz not null,
+  known boolean not null,
+  primary key (location_id, part_no)
+);
+create index on private.stock (location_id, name);
+
+-- Those who move something at a location take turns from here on: so nobody waits for a part that is held by somebody who waits for theirs, and
+-- sums that are added up anew miss nothing. A load moves its van before the warehouse; so does whoever moves things at several.
+create function private.keep_stock() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  places uuid[];
+  parts text[];
+begin
+  if tg_op = 'INSERT' then
+    perform from rn_stock_locations where id in (select location_id from written) order by kind, id for no key update;
+    insert into private.stock as s (location_id, part_no, qty, last_moved, known)
+    select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty)) from written group by 1, 2
+    on conflict (location_id, part_no) do update set
+      qty = s.qty + excluded.qty, last_moved = greatest(s.last_moved, excluded.last_moved), known = s.known or excluded.known;
+    return null;
+  end if;
+
+  if tg_op = 'DELETE' then
+    select array_agg(location_id), array_agg(part_no) into places, parts from (select distinct location_id, part_no from was) m;
+  else
+    -- Most updates only forget a document or a product that is gone.
+    select array_agg(location_id), array_agg(part_no) into places, parts
+    from (
+      select distinct m.location_id, m.part_no
+      from was join written n using (id), lateral (values (was.location_id, was.part_no), (n.location_id, n.part_no)) m (location_id, part_no)
+      where (was.location_id, was.part_no, was.qty, was.reason, was.occurred_at)
+        is distinct from (n.location_id, n.part_no, n.qty, n.reason, n.occurred_at)) m;
+  end if;
+  if places is null then return null; end if;
+  perform from rn_stock_locations where id = any (places) order by kind, id for no key update;
+  delete from private.stock s using unnest(places, parts) m (location_id, part_no)
+  where s.location_id = m.location_id and s.part_no = m.part_no;
+  insert into private.stock (location_id, part_no, qty, last_moved, known)
+  select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty))
+  from unnest(places, parts) m (location_id, part_no) join rn_stock_moves using (location_id, part_no) group by 1, 2;
+  return null;
+end $$;
+create trigger rn_stock_moves_40_stock_insert after insert on rn_stock_moves referencing new table as written
+  for each statement execute function private.keep_stock();
+create trigger rn_stock_moves_40_stock_update after update on rn_stock_moves referencing old table as was new table as written
+  for each statement execute function private.keep_stock();
+create trigger rn_stock_moves_40_stock_delete after delete on rn_stock_moves referencing old table as was
+  for each statement execute function private.keep_stock();
+
+-- For functions that reckon with the stock of a van which their caller may not look at.
+create function private.stock_at(location uuid) returns setof private.stock
+language sql stable security definer set search_path = public, pg_temp as $$
+  select * from private.stock where location_id = location $$;
+
+-- A part that never moved has no row: never counted is not zero. Nor is one `known` that has only been sold. The view runs as its owner and
+-- tests the location.
+create view rn_stock_on_hand with (security_barrier = true) as
+select location_id, part_no, qty as on_hand, last_moved, known
+from private.stock
+where location_id = any ((select private.seen_locations())::uuid[]);
+revoke insert, update, delete on rn_stock_on_hand from authenticated;
+
 -- Waits for the movements that are under way at a location and holds up others: each of them refers to its row.
 create function private.hold_location(place uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -73,24 +146,25 @@ create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
 create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
 language sql stable set search_path = public, pg_temp set jit = off as $$
-  with catalogue as materialized (
-    select k, product_id, part_no from private.spellings(private.my_distributor())
-  ), line as materialized (
-    select l.part_no, c.product_id, round(l.counted, 3) as counted, l.seen, private.part_name(c.part_no, l.part_no) as product
+  with line as materialized (
+    select l.part_no, p.id as product_id, round(l.counted, 3) as counted, l.seen, private.part_name(p.part_no, l.part_no) as product
     from jsonb_to_recordset(sheet) l (part_no text, counted numeric, seen jsonb)
-    left join catalogue c on c.k = private.part_key(l.part_no)
+    left join private.product_of(l.part_no) p on true
   ), shown as materialized (
     select l.part_no, s.key as spelling, s.value::numeric as on_hand from line l, jsonb_each_text(l.seen) s
   ), held as (
     select coalesce(s.part_no, l.part_no) as part_no, sum(m.qty) as qty, sum(m.own) as own
     from (
-      select part_no, sum(qty) as qty, coalesce(sum(qty) filter (where stock_doc_id = doc), 0) as own
-      from rn_stock_moves where location_id = place group by part_no
+      select part_no, on_hand as qty, coalesce(moved.qty, 0) as own
+      from rn_stock_on_hand
+      left join (select part_no, sum(qty) as qty from rn_stock_moves where stock_doc_id = doc and location_id = place group by part_no) moved
+        using (part_no)
+      where location_id = place
     ) m
     left join shown s on s.spelling = m.part_no
-    left join catalogue c on c.k = private.part_key(m.part_no)
+    left join lateral (select part_no from private.product_of(m.part_no) where s.spelling is null) p on true
     left join (select distinct on (product) product, part_no from line order by product, part_no) l
-      on s.spelling is null and l.product = private.part_name(c.part_no, m.part_no)
+      on s.spelling is null and l.product = private.part_name(p.part_no, m.part_no)
     group by 1
   )
   select l.part_no, l.product_id, l.counted, coalesce((select sum(on_hand) from shown s where s.part_no = l.part_no), 0),
@@ -105,7 +179,6 @@ language plpgsql set search_path = public, pg_temp as $$
 declare
   covered uuid[] := private.covered_locations();
   goods text;
-  outdated text;
 begin
   perform from rn_stock_docs where id in (select stock_doc_id from written) order by id for no key update;
   perform from rn_account_equipment where id in (select equipment_id from written) order by id for no key update;
@@ -156,7 +229,7 @@ begin
   -- Goods leave the warehouse by a load. One that is not in the catalogue may well be a machine, but then a van gives it.
   select string_agg(distinct w.part_no, ', ') into goods
   from written w
-  left join rn_products p on p.id = private.product_of(w.part_no)
+  left join private.product_of(w.part_no) p on true
   where w.reason = 'placement' and (p.kind <> 'equipment' or p.id is null and w.location_id <> all (covered)
       and exists (select from rn_stock_locations where id = w.location_id and kind = 'warehouse'))
     and not exists (select from rn_stock_moves m
@@ -167,8 +240,17 @@ begin
     select from rn_stock_moves where stock_doc_id in (select stock_doc_id from written where reason = 'transfer')
     group by stock_doc_id, part_no having sum(qty) <> 0),
     'A transfer moves the same goods at both vans.');
+  return null;
+end $$;
+create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
+  for each statement when (private.from_page()) execute function private.guard_stock_moves();
 
-  -- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+-- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+create function private.guard_count() returns trigger
+language plpgsql set search_path = public, pg_temp as $$
+declare
+  outdated text;
+begin
   select string_agg(r.part_no, ', ' order by r.part_no) into outdated
   from (
     select location_id, jsonb_agg(jsonb_build_object('part_no', part_no, 'counted', counted)) as sheet
@@ -179,21 +261,9 @@ begin
     format('Stock has moved since this count was begun: %s. Empty those boxes, post the rest, and count them again.', outdated));
   return null;
 end $$;
-create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
-  for each statement when (private.from_page()) execute function private.guard_stock_moves();
+create trigger rn_stock_moves_50_count after insert on rn_stock_moves referencing new table as written
+  for each statement when (private.from_page()) execute function private.guard_count();
 create trigger rn_stock_moves_31_login after insert on rn_stock_moves for each row execute function private.own_login('created_by');
-
--- Sales and what comes back from them don't tell what there is of a part: it has to be put there once, or counted.
-create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
-  select reason = 'count' or qty > 0 and reason <> 'return' $$;
-
--- A part that never moved has no row: never counted is not zero. Nor is one `known` that has only been sold. The view runs as its owner and tests the location, once, instead of each
--- of its movements.
-create view rn_stock_on_hand with (security_barrier = true) as
-select location_id, part_no, sum(qty) as on_hand, max(occurred_at) as last_moved, bool_or(private.tells_stock(reason, qty)) as known
-from rn_stock_moves
-where location_id = any ((select private.seen_locations())::uuid[])
-group by location_id, part_no;
 
 -- What a fully stocked van carries; 0 = none of it, no row = no level.
 create table rn_van_par (
@@ -263,13 +333,13 @@ declare
   wanted record;
   ticket rn_stock_docs;
 begin
-  select o.distributor_id, o.qty, coalesce(p.id, c.product_id) as product_id, coalesce(p.part_no, c.part_no, o.part_no) as part_no,
+  select o.distributor_id, o.qty, coalesce(p.id, c.id) as product_id, coalesce(p.part_no, c.part_no, o.part_no) as part_no,
          a.name as store, v.id as van into wanted
   from rn_special_orders o
   join accounts a on a.id = o.account_id
   left join rn_stock_locations v on v.territory_id = a.territory_id
   left join rn_products p on p.id = o.product_id
-  left join private.spellings(o.distributor_id) c on c.k = private.part_key(o.part_no)
+  left join private.product_of(o.part_no, o.distributor_id) c on true
   where o.id = special;
   if wanted.van is null then
     update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
@@ -359,10 +429,10 @@ begin
     set qty_received = coalesce((select received from jsonb_to_recordset(p_lines) c (id uuid, received numeric) where c.id = l.id), 0)
     where stock_doc_id = load.id;
     insert into rn_stock_doc_lines (id, distributor_id, stock_doc_id, product_id, part_no, qty_requested, qty_received, sort, added_at)
-    select c.id, load.distributor_id, load.id, p.product_id, c.part_no, case when load.verified_by is null then c.asked else 0 end, c.received,
+    select c.id, load.distributor_id, load.id, p.id, c.part_no, case when load.verified_by is null then c.asked else 0 end, c.received,
            (select coalesce(max(sort), -1) from rn_stock_doc_lines where stock_doc_id = load.id) + row_number() over (), now()
     from jsonb_to_recordset(p_lines) c (id uuid, part_no text, asked numeric, received numeric)
-    left join private.spellings(load.distributor_id) p on p.k = private.part_key(c.part_no)
+    left join private.product_of(c.part_no, load.distributor_id) p on true
     where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
   end if;
   if load.status = 'draft' then update rn_stock_docs set status = 'posted' where id = load.id; end if;
@@ -427,9 +497,9 @@ begin
   on conflict (id) do nothing;
   if found then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
-    select private.my_distributor(), p_location, c.product_id, l.part_no, l.qty, 'purchase', p_id, auth.uid()
+    select private.my_distributor(), p_location, p.id, l.part_no, l.qty, 'purchase', p_id, auth.uid()
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)
-    left join private.spellings(private.my_distributor()) c on c.k = private.part_key(l.part_no);
+    left join private.product_of(l.part_no) p on true;
   end if;
   return jsonb_build_object(
     'received', (select jsonb_object_agg(part_no, qty) from rn_stock_moves where stock_doc_id = p_id), 'hand', private.on_hand(p_location));

@@ -11,9 +11,12 @@ end $$;
 
 -- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
 create function private.paper_says(call uuid) returns text
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
-  from rn_invoices where visit_id = call $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (
+    select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
+    from rn_invoices where visit_id = call);
+end $$;
 
 create table rn_visits (
   id uuid primary key default gen_random_uuid(),
@@ -98,6 +101,19 @@ select a.id as account_id, v.visit_date as last_visit
 from accounts a
 cross join lateral (select visit_date from rn_visits where account_id = a.id order by visit_date desc limit 1) v;
 
+-- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
+-- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.
+create index on rn_visits (account_id) where least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60;
+create view rn_doubtful_visits with (security_invoker = true) as
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.updated_at
+from accounts a
+cross join lateral (
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and (least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60)
+  union
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and visit_date > current_date - 60 and greatest(visit_date, week_ending) > current_date + 6) v;
+
 -- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
 create table rn_visit_lines (
   id uuid primary key default gen_random_uuid(),
@@ -143,9 +159,13 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself.
-create function private.standing_call(call uuid) returns uuid language sql stable parallel safe as $$
-  select coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call) $$;
+-- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself. Behind row rules the index of those could
+-- not be used, and each new call would look through all that were ever made.
+create function private.standing_call(call uuid) returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call);
+end $$;
 
 -- The save itself, for whoever holds the lock of the call that stands.
 create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
@@ -202,6 +222,7 @@ declare
   before jsonb;
   answer jsonb;
 begin
+  perform private.enter_store((p_visit ->> 'account_id')::uuid);
   perform private.lock_call(id);
   before := private.ordered_on(id);
   answer := private.save_call(p_visit, p_lines, p_seen, p_gone);

@@ -8,15 +8,15 @@ import {
   resolvePart,
   rnSetWeekEnd,
   rnVisitDateCheck,
-} from '../../../session/index.ts'
-import { cardName, parseCard, type Card } from '../../runsheet/read/card.ts'
-import type { KeyOf, Unread, WorkBook } from '../../runsheet/read/cells.ts'
-import { parseSpiff } from '../../runsheet/read/people.ts'
-import { applyPricing, markupFromPricing, parsePricing, type Priced } from '../../runsheet/read/pricing.ts'
-import { parseShelf } from '../../runsheet/read/shelf.ts'
-import { storeBooks, type StoreBook } from '../../runsheet/read/stores.ts'
-import { parseVisits } from '../../runsheet/read/visits.ts'
-import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from '../equipment/book.ts'
+} from '../session/index.ts'
+import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from './equipment.ts'
+import { cardName, parseCard, type Card } from './runsheet/card.ts'
+import type { KeyOf, Unread, WorkBook } from './runsheet/cells.ts'
+import { parseSpiff } from './runsheet/people.ts'
+import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
+import { parseShelf } from './runsheet/shelf.ts'
+import { storeBooks, type StoreBook } from './runsheet/stores.ts'
+import { parseVisits } from './runsheet/visits.ts'
 
 export interface Known {
   products: { part_no: string; part_short: string | null }[]
@@ -70,6 +70,10 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
     visits: parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) => rnVisitDateCheck(date, week, today)),
   }
 }
+
+/** What the page says to this thread, and what it answers. */
+export type Asked = { known: Known } | { file: File }
+export type Told = { says: string } | { reading: FileReading }
 
 export type ReadFile = (file: File, say: (words: string) => void) => Promise<FileReading>
 

@@ -2,7 +2,7 @@
 // into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and
 // `theme/`, so that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
-import { rowsOf, type Cell } from '../../../session/workbook/workbook.ts'
+import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
 
 export type { WorkBook, WorkSheet }
 export type Rows = Cell[][]

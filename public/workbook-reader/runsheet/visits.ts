@@ -1,7 +1,7 @@
 // A store's past calls, off the grid of the "Runsheet" tab.
-import type { VisitDateVerdict } from '../../../session/dates/visit-date.ts'
-import { usDate } from '../../../session/figures.ts'
-import { counted as many } from '../../../theme/words.ts'
+import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
+import { usDate } from '../../session/figures.ts'
+import { counted as many } from '../../theme/words.ts'
 import { cell, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 

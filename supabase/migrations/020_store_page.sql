@@ -262,15 +262,16 @@ returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_da
 language sql stable as $$
   with line as not materialized (
     select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
-    from rn_visits v
-    join rn_visit_lines l on l.visit_id = v.id
-    where v.account_id = any (accounts)
-      and (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
+    from unnest(accounts) a
+    join rn_visits v on v.account_id = a
+    -- Looked up call by call: the engine would rather go through the lines of all stores.
+    cross join lateral (select * from rn_visit_lines where visit_id = v.id offset 0) l
+    where (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
   ), spelling as materialized (
     select w.part_no, private.part_name(c.part_no, w.part_no) as part
     from (select distinct part_no from line) w
     -- All these stores are one distributor's.
-    left join private.spellings((select a.distributor_id from accounts a where a.id = accounts[1])) c on c.k = private.part_key(w.part_no)
+    left join private.product_of(w.part_no, (select a.distributor_id from accounts a where a.id = accounts[1])) c on true
   )
   select account_id, part, part_no, visit_id, visit_date, week_ending, id, counted, put,
          count(counted) over (partition by account_id, part order by visit_date, week_ending, id)
@@ -305,7 +306,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     from store s
     join rn_line_prices p on p.account_id = s.id
     left join rn_account_products l on l.account_id = s.id and l.part_no = p.part_no
-    left join private.spellings((select distributor_id from store)) c on c.k = private.part_key(p.part_no)
+    left join private.product_of(p.part_no, s.distributor_id) c on true
     order by part, l.active desc nulls last, p.effective_from desc, p.part_no
   )
   select coalesce(json_agg(line order by v.visit_date, v.part), '[]')

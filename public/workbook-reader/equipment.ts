@@ -1,6 +1,6 @@
 // A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
-import { rowsOf, toCents, type Cell } from '../../../session/index.ts'
-import { cell, tabName, type Rows, type WorkBook } from '../../runsheet/read/cells.ts'
+import { rowsOf, toCents, type Cell } from '../session/index.ts'
+import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
 export interface Machine {
   part_no: string

@@ -21,10 +21,13 @@ end $$;
 
 -- Unsigned paper is given by the van of its store's territory, signed paper by the one that it was signed for.
 create function private.giving_van(document rn_invoices) returns uuid
-language sql stable security definer set search_path = public, pg_temp as $$
-  select id from rn_stock_locations where active and territory_id = case
-    when document.signature is not null or document.signed_on_paper then document.territory_id
-    else (select territory_id from accounts where id = document.account_id) end $$;
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (
+    select id from rn_stock_locations where active and territory_id = case
+      when document.signature is not null or document.signed_on_paper then document.territory_id
+      else (select territory_id from accounts where id = document.account_id) end);
+end $$;
 
 -- Whoever takes goods off a van waits for those who are at it, and then sees what is left.
 create function private.lock_van(van uuid) returns void language sql as $$
@@ -38,89 +41,84 @@ end $$;
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
--- The numbers that a location's movements are written under: from one to the next in the index, not through all that has ever moved.
-create function private.parts_at(location uuid) returns setof text
-language sql stable security definer set search_path = public, pg_temp as $$
-  with recursive part as (
-    select min(part_no) as part_no from rn_stock_moves where location_id = location
-    union all
-    select (select min(part_no) from rn_stock_moves where location_id = location and part_no > part.part_no) from part where part_no is not null
-  )
-  select part_no from part where part_no is not null $$;
-
-create function private.product_of(written text) returns uuid
-language sql stable security definer set search_path = public, pg_temp as $$
-  select product_id from rn_part_canon where distributor_id = private.my_distributor() and k = private.part_key(written) and not ambiguous $$;
-
 -- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
 -- or a part that nobody has counted has no opinion.
 create function private.check_van(documents uuid[]) returns jsonb
-language sql stable security definer set search_path = public, pg_temp as $$
-  with document as materialized (
-    select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
-    where i.status = 'draft' and i.kind = 'product'
-  ), line as materialized (
-    select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
-    from document d
-    join rn_invoice_lines l on l.invoice_id = d.id
-    left join rn_products p on p.id = coalesce(l.product_id, private.product_of(l.part_no))
-  ), written as materialized (
-    select van, part_no from (select distinct van from document) v, private.parts_at(van) part_no
-  ), on_hand as (
-    select van, part, sum(qty) as qty
-    from (select distinct van, part, product, part_short from line) l
-    join written w using (van)
-    join rn_stock_moves m on m.location_id = van and m.part_no = w.part_no
-    -- The catalogue is asked only about numbers that may well be the same.
-    where private.part_name(null, w.part_no) in (private.part_name(null, part), private.part_name(null, part_short))
-      and (w.part_no = part or private.product_of(w.part_no) is not distinct from product)
-    group by van, part having bool_or(private.tells_stock(m.reason, m.qty))
-  ), short as (
-    select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
-  ), rules as (
-    select coalesce(max(short_van_allowance), 0) as allowed, coalesce(bool_or(allow_negative_stock), false) as below_zero
-    from rn_distributor_settings where distributor_id = private.my_distributor()
-  )
-  select jsonb_build_object(
-    'short', coalesce(jsonb_agg(jsonb_build_object('id', id, 'part', part_no, 'by', trim_scale(by)) order by place, sort, id) filter (where by > 0), '[]'),
-    'allowed', max(allowed), 'stops', coalesce(bool_or(by > allowed and not below_zero), false))
-  from rules left join short on true $$;
+language plpgsql stable security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
+begin
+  return (
+    with document as materialized (
+      select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
+      where i.status = 'draft' and i.kind = 'product'
+    ), line as materialized (
+      select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
+      from document d
+      join rn_invoice_lines l on l.invoice_id = d.id
+      left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no)))
+    ), on_hand as (
+      select van, part, sum(s.qty) as qty
+      from (select distinct van, part, product, part_short from line) l
+      -- The catalogue is asked only about numbers that may well be the same.
+      join private.stock s on s.location_id = van and s.name = any (array[private.part_name(null, part), private.part_name(null, part_short)])
+      where s.part_no = part or (select id from private.product_of(s.part_no)) is not distinct from product
+      group by van, part having bool_or(s.known)
+    ), short as (
+      select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
+    ), rules as (
+      select coalesce(max(short_van_allowance), 0) as allowed, coalesce(bool_or(allow_negative_stock), false) as below_zero
+      from rn_distributor_settings where distributor_id = private.my_distributor()
+    )
+    select jsonb_build_object(
+      'short', coalesce(jsonb_agg(jsonb_build_object('id', id, 'part', part_no, 'by', trim_scale(by)) order by place, sort, id) filter (where by > 0), '[]'),
+      'allowed', max(allowed), 'stops', coalesce(bool_or(by > allowed and not below_zero), false))
+    from rules left join short on true);
+end $$;
 
 -- What stands
 
+create function private.store_of(document uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (select account_id from rn_invoices where id = document);
+end $$;
+
 -- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
-create function rn_paper(p_id uuid) returns jsonb language sql stable as $$
-  select jsonb_build_object(
-    'doc', to_jsonb(i),
-    'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_invoice_lines l where invoice_id = i.id),
-    'payments', (select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p where invoice_id = i.id),
-    'mark', private.mark(i),
-    'call', (
-      select jsonb_agg(c order by created_at, id) from (
-        select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
-               ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
-                 select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
-                 from rn_invoice_lines where invoice_id = d.id) as lines
-        from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
-    'visit', (select status from rn_visits where id = i.visit_id),
-    'store', (
-      select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
-        select from rn_account_types where id = account_type_id and name ~* 'independent'))
-      from rn_account_settings where account_id = i.account_id),
-    'last', (
-      select paid_by from rn_invoices where account_id = i.account_id and id <> i.id and paid_by is not null
-      order by signed_at desc nulls last limit 1),
-    'signers', (
-      select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
-      from rn_account_employees where account_id = i.account_id),
-    'taken', (
-      select to_jsonb(p) from rn_payments p join rn_invoices v on v.id = p.invoice_id
-      where v.visit_id = i.visit_id and v.id <> i.id and v.status = 'void' order by p.created_at desc limit 1),
-    'kinds', (
-      select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
-      where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
-  ) || private.check_van(array[i.id])
-  from rn_invoices i where i.id = p_id $$;
+create function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
+begin
+  perform private.enter_store(private.store_of(p_id));
+  return (
+    select jsonb_build_object(
+      'doc', to_jsonb(i),
+      'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_invoice_lines l where invoice_id = i.id),
+      'payments', (select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p where invoice_id = i.id),
+      'mark', private.mark(i),
+      'call', (
+        select jsonb_agg(c order by created_at, id) from (
+          select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
+                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
+                   select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
+                   from rn_invoice_lines where invoice_id = d.id) as lines
+          from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
+      'visit', (select status from rn_visits where id = i.visit_id),
+      'store', (
+        select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
+          select from rn_account_types where id = account_type_id and name ~* 'independent'))
+        from rn_account_settings where account_id = i.account_id),
+      'last', (
+        select paid_by from rn_invoices where account_id = i.account_id and id <> i.id and paid_by is not null
+        order by signed_at desc nulls last limit 1),
+      'signers', (
+        select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
+        from rn_account_employees where account_id = i.account_id),
+      'taken', (
+        select to_jsonb(p) from rn_payments p join rn_invoices v on v.id = p.invoice_id
+        where v.visit_id = i.visit_id and v.id <> i.id and v.status = 'void' order by p.created_at desc limit 1),
+      'kinds', (
+        select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
+        where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
+    ) || private.check_van(array[i.id])
+    from rn_invoices i where i.id = p_id);
+end $$;
 
 -- Standing paper follows its call
 
@@ -129,53 +127,61 @@ create function private.part_of(product uuid, written text) returns text languag
   select coalesce(product::text, private.part_name(null, written)) $$;
 
 -- What a call orders, by the sheet's part numbers: a save compares with it.
-create function private.ordered_on(call uuid) returns jsonb language sql stable as $$
-  select coalesce(jsonb_object_agg(part_no, ordered), '{}') from rn_visit_lines where visit_id = call and ordered <> 0 $$;
+create function private.ordered_on(call uuid) returns jsonb language plpgsql stable as $$
+begin
+  return (select coalesce(jsonb_object_agg(part_no, ordered), '{}') from rn_visit_lines where visit_id = call and ordered <> 0);
+end $$;
 
 -- What is thrown away is worth what the list says: the account's own, else the one that most stores of the territory have.
-create function private.value_list(store uuid) returns uuid language sql stable as $$
-  select coalesce(s.price_list_id, (
-    select o.price_list_id from accounts a join rn_account_settings o on o.account_id = a.id
-    where a.territory_id = own.territory_id and a.archived_at is null and o.internal_kind is null and o.price_list_id is not null
-    group by o.price_list_id order by count(*) desc, min(a.id::text) limit 1))
-  from accounts own join rn_account_settings s on s.account_id = own.id
-  where own.id = store and s.internal_kind = 'writeoff' $$;
+create function private.value_list(store uuid) returns uuid language plpgsql stable as $$
+begin
+  return (
+    select coalesce(s.price_list_id, (
+      select o.price_list_id from accounts a join rn_account_settings o on o.account_id = a.id
+      where a.territory_id = own.territory_id and a.archived_at is null and o.internal_kind is null and o.price_list_id is not null
+      group by o.price_list_id order by count(*) desc, min(a.id::text) limit 1))
+    from accounts own join rn_account_settings s on s.account_id = own.id
+    where own.id = store and s.internal_kind = 'writeoff');
+end $$;
 
 create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
 -- The lines of a call as paper has them. What paper takes from a call stands here and in `take_over`, and nowhere else.
-create function private.order_of(call uuid) returns setof private.call_line language sql stable as $$
-  with visit as materialized (
-    select v.id, v.account_id, private.value_list(v.account_id) as list, exists (
-      select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
-    from rn_visits v where v.id = call
-  ), price as materialized (
-    select private.part_name(null, part_no) as part, container_cost, incentive_per_container
-    from rn_account_pricing where account_id = (select account_id from visit)
-  )
-  select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
-    case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
-    private.part_of(l.product_id, l.part_no), l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
-    coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
-    c.incentive_per_container, l.note
-  from visit v
-  join rn_visit_lines l on l.visit_id = v.id
-  left join rn_products p on p.id = l.product_id
-  cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) o
-  left join lateral (
-    select * from price
-    where not is_oem and part in (private.part_name(null, l.part_no), private.part_name(null, p.part_no), private.part_name(null, p.part_short))
-    order by part = private.part_name(null, l.part_no) desc limit 1) c on true
-  where l.ordered <> 0
-    -- What no van carries goes on paper once it has arrived.
-    and (l.ordered < 0 or p.special_order is not true or exists (
-      select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
-      where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
-        and (s.product_id = p.id or private.part_name(null, s.part_no) = private.part_name(null, l.part_no))
-        and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
-  order by l.sort, l.id $$;
+create function private.order_of(call uuid) returns setof private.call_line language plpgsql stable as $$
+begin
+  return query
+    with visit as materialized (
+      select v.id, v.account_id, private.value_list(v.account_id) as list, exists (
+        select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
+      from rn_visits v where v.id = call
+    ), price as materialized (
+      select private.part_name(null, part_no) as part, container_cost, incentive_per_container
+      from rn_account_pricing where account_id = (select account_id from visit)
+    )
+    select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+      case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
+      private.part_of(l.product_id, l.part_no), l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
+      coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
+      c.incentive_per_container, l.note
+    from visit v
+    join rn_visit_lines l on l.visit_id = v.id
+    left join rn_products p on p.id = l.product_id
+    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) o
+    left join lateral (
+      select * from price
+      where not is_oem and part in (private.part_name(null, l.part_no), private.part_name(null, p.part_no), private.part_name(null, p.part_short))
+      order by part = private.part_name(null, l.part_no) desc limit 1) c on true
+    where l.ordered <> 0
+      -- What no van carries goes on paper once it has arrived.
+      and (l.ordered < 0 or p.special_order is not true or exists (
+        select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
+        where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
+          and (s.product_id = p.id or private.part_name(null, s.part_no) = private.part_name(null, l.part_no))
+          and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
+    order by l.sort, l.id;
+end $$;
 
 -- Writes onto a document what its call orders; `before` is what that was until now. Answers the changes, and prices that are others by now: paper
 -- keeps the one that it was raised at.
@@ -258,41 +264,45 @@ end $$;
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
-create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb, inked uuid[] default '{}') returns jsonb language sql stable as $$
-  with doc as materialized (
-    select i.*, private.lines_of(i.id) = 'open' and i.id <> all (inked) as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
-  ), several as (
-    select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
-  ), line as (
-    select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
-      private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
-    from doc d
-    join rn_invoice_lines l on l.invoice_id = d.id
-    left join rn_visit_lines v on v.id = l.visit_line_id
-  ), said as (
-    select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
-    from line group by id, back, part window p as (partition by back, part)
-  ), asked as (
-    select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
-    from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
-  ), otherwise as (
-    -- The call agrees with all of its paper together, or with one document that was made for it anew.
-    select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
-  )
-  select jsonb_build_object(
-    'docs', jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no, 'pulled_at', pulled_at,
-        'lines', (select count(*) from line l where l.id = d.id),
-        'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices',
-        'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
-                 from otherwise o where o.id = d.id and not d.free))
-      order by created_at, id),
-    'several', (select coalesce(jsonb_agg(kind), '[]') from several),
-    'missing', (
-      select coalesce(jsonb_agg(w.ordered_as), '[]') from unnest(wanted) w
-      where w.kind not in (select kind from several) and not exists (select from line where part = w.part and back = (w.kind = 'credit'))
-        -- Another return goes on a memo of its own.
-        and (w.kind <> 'credit' or not exists (select from doc where kind = 'credit'))))
-  from doc d having count(*) > 0 $$;
+create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb, inked uuid[] default '{}') returns jsonb
+language plpgsql stable as $$
+begin
+  return (
+    with doc as materialized (
+      select i.*, private.lines_of(i.id) = 'open' and i.id <> all (inked) as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
+    ), several as (
+      select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
+    ), line as (
+      select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
+        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
+      from doc d
+      join rn_invoice_lines l on l.invoice_id = d.id
+      left join rn_visit_lines v on v.id = l.visit_line_id
+    ), said as (
+      select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
+      from line group by id, back, part window p as (partition by back, part)
+    ), asked as (
+      select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
+      from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
+    ), otherwise as (
+      -- The call agrees with all of its paper together, or with one document that was made for it anew.
+      select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
+    )
+    select jsonb_build_object(
+      'docs', jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no, 'pulled_at', pulled_at,
+          'lines', (select count(*) from line l where l.id = d.id),
+          'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices',
+          'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
+                   from otherwise o where o.id = d.id and not d.free))
+        order by created_at, id),
+      'several', (select coalesce(jsonb_agg(kind), '[]') from several),
+      'missing', (
+        select coalesce(jsonb_agg(w.ordered_as), '[]') from unnest(wanted) w
+        where w.kind not in (select kind from several) and not exists (select from line where part = w.part and back = (w.kind = 'credit'))
+          -- Another return goes on a memo of its own.
+          and (w.kind <> 'credit' or not exists (select from doc where kind = 'credit'))))
+    from doc d having count(*) > 0);
+end $$;
 
 -- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Answers what that paper says by now, and `refused`, the
 -- reason, where nothing was written.
@@ -421,10 +431,29 @@ begin
   return jsonb_build_object('visit', stands, 'newer', null);
 end $$;
 
--- Documents are numbered in turn.
-create function private.await_number() returns void
-language sql security definer set search_path = public, pg_temp as $$
-  select from rn_distributor_settings where distributor_id = private.my_distributor() for update $$;
+-- Numbers the documents that were made, at the very end and in their order: so others wait for a number and not for all of this press. Until then
+-- a document has its id in the number's place, and so has the answer.
+create function private.number_paper(answer jsonb) returns jsonb
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  doc record;
+  number text;
+  written text := answer;
+begin
+  -- What else was left for the end of the transaction.
+  set constraints all immediate;
+  for doc in
+    select id, distributor_id
+    from rows from (jsonb_to_recordset(answer -> 'docs') as (id uuid)) with ordinality made (id, nth) join rn_invoices using (id)
+    where document_no = id::text order by nth
+  loop
+    perform private.await_number(doc.distributor_id);
+    number := private.next_number(doc.distributor_id);
+    update rn_invoices set document_no = number where id = doc.id;
+    written := replace(written, format('"document_no": "%s"', doc.id), '"document_no": ' || to_json(number));
+  end loop;
+  return written;
+end $$;
 
 -- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
 --   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
@@ -444,9 +473,9 @@ declare
   doc record;
   raised jsonb := '[]';
 begin
+  perform private.enter_store((coalesce(p_save -> 'visit', p_docs -> 0 -> 'head') ->> 'account_id')::uuid);
   p_visit := private.standing_call(p_visit);
   perform private.lock_call(p_visit);
-  if jsonb_array_length(p_docs) > 0 then perform private.await_number(); end if;
 
   before := private.ordered_on(p_visit);
   if p_save ? 'visit' then
@@ -478,6 +507,7 @@ begin
 
   if p_beside <> '{}' then p_docs := private.ordered_beyond(p_docs, p_beside); end if;
   begin
+    perform set_config('fieldhand.numbers', 'last', true);
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
       raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', case when not doc.made then (
@@ -493,13 +523,13 @@ begin
       select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'),
       array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')));
   end if;
-  return answer || jsonb_build_object(
+  return private.number_paper(answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
     -- What was made comes first, else what was asked for first.
     'paper', rn_paper((
       select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
-      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));
+      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1))));
 end $$;
 
 -- A signature
@@ -661,10 +691,11 @@ declare
   recorded numeric;
   signer text;
 begin
+  perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
   -- In the order in which everybody takes several.
-  perform from rn_invoices where id in (select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d) order by id for no key update;
+  perform from rn_invoices where id = any (array(select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d)) order by id for no key update;
   -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
     select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;

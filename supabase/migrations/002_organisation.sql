@@ -117,6 +117,18 @@ begin
   end if;
 end $$;
 
+-- The store that the act under way is at, once the login was found to work it. Rules ask about it first: an act reads and writes so often that
+-- listing all stores each time would take longer than the rest of it.
+create function private.this_store() returns uuid language sql stable parallel safe as $$
+  select nullif(current_setting('fieldhand.store', true), '')::uuid $$;
+
+create function private.enter_store(store uuid) returns void language plpgsql as $$
+begin
+  if store is distinct from private.this_store() and store in (select * from private.worked_accounts()) then
+    perform set_config('fieldhand.store', store::text, true);
+  end if;
+end $$;
+
 -- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
 -- Rules ask this first, since it costs less than a list.
 create function private.reach() returns text
@@ -215,12 +227,13 @@ end $$;
 create procedure private.store_workers_write(rows_of regclass, outlives boolean default false) language plpgsql as $$
 declare
   ours text := 'distributor_id = (select private.my_distributor())';
+  here text := 'account_id = (select private.this_store())';
   worked text := 'account_id in (select * from private.worked_accounts())';
   admins text := 'distributor_id = (select private.administered())';
 begin
-  execute format('create policy store_workers on %s using (%s and (%s or %s)) with check (private.check(%s and (%s), %L))', rows_of,
-    ours, case when outlives then admins else '(select private.reach()) = ''every store''' end, worked,
-    ours, case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
+  execute format('create policy store_workers on %s using (%s and (%s or %s or %s)) with check (private.check(%2$s and (%3$s or %6$s), %7$L))', rows_of,
+    ours, here, case when outlives then admins else '(select private.reach()) = ''every store''' end, worked,
+    case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
 end $$;
 
 -- Made outside the application; nobody writes them here.

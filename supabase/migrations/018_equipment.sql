@@ -444,7 +444,7 @@ begin
       from rn_account_equipment e
       join rn_stock_locations l on l.kind = 'territory' and l.active
         and l.territory_id = coalesce(e.territory_id, (select territory_id from accounts where id = p_account))
-      where e.id = any (leaving) group by l.id
+      where e.id = any (leaving) group by l.id order by l.id
     loop
       perform private.move_machines('collect', private.store_name(p_account), van.machines, van.id, p_on);
     end loop;

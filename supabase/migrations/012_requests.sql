@@ -119,7 +119,7 @@ declare
   tenant text := 'distributor_id = (select private.my_distributor())';
   own text := '(select auth.uid()) in (requested_by, raised_by)';
   reach text := case asked_for
-    when 'store' then 'account_id in (select * from private.worked_accounts())'
+    when 'store' then '(account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts()))'
     else 'territory_id = any ((select private.worked_territories())::uuid[])' end;
   seen text := format('%s and ((select private.is_admin()) or %s or %s or %s)', tenant, own, reach, buyers);
 begin
