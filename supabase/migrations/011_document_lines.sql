@@ -195,20 +195,33 @@ create table rn_invoice_totals (
   incentive_amount numeric,
   qty numeric,
   lines integer not null default 0,
-  unpriced integer not null default 0
+  unpriced integer not null default 0,
+  -- The document's: reports read some weeks of hundreds of thousands.
+  week_ending date
 );
+create index on rn_invoice_totals (distributor_id, week_ending);
 alter table rn_invoice_totals enable row level security;
 call private.read_with_prices('rn_invoice_totals');
 
 create function private.open_totals() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into rn_invoice_totals (invoice_id, distributor_id, account_id) values (new.id, new.distributor_id, new.account_id);
+  insert into rn_invoice_totals (invoice_id, distributor_id, account_id, week_ending)
+  values (new.id, new.distributor_id, new.account_id, new.week_ending);
   return null;
 end $$;
 create trigger rn_invoices_30_totals after insert on rn_invoices for each row execute function private.open_totals();
 create trigger rn_invoices_41_totals after update of account_id on rn_invoices for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_totals', 'invoice_id');
+
+create function private.file_totals() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_invoice_totals set week_ending = new.week_ending where invoice_id = new.id;
+  return null;
+end $$;
+create trigger rn_invoices_42_totals after update on rn_invoices for each row
+  when (old.week_ending is distinct from new.week_ending) execute function private.file_totals();
 
 -- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
 create function private.add_up() returns trigger

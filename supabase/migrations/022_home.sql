@@ -1,4 +1,66 @@
--- What the distributor's home page asks in one go, the clearing of test data, and the end of a store.
+-- What lists show of each store, what the distributor's home page asks in one go, the clearing of test data, and the end of a store.
+
+-- How many calls and documents of each kind and status a store has, kept because lists and Home would else go through five years of them. `kind` is
+-- `visit` or a document's own; `is_ordered` tells documents that were ever sent to the warehouse: so everybody counts what they may read.
+create table rn_account_tallies (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  kind text not null,
+  status text not null,
+  is_ordered boolean not null,
+  n integer not null
+);
+create index on rn_account_tallies (account_id, kind, status, is_ordered);
+
+alter table rn_account_tallies enable row level security;
+create policy reads on rn_account_tallies for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
+  else is_ordered and (select private.makes_deliveries()) end);
+
+-- Nobody waits here: who finds a row in somebody else's hands takes another one, or begins it. Only their sum means something.
+create function private.tally(store uuid, of_kind text, in_status text, ordered boolean, by integer) returns void language plpgsql as $$
+begin
+  update rn_account_tallies set n = n + by where id = (
+    select id from rn_account_tallies where account_id = store and kind = of_kind and status = in_status and is_ordered = ordered
+    limit 1 for update skip locked);
+  if found then return; end if;
+  insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+  select distributor_id, id, of_kind, in_status, ordered, by from accounts where id = store;
+end $$;
+
+create function private.tally_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if (old.account_id, old.status) is not distinct from (new.account_id, new.status) then return null; end if;
+  if tg_op <> 'INSERT' then perform private.tally(old.account_id, 'visit', old.status, false, -1); end if;
+  if tg_op <> 'DELETE' then perform private.tally(new.account_id, 'visit', new.status, false, 1); end if;
+  return null;
+end $$;
+create trigger rn_visits_45_tally after insert or update or delete on rn_visits for each row execute function private.tally_visit();
+
+create function private.tally_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if (old.account_id, old.kind, old.status, old.ordered_at is null) is not distinct from
+     (new.account_id, new.kind, new.status, new.ordered_at is null) then return null; end if;
+  if tg_op <> 'INSERT' then perform private.tally(old.account_id, old.kind, old.status, old.ordered_at is not null, -1); end if;
+  if tg_op <> 'DELETE' then perform private.tally(new.account_id, new.kind, new.status, new.ordered_at is not null, 1); end if;
+  return null;
+end $$;
+create trigger rn_invoices_45_tally after insert or update or delete on rn_invoices for each row execute function private.tally_invoice();
+
+-- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
+create view rn_recent_visits with (security_invoker = true) as
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, t.calls
+from accounts a
+cross join lateral (select sum(n)::integer as calls from rn_account_tallies where account_id = a.id and kind = 'visit') t
+cross join lateral (
+  (select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id order by visit_date desc, id limit 12)
+  union
+  select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id and status = 'open') v;
 
 -- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
 create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
@@ -14,10 +76,14 @@ begin
       where private.counts_in(r.week_ending, p_week) and l.method is distinct from 'cash'),
     'visits', (
       select coalesce(jsonb_agg(v), '[]')
-      from (select account_id, count(*) as n, count(*) filter (where status = 'open') as open from rn_visits group by account_id) v),
+      from (
+        select account_id, sum(n) as n, coalesce(sum(n) filter (where status = 'open'), 0) as open
+        from rn_account_tallies where kind = 'visit' group by account_id having sum(n) > 0) v),
     'invoices', (
       select coalesce(jsonb_agg(i), '[]')
-      from (select account_id, status, count(*) as n from rn_invoices group by account_id, status) i),
+      from (
+        select account_id, status, sum(n) as n
+        from rn_account_tallies where kind <> 'visit' group by account_id, status having sum(n) > 0) i),
     'equipment', (
       select coalesce(jsonb_agg(e), '[]')
       from (

@@ -101,6 +101,19 @@ select a.id as account_id, v.visit_date as last_visit
 from accounts a
 cross join lateral (select visit_date from rn_visits where account_id = a.id order by visit_date desc limit 1) v;
 
+-- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
+-- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.
+create index on rn_visits (account_id) where least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60;
+create view rn_doubtful_visits with (security_invoker = true) as
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.updated_at
+from accounts a
+cross join lateral (
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and (least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60)
+  union
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and visit_date > current_date - 60 and greatest(visit_date, week_ending) > current_date + 6) v;
+
 -- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
 create table rn_visit_lines (
   id uuid primary key default gen_random_uuid(),

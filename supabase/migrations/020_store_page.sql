@@ -262,10 +262,11 @@ returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_da
 language sql stable as $$
   with line as not materialized (
     select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
-    from rn_visits v
-    join rn_visit_lines l on l.visit_id = v.id
-    where v.account_id = any (accounts)
-      and (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
+    from unnest(accounts) a
+    join rn_visits v on v.account_id = a
+    -- Looked up call by call: the engine would rather go through the lines of all stores.
+    cross join lateral (select * from rn_visit_lines where visit_id = v.id offset 0) l
+    where (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
   ), spelling as materialized (
     select w.part_no, private.part_name(c.part_no, w.part_no) as part
     from (select distinct part_no from line) w

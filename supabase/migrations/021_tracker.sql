@@ -106,6 +106,44 @@ end $$;
 create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
   for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();
 
+-- What the stores of a territory sold and how often they were called on, by the week that it was filed under, or those of every territory that the
+-- caller may read. Stores that a territory throws away on stand apart, since nothing sold to them is revenue. `old_billed` and `old_net` are what
+-- the Runsheets have as well, up to a store's last call there. Slips of the manufacturers' parts state no amounts: they come one by one, to be
+-- priced.
+create function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+declare
+  stores uuid[] := case when p_territory is not null then array(select id from accounts where territory_id = p_territory) end;
+begin
+  return (
+    with document as materialized (
+      select id, account_id, kind, status, week_ending, signed_at, signed_on_paper, delivered_at, voided_at
+      from rn_invoices
+      where week_ending between p_from and p_to and status <> 'void' and voided_at is null and (stores is null or account_id = any (stores))
+    ), old as (
+      select account_id, max(visit_date) as last from rn_history_visits where visit_date between p_from and p_to group by account_id
+    ), row as (
+      select d.account_id, d.week_ending, case when is_done and kind <> 'oem' then t.amount end as billed,
+             case when is_done and kind <> 'oem' then t.net_amount end as net, case when is_done then t.incentive_amount end as incentive,
+             last >= d.week_ending as is_old, case when is_done then 0 else 1 end as waiting, 0 as calls
+      from document d
+      join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
+      left join old on old.account_id = d.account_id
+      cross join lateral (select (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done) s
+      union all
+      select account_id, week_ending, null, null, null, null, 0, 1 from rn_visits
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+    ), week as (
+      select a.territory_id, s.internal_kind is not null as is_internal, week_ending, sum(billed) as billed, sum(net) as net,
+             sum(billed) filter (where is_old) as old_billed, sum(net) filter (where is_old) as old_net, sum(incentive) as incentive,
+             sum(waiting) as waiting, sum(calls) as calls
+      from row r join accounts a on a.id = r.account_id left join rn_account_settings s on s.account_id = a.id
+      group by 1, 2, 3
+    )
+    select json_build_object('weeks', (select coalesce(json_agg(week), '[]') from week),
+                             'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')));
+end $$;
+
 -- What each store's shelf sold and got in a calendar year, by the spelling of each part. Only what lies between two counts is known to have
 -- sold; with fewer both are null. Kept, because a distributor's year is half a million lines.
 create table rn_shelf_years (
@@ -144,33 +182,6 @@ begin
   where (kept.sold, kept.restocked) is distinct from (excluded.sold, excluded.restocked);
 end $$;
 
--- The shelves whose calls a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
-create table private.changed_shelves (
-  by_transaction xid8 not null default pg_current_xact_id(),
-  account_id uuid not null,
-  year integer not null,
-  primary key (by_transaction, account_id, year)
-);
-
--- The first one adds up all of them, each transaction in the same order: else two would wait for each other.
-create function private.add_up_shelves() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  shelf record;
-begin
-  for shelf in
-    with changed as (delete from private.changed_shelves where by_transaction = new.by_transaction returning account_id, year)
-    select * from changed order by account_id, year
-  loop
-    -- Whoever comes second sees what the first has written.
-    perform pg_advisory_xact_lock(hashtextextended('shelf ' || shelf.account_id, 0));
-    perform private.keep_shelf(shelf.account_id, shelf.year);
-  end loop;
-  return null;
-end $$;
-create constraint trigger changed_shelves_add_up after insert on private.changed_shelves deferrable initially deferred
-  for each row execute function private.add_up_shelves();
-
 create function private.lines_counted() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -183,8 +194,8 @@ begin
   else
     calls := array(select distinct visit_id from written);
   end if;
-  insert into private.changed_shelves (account_id, year)
-  select distinct account_id, extract(year from visit_date)::integer from rn_visits where id = any (calls)
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from visit_date)::integer, 'shelf' from rn_visits where id = any (calls)
   on conflict do nothing;
   return null;
 end $$;
@@ -199,8 +210,8 @@ create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines ref
 create function private.call_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into private.changed_shelves (account_id, year)
-  select distinct account_id, extract(year from day)::integer
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from day)::integer, 'shelf'
   from (values (old.account_id, old.visit_date), (new.account_id, new.visit_date)) c (account_id, day) where account_id is not null
   on conflict do nothing;
   return null;
@@ -210,8 +221,8 @@ create trigger rn_visits_30_shelf_update after update of account_id, visit_date,
   execute function private.call_moved();
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
 
--- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
--- One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
+-- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
+-- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
 -- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
 -- take longer than running it.
 create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
@@ -245,7 +256,11 @@ begin
       select account_id, part, max(total_service) as price, max(revenue_per_container) as worth from rn_account_pricing join name using (part_no)
       where account_id = any (stores) group by account_id, part
     )
-    select coalesce(json_agg(json_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
-                                               'price', price, 'revenue', sold * worth)), '[]')
-    from moved left join priced using (account_id, part));
+    select coalesce(json_agg(s), '[]')
+    from (
+      select territory_id, part, sum(sold) as sold, sum(restocked) as restocked, sum(sold * worth) as revenue, count(*) as shelves,
+             count(*) filter (where sold > 0 and coalesce(price, 0) = 0) as unpriced
+      from moved join accounts on id = account_id left join priced using (account_id, part)
+      where sold <> 0 or restocked <> 0
+      group by territory_id, part) s);
 end $$;
