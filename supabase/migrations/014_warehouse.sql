@@ -255,9 +255,6 @@ begin
   update rn_stock_doc_lines l
   set qty_received = coalesce((select qty from jsonb_to_recordset(p_received) r (id uuid, qty numeric) where r.id = l.id), 0)
   where stock_doc_id = doc.id;
-  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
-  select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
-  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
   update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
 
   select jsonb_object_agg(part, qty) into arrived
@@ -294,6 +291,10 @@ begin
     end if;
     loaded := loaded || said;
   end loop;
+  -- Stock moves last: whoever posts a load holds its ticket by then, too.
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
+  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
   return (
     select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped)
     from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0);
