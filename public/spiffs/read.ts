@@ -28,7 +28,7 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
           )
           .gte('rn_spiff_runs.week_ending', from)
           .lte('rn_spiff_runs.week_ending', to)
-          .in('account_id', some),
+          .in('rn_spiff_runs.account_id', some),
       ['payee_name', 'id'],
     ),
   )

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnToday } from '../../public/session/dates/dates.ts'
 import { rnVisitDateCheck } from '../../public/session/dates/visit-date.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -177,6 +177,19 @@ test('of saves that arrive all at once the newest stands, whole', async () => {
   )
   expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
   expect(await stored(first.head.id)).toMatchObject({ head: { notes: '11' }, rows: [{ ordered: '11' }] })
+
+  // A call that nobody has on file yet, whose newer save is not through when the older one comes.
+  const unborn = count({ 'K7-5': {} })
+  const [older, newer] = [20, 40].map(second => ({
+    head: { ...unborn.head, notes: `${second}`, updated_at: `2026-03-02T17:00:${second}+00:00` },
+    rows: [{ ...unborn.rows[0]!, ordered: second }],
+  }))
+  const save = [newer!.head, JSON.stringify(newer!.rows)]
+  const late = await whileUncommitted(backend, who.rep, 'select rn_visit_save($1, $2)', save, () =>
+    send(who.mate, older!),
+  )
+  expect(late).toMatchObject({ error: null, data: { visit: { notes: '40' } } })
+  expect(await stored(unborn.head.id)).toMatchObject({ head: { notes: '40' }, rows: [{ ordered: '40' }] })
 })
 
 test('a call keeps the source and the moment it began with', async () => {

@@ -436,7 +436,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#shortGo').click()
   await page.locator('#v-held.on').waitFor()
   await settles(() => words('#heldDocMsg')).toBe(
-    'No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.',
+    'No signal — made 3 documents on this device. Sign and submit them here.',
   )
   expect(await page.locator('#heldDocs h2').allInnerTexts()).toEqual(['Invoice', 'OEM slip', 'Credit memo'])
   expect(
@@ -464,7 +464,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#heldDocs [data-act=submit]').click()
   expect(await words('#rnConfirm')).toMatch(/^Submit this invoice\? 1 line, \$45\.00, signed by the signer\./)
   await page.locator('#rnConfYes').click()
-  await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed when the signal returns.')
+  await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed once it is sent.')
 
   await page.locator('#heldBack').click()
   await settles(() => words('#heldDocsLine')).toBe(
@@ -490,6 +490,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#v-held.on').waitFor()
 
   await line.mend()
+  await settles(() => words('#rnOffline')).toMatch(/not sent — .* It sends by itself once you leave this call\.$/)
   await page.locator('#heldSendNow').click()
   expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
   expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([

@@ -355,6 +355,24 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   lines.open()
 })
 
+test('a store opens all of its past visits; without signal the latest, and it says so', async () => {
+  for (let day = 10; day < 25; day++) await ended(alder, `2026-09-${day}`)
+  await begin()
+  await copied(page)
+  await site.line.cut()
+  const past = async () => {
+    await page.locator(`[data-past="${alder.id}"]`).click()
+    await page.locator('#v-history.on').waitFor()
+    const days = await page.locator('#histRows b').allInnerTexts()
+    return [days.length, days[0], days.at(-1), await words('#histMsg')]
+  }
+  expect(await past()).toEqual([12, '2026-09-24', '2026-09-13', 'The earlier calls could not be read.'])
+  await toList()
+  await site.line.mend()
+  await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
+  expect(await past()).toEqual([15, '2026-09-24', '2026-09-10', ''])
+})
+
 test('at every key in the filter the open calls say what is on them by now, and what can’t be read takes back nothing', async () => {
   const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
   await aDocument(site.backend, alder, { visit_id: call.id })

@@ -33,6 +33,7 @@ export function drawHead(report: Report): void {
 /** Where the reader stands, and the ways from there. */
 export function drawPlace(): void {
   $('title').textContent = title()
+  $('everySheet').textContent = page.VIEW === 'store' ? `${storeName()} — ${title()}` : title()
   draw($('crumb'), crumb())
   drawWays()
 }

@@ -320,9 +320,6 @@ end $$;
 create trigger rn_login_requests_15_approval before update on rn_login_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.login_request_approval();
 
-drop procedure private.request_table;
-drop table private.request;
-
 -- The queue: what waits, whatever its kind, with one line that says what is asked
 
 create function private.money(amount numeric) returns text language sql immutable parallel safe as $$

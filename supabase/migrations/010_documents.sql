@@ -65,6 +65,7 @@ create index on rn_invoices (distributor_id, week_ending, id);
 create index on rn_invoices (distributor_id, doc_date, created_at);
 create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
+create index on rn_invoices (account_id) where status in ('draft', 'ordered', 'issued');
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 

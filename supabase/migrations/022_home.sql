@@ -54,9 +54,9 @@ create trigger rn_invoices_45_tally after insert or update or delete on rn_invoi
 
 -- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
 create view rn_recent_visits with (security_invoker = true) as
-select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at,
-       (select sum(n)::integer from rn_account_tallies where account_id = a.id and kind = 'visit') as calls
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, t.calls
 from accounts a
+cross join lateral (select sum(n)::integer as calls from rn_account_tallies where account_id = a.id and kind = 'visit') t
 cross join lateral (
   (select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id order by visit_date desc, id limit 12)
   union
