@@ -16,7 +16,7 @@ const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'inde
 const shared: Record<string, RegExp> = {
   supabase: /node_modules[\\/]@supabase[\\/]/,
   xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
-  runsheet: /accounts[\\/]runsheet[\\/]read[\\/]/,
+  runsheet: /workbook-reader[\\/]runsheet[\\/]/,
 }
 
 /** Served as it comes: a script of its own can be asked for again after a load that failed. */

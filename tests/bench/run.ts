@@ -26,6 +26,7 @@ async function readyServer(): Promise<() => void> {
 const stop = await readyServer()
 const [
   { benchWaits },
+  { benchRaise },
   { benchRest },
   { benchSize },
   { benchImport },
@@ -35,6 +36,7 @@ const [
   { benchYears },
 ] = await Promise.all([
   import('./waits.ts'),
+  import('./raise.ts'),
   import('./rest.ts'),
   import('./size.ts'),
   import('./import.ts'),
@@ -43,9 +45,10 @@ const [
   import('./typing.ts'),
   import('./years.ts'),
 ])
+const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
 /** Those that are run only when somebody asks for them, or alone. */
-const alone = { waits: benchWaits, years: benchYears }[words[0] ?? '']
-const benches = alone ? [alone] : [benchWaits, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+const alone = { waits: benchWaits, raise: benchRaise, years: benchYears }[words[0] ?? '']
+const benches = alone ? [alone] : all
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)
 

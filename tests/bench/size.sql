@@ -65,11 +65,17 @@ insert into rn_invoice_lines (distributor_id, invoice_id, account_id, product_id
 select l.distributor_id, i.id, i.account_id, l.product_id, l.part_no, 'Cleaner', l.ordered, 25, 1.25, l.sort
 from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
 insert into rn_invoice_totals
-select invoice_id, distributor_id, account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0
-from rn_invoice_lines group by 1, 2, 3;
+select l.invoice_id, l.distributor_id, l.account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0, i.week_ending
+from rn_invoice_lines l join rn_invoices i on i.id = l.invoice_id group by 1, 2, 3, i.week_ending;
+insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+select distributor_id, account_id, 'visit', status, false, count(*) from rn_visits group by 1, 2, 4
+union all
+select distributor_id, account_id, kind, status, ordered_at is not null, count(*) from rn_invoices group by 1, 2, 3, 4, 5;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
+insert into private.stock (location_id, part_no, qty, last_moved, known)
+select location_id, part_no, sum(qty), max(occurred_at), false from rn_stock_moves group by 1, 2;
 
 -- A payout in every fourth week.
 insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, week_ending)
@@ -94,6 +100,8 @@ select a.distributor_id, t.name, t.id, a.name, a.id, year, c.part_no, 'Cleaner',
 from accounts a join territories t on t.id = a.territory_id, carried c,
      generate_series(extract(year from current_date)::integer - 2, extract(year from current_date)::integer) year
 where c.nth <= 10;
+select private.keep_purchases(account_id, year)
+from (select distinct account_id, extract(year from doc_date)::integer as year from rn_invoices) d;
 insert into rn_history_loads select id, 1, now() from distributors;
 insert into rn_line_prices (account_id, part_no, effective_from, distributor_id, written_on, product_id, size_gallons, qts_per_service, advisor_incentive,
                             tech_incentive, labor_time, price_list_id, account_labor_rate)

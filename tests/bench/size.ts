@@ -118,7 +118,8 @@ const reports = [
     given: { p_year: new Date().getFullYear(), p_accounts: null },
     limit: 9,
   },
-  { name: 'the whole history', ask: 'rn_history_bundle', given: {}, limit: 10 },
+  { name: 'what dealers bought by the old sheets', ask: 'rn_history_purchases', given: {}, limit: 4 },
+  { name: 'what dealers sold by the old sheets', ask: 'rn_history_sales', given: {}, limit: 10 },
 ]
 
 /** Measures on the server that `DATABASE_URL` names. */
