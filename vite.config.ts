@@ -16,7 +16,7 @@ const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'inde
 const shared: Record<string, RegExp> = {
   supabase: /node_modules[\\/]@supabase[\\/]/,
   xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
-  runsheet: /accounts[\\/]runsheet[\\/]read[\\/]/,
+  runsheet: /workbook-reader[\\/]runsheet[\\/]/,
 }
 
 /** Served as it comes: a script of its own can be asked for again after a load that failed. */
@@ -109,8 +109,8 @@ const pages = (): Plugin => ({
     for (const [name, given] of opened) {
       const content = typeof given === 'string' ? pageOf(given, mark, bundle) : given
       writeFileSync(out(name), content)
-      // Only a server knows what is missing.
-      if (name !== '404.html') files[name] = hash(content)
+      // Only a server knows what is missing. A page that names the same files as before is the same page, whatever version they are of.
+      if (name !== '404.html') files[name] = hash(typeof content === 'string' ? content.replaceAll(mark, '') : content)
     }
     for (const name of Object.keys(files)) pack(out(name))
     writeFileSync(out('version.json'), JSON.stringify({ mark, files }))

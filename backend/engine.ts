@@ -1,17 +1,13 @@
 // The Postgres underneath: embedded in this process, or a server named by its address.
-import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
-import { PGlite } from '@electric-sql/pglite'
-import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
-import { createPgConfig } from '@electric-sql/pglite/node-postgres'
+import type { EventEmitter } from 'node:events'
 import pg from 'pg'
-import { filesOf, moveWhole } from './disk.ts'
-import { limitStatements } from './limit.ts'
-import { stopWith } from './settings.ts'
+import { openEmbedded } from './embedded.ts'
+import { tidy } from './tidy.ts'
 
 export interface Engine {
   pool: pg.Pool
   /** What the embedded engine holds, as a file that `openEngine` can start from. Only there when embedded. */
-  dump?: () => Promise<Blob | File>
+  dump?: () => Promise<Blob>
   close(): Promise<void>
 }
 
@@ -20,21 +16,42 @@ export interface EngineOptions {
   url?: string | undefined
   /** Folder that the embedded engine keeps its data in; without one it lives in memory. */
   dataDir?: string | undefined
-  /** A dump to start from. */
-  from?: Blob | File | undefined
+  /** A file with a dump to start from, for an engine in memory. */
+  from?: string | undefined
   /** The folder has held a database before: without one its disk is missing, and nothing is made in its place. */
   known?: boolean
 }
 
 export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
   if (!url) {
-    if (known && dataDir && !filesIn(dataDir).length) lost(dataDir)
-    return embed(dataDir, from)
+    const { line, dump, hurry, close } = await openEmbedded(dataDir, from, known)
+    const pool = poolOf(line)
+    pool.on('connect', sayTimeout)
+    const rest = tidy(pool, hurry)
+    return {
+      pool,
+      dump,
+      async close() {
+        rest()
+        await pool.end()
+        await close()
+      },
+    }
   }
   // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
   const options = '-c timezone=UTC'
-  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, keepAlive: true })
+  // What a connection has planned it runs five times as fast: one that is idle for seconds is worth keeping.
+  const kept = { keepAlive: true, idleTimeoutMillis: 10 * 60_000 }
+  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, ...kept })
   return { pool, close: () => pool.end() }
+}
+
+/** Nobody but the limit of time ends a statement of the embedded engine, which takes it for a wish of its user. */
+function sayTimeout(client: pg.PoolClient): void {
+  const { connection } = client as unknown as { connection: EventEmitter }
+  connection.prependListener('errorMessage', (error: pg.DatabaseError) => {
+    if (error.code === '57014') error.message = 'canceling statement due to statement timeout'
+  })
 }
 
 function poolOf(settings: pg.PoolConfig): pg.Pool {
@@ -45,115 +62,6 @@ function poolOf(settings: pg.PoolConfig): pg.Pool {
   const query = (text: string, values?: unknown[]) => borrow(pool, client => client.query(text, values))
   pool.query = query as typeof pool.query
   return pool
-}
-
-async function embed(dataDir: string | undefined, from: Blob | File | undefined): Promise<Engine> {
-  let lite = await (dataDir ? openFolder(dataDir, from) : wake({ from }))
-  // One engine, one connection: the pool queues whoever comes while a transaction runs.
-  const pool = poolOf(Object.assign(createPgConfig(lite), { max: 1, idleTimeoutMillis: 0 }))
-  const connect = pool.connect.bind(pool) as () => Promise<pg.PoolClient>
-  let waking: Promise<void> | null = null
-  async function wakeAgain(folder: string): Promise<void> {
-    const { bavail, bsize } = statfsSync(folder)
-    if (bavail * bsize < 2 * logFile) throw new Error(`${folder} has no room left`)
-    lite = await wake({ dataDir: folder })
-    Object.assign(pool.options, createPgConfig(lite))
-  }
-  // A server would come back by itself, too.
-  pool.connect = (async () => {
-    if (stopped.has(lite) && dataDir)
-      await (waking ??= wakeAgain(dataDir).finally(() => {
-        waking = null
-      }))
-    return connect()
-  }) as typeof pool.connect
-  // A server does this by itself. Without it the log of all that was written grows until the disk is full.
-  const tidying = setInterval(() => void pool.query('checkpoint').catch(() => {}), 5 * 60_000).unref()
-  return {
-    pool,
-    dump: () => lite.dumpDataDir('none'),
-    async close() {
-      clearInterval(tidying)
-      await pool.end()
-      if (!stopped.has(lite)) await lite.close()
-    },
-  }
-}
-
-/** The engine writes its log in files of this size, and needs room for a whole one. */
-const logFile = 16 * 2 ** 20
-
-const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
-
-/** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
-async function openFolder(dataDir: string, from: Blob | File | undefined): Promise<PGlite> {
-  const found = filesIn(dataDir)
-  if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
-  try {
-    if (!found.length) await make(dataDir, from)
-    return await wake({ dataDir })
-  } catch (error) {
-    return damaged(dataDir, (error as Error).message)
-  }
-}
-
-/** Made beside its place: what was cut off half way is no database. */
-async function make(dataDir: string, from: Blob | File | undefined): Promise<void> {
-  const draft = `${dataDir}.new`
-  rmSync(draft, { recursive: true, force: true })
-  mkdirSync(draft, { recursive: true, mode: 0o700 })
-  await (await wake({ dataDir: draft, from })).close()
-  rmSync(dataDir, { recursive: true, force: true })
-  moveWhole(draft, dataDir)
-}
-
-export const damaged = (folder: string, why: string) =>
-  stopWith(
-    `The database in ${folder} can't be opened: ${why}. ` +
-      'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
-  )
-
-const lost = (folder: string) =>
-  stopWith(
-    `The database in ${folder} is gone: its keys are still beside it. ` +
-      'Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
-  )
-
-/** Engines that have stopped for good, mostly for want of room. */
-const stopped = new WeakMap<PGlite, Error>()
-
-async function wake({ dataDir, from }: Pick<EngineOptions, 'dataDir' | 'from'>): Promise<PGlite> {
-  const lite = new PGlite({
-    ...(dataDir ? { fs: filesOf(dataDir) } : {}),
-    ...(from ? { loadDataDir: from } : {}),
-    startParams: [...PGlite.defaultStartParams, '-c', 'fsync=on', '-c', 'wal_sync_method=fsync'],
-    extensions: { btree_gist },
-  })
-  const release = () => lite.Module?.FS.quit()
-  try {
-    await lite.waitReady
-  } catch (error) {
-    release()
-    throw error
-  }
-  // Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
-  await lite.exec(`set max_stack_depth = '200kB'`)
-  limitStatements(lite)
-  // So does whatever is sent to an engine that has stopped.
-  const send = lite.execProtocolStream.bind(lite)
-  lite.execProtocolStream = async (...message) => {
-    const before = stopped.get(lite)
-    if (before) throw before
-    const answers = await send(...message)
-    const error = answers.find(answer => answer.name === 'error') as unknown as pg.DatabaseError | undefined
-    // Nobody but the limit of time cancels anything here.
-    if (error?.code === '57014') error.message = 'canceling statement due to statement timeout'
-    if (error?.severity !== 'PANIC') return answers
-    stopped.set(lite, error)
-    release()
-    throw error
-  }
-  return lite
 }
 
 /** Marks an error that says nothing about the request: the database was not there for it. */
@@ -172,9 +80,9 @@ export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => 
     throw away(error)
   })
   let dropped: Error | undefined
-  // A connection that drops also rejects the query under way; unheard, the same news would end the process.
+  // A connection that drops also rejects the query under way; unheard, the same news would end the process. The first says why.
   const heard = (error: Error) => {
-    dropped = error
+    dropped ??= error
   }
   client.on('error', heard)
   try {

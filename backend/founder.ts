@@ -9,7 +9,10 @@ export interface Founder {
   distributor: string
 }
 
-/** A link to choose the password, good for an hour. Null once somebody of the distributor has one: they add the others. */
+/**
+ * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null
+ * for anybody else once somebody there has a password: they add the others.
+ */
 export async function welcome(
   pool: pg.Pool,
   { email, distributor }: Founder,
@@ -17,14 +20,17 @@ export async function welcome(
   app: string,
 ): Promise<string | null> {
   const user = await transaction(pool, async client => {
-    const one = async (sql: string, ...values: string[]) => (await client.query<{ id: string }>(sql, values)).rows[0]
-    const settled = await one(
+    const one = async (sql: string, ...values: string[]) =>
+      (await client.query<{ id: string; email: string; name: string }>(sql, values)).rows[0]
+    const known = await one(
       `
-      select d.id from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
-      where lower(d.name) = lower($1) and u.encrypted_password is not null`,
+      select p.id, lower(p.email) as email from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
+      where lower(d.name) = lower($1) and (lower(p.email) = $2 or u.encrypted_password is not null)
+      order by lower(p.email) = $2 desc`,
       distributor,
+      email,
     )
-    if (settled) return null
+    if (known) return known.email === email ? known : null
     // An earlier start may have made them already: its link was not used in time, or the address was wrong.
     const firm =
       (await one('select id from distributors where lower(name) = lower($1)', distributor)) ??
@@ -38,9 +44,14 @@ export async function welcome(
       email,
       firm!.id,
     )
-    return (
-      (await one('select id from profiles where email = $1 and distributor_id = $2', email, firm!.id)) ??
-      stopWith(`${email} is a login of another distributor. Name another address in ADMIN_EMAIL.`)
+    const made = await one('select id from profiles where email = $1 and distributor_id = $2', email, firm!.id)
+    if (made) return made
+    const other = await one(
+      'select name from distributors where id = (select distributor_id from profiles where lower(email) = $1)',
+      email,
+    )
+    return stopWith(
+      `${email} is a login of ${other?.name ?? 'another distributor'}. Name that in DISTRIBUTOR, or another address in ADMIN_EMAIL.`,
     )
   })
   return user && resetLink({ pool, url: backendUrl, returnTo: [app] }, user.id, new URL('app.html', app).href)

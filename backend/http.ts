@@ -12,6 +12,8 @@ export interface Call {
   body: Buffer
   /** The address that asked, for limits. */
   from: string
+  /** Whoever asked has gone: nobody will hear the answer. */
+  isLeft?: () => boolean
 }
 
 export interface Answer {

@@ -3,10 +3,11 @@ import { createHash } from 'node:crypto'
 import { readFileSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type pg from 'pg'
-import { transaction } from './engine.ts'
+import { isOutage, transaction } from './engine.ts'
+import { checkRights, readyRoles } from './roles.ts'
 import { stopWith } from './settings.ts'
 
-const migrationsDir = process.env.MIGRATIONS_DIR ?? join(import.meta.dirname, '../supabase/migrations')
+export const migrationsDir = join(import.meta.dirname, '../supabase/migrations')
 const seedsDir = join(import.meta.dirname, '../supabase/seeds')
 
 /** Everything that shapes an empty database, in order: equal text, equal database. */
@@ -30,18 +31,22 @@ export const seedText = () =>
     .join('\n')
 
 /** What the hosted service brings by itself comes first, as version 0. */
-const migrations = () =>
-  [join(import.meta.dirname, 'platform.sql'), ...sqlIn(migrationsDir)].map(file => {
+export const migrations = (dir = migrationsDir) =>
+  [join(import.meta.dirname, 'platform.sql'), ...sqlIn(dir)].map(file => {
     const [, version = '0', name] = /^(?:(\d+)_)?(.*)\.sql$/.exec(basename(file))!
     return { file, version, name, text: readFileSync(file, 'utf8') }
   })
 
 /** Stands for what a migration does: comments and line breaks do nothing. */
-const markOf = (text: string) =>
+export const markOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
-/** Answers the names of the migrations that ran; `fresh` when the database was empty before. */
-export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean; ran: string[] }> {
+/**
+ * Runs all that is pending, or nothing: half an upgrade would suit neither version. Answers the names of the migrations that ran; `fresh`
+ * when the database was empty before.
+ */
+export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
+  await readyRoles(pool)
   const {
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
@@ -53,7 +58,7 @@ export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean; ran: str
         'select to_jsonb(m) as row from supabase_migrations.schema_migrations m',
       )
   const done = new Map(rows.map(({ row }) => [row.version, row.mark]))
-  const known = migrations()
+  const known = migrations(dir)
   const marks = new Map(known.map(({ version, text }) => [version, markOf(text)]))
   if ([...done].some(([version, mark]) => !mark || marks.get(version) !== mark)) {
     stopWith(
@@ -61,19 +66,24 @@ export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean; ran: str
         'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
     )
   }
-  const ran: string[] = []
-  for (const { file, version, name } of known) {
-    if (done.has(version)) continue
-    await transaction(pool, async client => {
+  if (!fresh) await checkRights(pool)
+  const pending = known.filter(({ version }) => !done.has(version))
+  await transaction(pool, async client => {
+    for (const { file, version, name } of pending) {
       await run(client, file)
       await client.query(
         'insert into supabase_migrations.schema_migrations (version, name, mark) values ($1, $2, $3)',
         [version, name, marks.get(version)],
       )
-    })
-    ran.push(basename(file))
-  }
-  return { fresh, ran }
+    }
+  }).catch((error: Error) => {
+    if (fresh || isOutage(error)) throw error
+    stopWith(
+      `The database could not be brought up to date. ${error.message}\n` +
+        'Nothing of it was changed: the former version of Fieldhand still works on it.',
+    )
+  })
+  return { fresh, ran: pending.map(({ file }) => basename(file)) }
 }
 
 /** Puts the demonstration distributor into a database that has just been made: all of it or nothing. */
@@ -83,17 +93,18 @@ export async function seed(pool: pg.Pool): Promise<void> {
   })
 }
 
+/** Texts, names, bodies of functions and comments may hold a semicolon that ends nothing. */
+const statement = /(?:\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^]*?\*\/|[^;])+/gi
+
+/** One statement after the other, because the engine doesn't say which of many has failed. */
 async function run(client: pg.PoolClient, file: string): Promise<void> {
   const text = readFileSync(file, 'utf8')
-  try {
-    await client.query(text)
-  } catch (error) {
-    throw new Error(`${basename(file)}: ${whereIn(text, error as pg.DatabaseError)}`, { cause: error })
+  for (const { 0: sql, index } of text.matchAll(statement)) {
+    await client.query(sql).catch((error: pg.DatabaseError) => {
+      const at = index + (Number(error.position) || /^(\s|--.*)*/.exec(sql)![0].length + 1)
+      const line = text.slice(0, at).split('\n').length
+      const why = [error.message, error.detail, error.where].filter(Boolean).join(' · ')
+      throw Object.assign(new Error(`${basename(file)}, line ${line}: ${why}`, { cause: error }), { code: error.code })
+    })
   }
-}
-
-function whereIn(text: string, error: pg.DatabaseError): string {
-  const at = Number(error.position)
-  if (!at) return [error.message, error.where].filter(Boolean).join(' · ')
-  return `line ${text.slice(0, at).split('\n').length}: ${error.message}`
 }

@@ -6,15 +6,6 @@ create schema auth;
 create schema supabase_migrations;
 create table supabase_migrations.schema_migrations (version text primary key, name text, mark text);
 
-do $$
-begin
-  -- Roles belong to the server, not to the database: on a shared server they may be there already.
-  if not exists (select from pg_roles where rolname = 'anon') then create role anon nologin noinherit; end if;
-  if not exists (select from pg_roles where rolname = 'authenticated') then create role authenticated nologin noinherit; end if;
-  if not exists (select from pg_roles where rolname = 'service_role') then create role service_role nologin noinherit bypassrls; end if;
-exception when duplicate_object or unique_violation then null;
-end $$;
-
 grant usage on schema public, extensions to anon, authenticated, service_role;
 -- A project made since May 2026 hands nothing new to anybody by itself. What is left of `all` passes row rules: `truncate`, for one.
 alter default privileges in schema public grant all on tables to anon, authenticated, service_role;

@@ -75,6 +75,7 @@ async function answer(request: IncomingMessage, services: Service[], keys: Keys,
       body,
       headers,
       from: senderOf(request, trusted),
+      isLeft: () => request.socket.destroyed,
     })
   } catch (error) {
     console.error(`${request.method} ${path}`, error)

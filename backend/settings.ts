@@ -25,6 +25,13 @@ function addressIn(name: string): string | undefined {
   return stopWith(`${name} takes an address like https://field.example.com/, not "${address}".`)
 }
 
+function yesIn(name: string, otherwise: boolean): boolean {
+  const said = env[name]?.trim().toLowerCase()
+  if (!said) return otherwise
+  if (/^(yes|true|on|1)$/.test(said)) return true
+  return /^(no|false|off|0)$/.test(said) ? false : stopWith(`${name} takes yes or no, not "${env[name]}".`)
+}
+
 /** The real path of the data folder: one folder under two names is still one. */
 function folderIn(name: string, otherwise: string): string {
   const folder = resolve(env[name] || otherwise)
@@ -73,7 +80,7 @@ export const readSettings = () => ({
   backendUrl: addressIn('BACKEND_URL'),
   trustedProxies: networksIn('TRUSTED_PROXY'),
   founder: founderIn('ADMIN_EMAIL', 'DISTRIBUTOR'),
-  demonstration: env.DEMONSTRATION !== 'no' && !env.ADMIN_EMAIL,
+  demonstration: yesIn('DEMONSTRATION', true) && !env.ADMIN_EMAIL,
   data: folderIn('DATA_DIR', join(import.meta.dirname, '../data')),
 })
 

@@ -1,8 +1,10 @@
 // `npm start`: builds the application when it changed, brings the backend up and serves both.
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
-import { damaged, openEngine, type Engine } from './engine.ts'
+import { damaged } from './embedded.ts'
+import { openEngine, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
 import { welcome, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
@@ -15,18 +17,26 @@ import { checkPorts, readSettings, stopWith } from './settings.ts'
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
 
-const newest = (path: string): number =>
-  statSync(path).isDirectory()
-    ? Math.max(0, ...readdirSync(path).map(name => newest(join(path, name))))
-    : statSync(path).mtimeMs
+/** Stands for all that a build is made from: a younger file may be another version's, and an older one as well. */
+function sources(): string {
+  const mark = createHash('sha256')
+  const add = (path: string) => {
+    mark.update(`${path}\n`)
+    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name))
+    else mark.update(readFileSync(path))
+  }
+  for (const name of ['public', 'vite.config.ts', 'package-lock.json']) add(join(root, name))
+  return mark.digest('hex')
+}
 
 async function build(): Promise<void> {
-  // The last file that a build writes.
-  const made = join(dist, 'version.json')
-  const sources = ['public', 'vite.config.ts', 'package-lock.json'].map(name => newest(join(root, name)))
-  if (existsSync(made) && statSync(made).mtimeMs > Math.max(...sources)) return
+  // A file that nobody is served.
+  const made = join(dist, '.sources')
+  const now = sources()
+  if (existsSync(made) && readFileSync(made, 'utf8') === now) return
   const { build: bundle } = await import('vite')
   await bundle({ root })
+  writeFileSync(made, now)
 }
 
 async function openDatabase(url: string | undefined, dataDir: string, known: boolean): Promise<Engine> {
@@ -45,6 +55,7 @@ async function firstSteps(
 ): Promise<string[]> {
   const link = founder && (await welcome(pool, founder, backend, app))
   if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
+  if (founder) return [`${founder.email} is no login of ${founder.distributor}. Whoever can sign in there adds it.`]
   const { rowCount } = await pool.query('select from auth.users where encrypted_password is not null limit 1')
   return rowCount
     ? []

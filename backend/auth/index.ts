@@ -134,7 +134,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
 
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
-      await pool.query('select')
+      // Pages ask here whether anything answers at all. Where every connection is at work, something does.
+      if (pool.totalCount - pool.idleCount < pool.options.max) await pool.query('select')
       return json(200, { name: 'auth' })
     },
     'POST /token?password': signIn,

@@ -32,8 +32,10 @@ export async function restService({
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
     const values: string[] = []
-    const { text, reply } = compose(known, call, value => `$${values.push(value)}`)
-    return reply(await run(pool, caller, known.mark, { text, values }))
+    const { text, writes, reply } = compose(known, call, value => `$${values.push(value)}`)
+    // What was sent to be written is written all the same: its page can't know, and would have to send it again.
+    const isWanted = () => writes || !call.isLeft?.()
+    return reply(await run(pool, caller, known.mark, { text, values }, isWanted))
   }
 
   return async call => {

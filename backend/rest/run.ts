@@ -5,6 +5,7 @@ import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
 import { borrow } from '../engine.ts'
 import { newest } from './catalogue.ts'
+import { refuse } from './refusal.ts'
 
 export interface Statement {
   text: string
@@ -30,10 +31,18 @@ const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config
   set_config('statement_timeout', '8s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
-/** Answers the statement's only row, or an empty one when it has none. */
-export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement): Promise<Row> =>
-  borrow(pool, client =>
-    send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement]),
+/** Answers the statement's only row, or an empty one when it has none. One that nobody wants when its turn has come is passed over. */
+export const run = (
+  pool: pg.Pool,
+  caller: Claims,
+  mark: string,
+  statement: Statement,
+  isWanted: () => boolean,
+): Promise<Row> =>
+  borrow(pool, async client =>
+    isWanted()
+      ? send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
+      : refuse(499, 'unwanted', 'Whoever asked has left.'),
   )
 
 /** Sends all statements before it waits, and answers the last one's row. */

@@ -13,7 +13,7 @@ import {
 import { $, draw, html, redraw } from '../theme/index.ts'
 import { openAccount } from './account/come-in.ts'
 import { readSold } from './cards/sold.ts'
-import { askPeriods, followSpan, load } from './load.ts'
+import { askPeriods, beginTold, followSpan, load } from './load.ts'
 import { changed, page } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
@@ -40,9 +40,10 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!scope) return
   Object.assign(page, scope, { SOLD: null })
   drawHead(role)
-  const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
   await weekEnd
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
+  beginTold()
+  const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
   if (accounts.error) return startLater('the accounts', accounts.error.message)
   const { TERR, MYTERRS } = scope
   if (TERR && !accounts.data.length && !MYTERRS.some(({ id }) => id === TERR.id))

@@ -1,21 +1,33 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { inWeeks, readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
+import {
+  filedWithin,
+  readPaid,
+  RN_SHEETS_ERROR,
+  rnLoadPeriods,
+  rnPayWeek,
+  rnPeriodFor,
+  totOf,
+} from '../session/index.ts'
 import { $, device, listed, rnLoading } from '../theme/index.ts'
-import { readDocs, readOldCalls, readSheets, readVisits } from './read.ts'
+import { readOldCalls, readSheets, readTold, toldIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
-import { changed, page, type RepWeek, type Unread } from './state.ts'
+import { changed, page, type RepWeek, type Told, type Unread } from './state.ts'
 
 const key = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
-/** The choice is the device's, for territories and accounts alike. Whoever signs in later may come to another one of the two. */
-export function followSpan(load: () => unknown): void {
+function restoreSpan(): void {
   spanBox().value = device.read(key) ?? ''
   if (!spanBox().value) spanBox().value = '13'
+}
+
+/** The choice is the device's, for territories and accounts alike. Whoever signs in later may come to another one of the two. */
+export function followSpan(load: () => unknown): void {
+  restoreSpan()
   spanBox().onchange = () => {
     device.write(key, spanBox().value)
     void load()
@@ -29,7 +41,24 @@ export const askPeriods = early((distributor: string) => rnLoadPeriods(client, d
 
 const unique = (weeks: string[]) => [...new Set(weeks)].sort()
 
+const askTold = early((from: string, to: string, territory: string | null) => readTold(client, from, to, territory))
+
+/** Every territory's weeks hang on no account, so they are asked for beside them. */
+export function beginTold(): void {
+  restoreSpan()
+  if (page.ORG) askTold.begin(...filedWithin({ list: chosenWeeks() }), null)
+}
+
 type Found = Partial<typeof page> & { unread: string[] }
+
+/** A territory's own page leaves out what it threw away. */
+function reportedOf({ weeks, slips }: Told): Told {
+  const shown = new Set(page.ACCTS.map(({ id }) => id))
+  return {
+    weeks: weeks.filter(({ is_internal }) => !is_internal),
+    slips: slips.filter(({ account_id }) => shown.has(account_id)),
+  }
+}
 
 async function readPeriod(): Promise<Found> {
   const { ME, TERR, ACCTS } = page
@@ -39,37 +68,35 @@ async function readPeriod(): Promise<Found> {
   const week = rnPayWeek()
   const per = rnPeriodFor(week, TERR?.id)
   const weeks = TERR ? unique([...WEEKS, ...per.list, week]) : WEEKS
-  const [docs, visits, sheets, spiff, paid, old] = await Promise.all([
-    readDocs(client, weeks, ids),
-    readVisits(client, weeks, ids),
+  const [answer, sheets, spiff, paid, old] = await Promise.all([
+    askTold(...filedWithin({ list: weeks }), TERR?.id ?? null),
     readSheets(client, ME!.distributor_id!),
     ids && readPaid(client, { list: [week] }, ids),
     ids && readPaid(client, per, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
-  const OEM_ERR = await price(docs.data)
+  const told = TERR ? reportedOf(answer.data) : answer.data
+  const OEM_ERR = await price(told.slips)
   const REP: RepWeek | null = spiff &&
     paid && {
       week,
       per,
-      sold: inWeeks({ list: [week] }, docs.data),
-      spiff: spiff.data,
-      inv: inWeeks(per, docs.data),
-      vis: inWeeks(per, visits.data),
+      told: toldIn(per, told),
       paid: paid.data,
+      collected: totOf(toldIn({ list: [week] }, told).weeks, 'incentive'),
+      spiff: spiff.data,
       // Without the sheets every period looks open.
-      err: (docs.error ?? visits.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
+      err: (answer.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
     }
-  const answers: [Unread, Reading & { data: unknown[] }][] = [
-    ['the documents', docs],
-    ['the calls', visits],
-    ['the check-in sheets', sheets],
+  const answers: [Unread, Reading, isNone: boolean][] = [
+    ['the documents and calls', answer, !!answer.error],
+    ['the check-in sheets', sheets, !!sheets.error && !sheets.data.length],
   ]
   return {
     WEEKS,
-    DATA: { inv: inWeeks({ list: WEEKS }, docs.data), vis: inWeeks({ list: WEEKS }, visits.data) },
+    DATA: toldIn({ list: WEEKS }, told),
     SHEETS: sheets.data,
-    UNREAD: answers.flatMap(([what, { error, data }]) => (error && !data.length ? what : [])),
+    UNREAD: answers.flatMap(([what, , isNone]) => (isNone ? what : [])),
     REP,
     OEM_ERR,
     CARDS: old && !old.error ? cardsOf(old.data, WEEKS) : [],

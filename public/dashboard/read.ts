@@ -1,37 +1,26 @@
 // What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
-import { forIds, rnFetchAll, type Client, type ReadError } from '../data/index.ts'
-import { filedWithin, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue } from '../session/index.ts'
+import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
+import { inWeeks, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue, type Weeks } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
-import type { Doc } from './state.ts'
+import type { Slip, Told } from './state.ts'
 
-interface Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }> {
-  in(column: string, ids: string[]): unknown
+/** Under the week endings that they were filed under. Without a territory it is all that the login may see. */
+export async function readTold(
+  client: Client,
+  p_from: string,
+  p_to: string,
+  territory: string | null,
+): Promise<Reading & { data: Told }> {
+  const asked = territory ? { p_from, p_to, p_territory: territory } : { p_from, p_to }
+  const { data, error, statusText } = await client.rpc('rn_tracker_weeks', asked, { get: true })
+  return { data: (data as Told | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 
-/** Without `ids` it is all that the login may see. That is long, so its weeks are read side by side. */
-const ofWeeks = <Asked extends Query>(
-  weeks: string[],
-  ids: string[] | null,
-  ask: (from: string, to: string) => Asked,
-) =>
-  ids
-    ? forIds(ids, some => rnFetchAll(() => ask(...filedWithin({ list: weeks })).in('account_id', some) as Asked))
-    : forIds(weeks, week => rnFetchAll(() => ask(...filedWithin({ list: week }))), 1)
-
-export const docColumns =
-  `id, account_id, kind, status, week_ending, billed_total, cost_total, incentive_total, signed_at, signed_on_paper,
-  delivered_at, voided_at` as const
-
-/** Under the week endings that they were filed under, as are the calls. */
-export const readDocs = (client: Client, weeks: string[], ids: string[] | null) =>
-  ofWeeks(weeks, ids, (from, to) =>
-    client.from('rn_invoice_summary').select(docColumns).gte('week_ending', from).lte('week_ending', to),
-  )
-
-export const readVisits = (client: Client, weeks: string[], ids: string[] | null) =>
-  ofWeeks(weeks, ids, (from, to) =>
-    client.from('rn_visits').select('id, account_id, week_ending').gte('week_ending', from).lte('week_ending', to),
-  )
+/** What of it counts in these weeks, each with its own. */
+export const toldIn = (weeks: Weeks, told: Told): Told => ({
+  weeks: inWeeks(weeks, told.weeks),
+  slips: inWeeks(weeks, told.slips),
+})
 
 export const readSheets = (client: Client, distributor: string) =>
   rnFetchAll(() =>
@@ -55,7 +44,7 @@ export const readOldCalls = (client: Client, weeks: string[], scope: { territory
 /** What the completed slips are worth that have no value yet. Of a reading that failed nothing is kept, so they are asked for again. */
 export async function priceSlips(
   client: Client,
-  docs: Doc[],
+  docs: Slip[],
   known: ReadonlyMap<string, SlipValue>,
 ): Promise<{ values: [string, SlipValue][]; error: string | null }> {
   const slips = docs.filter(doc => doc.kind === 'oem' && rnCompleted(doc) && !known.has(doc.id))

@@ -2,20 +2,11 @@
 import { rnCompleted, sum, totOf, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
-import type { Account, Doc, Visit } from './state.ts'
+import type { Account, Doc, Slip, TerritoryWeek, Told } from './state.ts'
 
+/** Some of what was sold in a week, and how often somebody called. */
 export interface Sale {
-  account_id: string
   week_ending: string | null
-  isOem: boolean
-  reg: number
-  regNet: number
-  oem: number
-  oemNet: number
-}
-
-export interface Week {
-  week: string
   reg: number
   regNet: number
   oem: number
@@ -23,38 +14,60 @@ export interface Week {
   calls: number
 }
 
+export type Week = Omit<Sale, 'week_ending'> & { week: string }
+
 /** A territory with its accounts, or the accounts that are on none. */
 export interface Book {
   terr: { id: string | null; name: string }
   ids: ReadonlySet<string>
 }
 
-/** Of the completed documents. A credit memo takes its amount off its week; a slip that is not priced yet is worth nothing. */
-export const salesOf = (docs: Doc[], slips: ReadonlyMap<string, SlipValue>): Sale[] =>
-  docs.filter(rnCompleted).map(({ id, account_id, week_ending, kind, billed_total, cost_total }) => {
-    const isOem = kind === 'oem'
-    return {
-      account_id,
+const nothing = { reg: 0, regNet: 0, oem: 0, oemNet: 0, calls: 0 }
+
+/** Of the completed documents. A credit memo takes its amount off its week. */
+export const docSales = (docs: Doc[]): Sale[] =>
+  docs
+    .filter(doc => doc.kind !== 'oem' && rnCompleted(doc))
+    .map(({ week_ending, billed_total, cost_total }) => ({
+      ...nothing,
       week_ending,
-      isOem,
-      reg: isOem ? 0 : Number(billed_total),
-      regNet: isOem ? 0 : Number(cost_total),
-      oem: (isOem && slips.get(id)?.gross) || 0,
-      oemNet: (isOem && slips.get(id)?.net) || 0,
-    }
-  })
+      reg: Number(billed_total),
+      regNet: Number(cost_total),
+    }))
+
+/** A slip that is not priced yet is worth nothing. */
+export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>): Sale[] =>
+  slips
+    .filter(slip => slip.kind === 'oem' && rnCompleted(slip))
+    .map(({ id, week_ending }) => {
+      const { gross = 0, net = 0 } = values.get(id) ?? {}
+      return { ...nothing, week_ending, oem: gross, oemNet: net }
+    })
+
+export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>
+  visits.map(({ week_ending }) => ({ ...nothing, week_ending, calls: 1 }))
+
+/** Regular sales of territories' weeks, without what the old Runsheets have, or with it. */
+export const weekSales = (weeks: TerritoryWeek[], isAll = false): Sale[] =>
+  weeks.map(({ week_ending, billed, net, old_billed, old_net, calls }) => ({
+    ...nothing,
+    week_ending,
+    reg: Number(billed) - (isAll ? 0 : Number(old_billed)),
+    regNet: Number(net) - (isAll ? 0 : Number(old_net)),
+    calls,
+  }))
 
 interface Period {
   ACCTS: Account[]
-  DATA: { inv: Doc[]; vis: Visit[] }
+  DATA: Told
   CARDS: CardWeek[]
 }
 
-/** The documents whose sales count here: those of the accounts reported on, after their last old call. */
-export function countedDocs({ ACCTS, DATA, CARDS }: Period): Doc[] {
+/** The slips that count here: those of the accounts reported on, after their last old call. */
+export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
   const shown = new Set(ACCTS.map(({ id }) => id))
   const isAfter = afterCards(CARDS)
-  return DATA.inv.filter(doc => rnCompleted(doc) && shown.has(doc.account_id) && isAfter(doc))
+  return DATA.slips.filter(slip => rnCompleted(slip) && shown.has(slip.account_id) && isAfter(slip))
 }
 
 /** One for each territory that has accounts, and a last one for accounts without a territory. */
@@ -66,15 +79,23 @@ export function booksOf(territories: { id: string; name: string }[], accounts: A
   })
 }
 
-interface Own {
-  sales: Sale[]
-  vis: Pick<Visit, 'week_ending'>[]
-  cards: CardWeek[]
+/** What a territory sold. An old call belongs to the one that is stamped on it: most of them are matched to no account. */
+export function ownOf(
+  { terr, ids }: Book,
+  slips: Slip[],
+  values: ReadonlyMap<string, SlipValue>,
+  { DATA, CARDS }: Pick<Period, 'DATA' | 'CARDS'>,
+): { sales: Sale[]; cards: CardWeek[] } {
+  const own = DATA.weeks.filter(({ territory_id, is_internal }) => territory_id === terr.id && !is_internal)
+  const theirs = slips.filter(({ account_id }) => ids.has(account_id))
+  return {
+    sales: [...weekSales(own), ...slipSales(theirs, values)],
+    cards: terr.id ? CARDS.filter(({ territory_id }) => territory_id === terr.id) : [],
+  }
 }
 
-export function weeksOf(weeks: string[], { sales, vis, cards }: Own): Week[] {
+export function weeksOf(weeks: string[], { sales, cards }: { sales: Sale[]; cards: CardWeek[] }): Week[] {
   const sold = grouped(sales, ({ week_ending }) => week_ending)
-  const called = grouped(vis, ({ week_ending }) => week_ending)
   const old = grouped(cards, ({ week }) => week)
   return weeks.map(week => {
     const [own, before] = [sold.get(week) ?? [], old.get(week) ?? []]
@@ -84,17 +105,7 @@ export function weeksOf(weeks: string[], { sales, vis, cards }: Own): Week[] {
       regNet: sum([totOf(own, 'regNet'), totOf(before, 'net')]),
       oem: totOf(own, 'oem'),
       oemNet: totOf(own, 'oemNet'),
-      calls: called.get(week)?.length ?? 0,
+      calls: totOf(own, 'calls'),
     }
   })
-}
-
-/** An old call belongs to the territory that is stamped on it: most of them are matched to no account. */
-export function ownOf({ terr, ids }: Book, sales: Sale[], { DATA, CARDS }: Omit<Period, 'ACCTS'>): Own {
-  const isOwn = ({ account_id }: { account_id: string }) => ids.has(account_id)
-  return {
-    sales: sales.filter(isOwn),
-    vis: DATA.vis.filter(isOwn),
-    cards: terr.id ? CARDS.filter(({ territory_id }) => territory_id === terr.id) : [],
-  }
 }

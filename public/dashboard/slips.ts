@@ -1,12 +1,12 @@
 // What the slips for the manufacturers' parts are worth: asked for once while the page is open, whoever shows them first.
 import { client } from '../page/index.ts'
 import { priceSlips } from './read.ts'
-import { page, type Doc } from './state.ts'
+import { page, type Slip } from './state.ts'
 
 let pricing: Promise<string | null> = Promise.resolve(null)
 
 /** Answers why some of them have no value yet; null when all have. */
-export const price = (docs: Doc[]): Promise<string | null> =>
+export const price = (docs: Slip[]): Promise<string | null> =>
   (pricing = pricing.then(async () => {
     const { values, error } = await priceSlips(client, docs, page.OEMV)
     for (const [id, value] of values) page.OEMV.set(id, value)

@@ -22,26 +22,49 @@ export type Doc = Pick<
   | 'delivered_at'
   | 'voided_at'
 >
-export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'week_ending'>
+/** One for the manufacturer's parts: it states quantities, and is worth what it is priced at. */
+export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'>
+
+/** What a territory's stores did in a week, or those that it throws away on. */
+export interface TerritoryWeek {
+  territory_id: string | null
+  is_internal: boolean
+  week_ending: string
+  /** Completed documents, as invoiced and as the distributor's share: none where there are none. */
+  billed: number | null
+  net: number | null
+  /** As much of them as the old Runsheets have, too. */
+  old_billed: number | null
+  old_net: number | null
+  incentive: number | null
+  /** Documents that are not completed. */
+  waiting: number
+  calls: number
+}
+
+/** Some weeks of one territory, or of all. */
+export interface Told {
+  weeks: TerritoryWeek[]
+  slips: Slip[]
+}
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   'id' | 'account_id' | 'employee_id' | 'payee_name' | 'paid' | 'method' | 'payout_type'
 > & { rn_spiff_runs: { week_ending: string | null } }
 export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending' | 'submitted_at' | 'ending_mileage'>
 
-export type Unread = 'the documents' | 'the calls' | 'the check-in sheets'
+export type Unread = 'the documents and calls' | 'the check-in sheets'
 
 /** A territory's own week and the check-in period around it. */
 export interface RepWeek {
   week: string
   per: CheckinPeriod
-  /** The week's documents and payouts. */
-  sold: Doc[]
-  spiff: Payout[]
-  /** The period's documents, calls and payouts. */
-  inv: Doc[]
-  vis: Visit[]
+  /** The period's weeks and payouts. */
+  told: Told
   paid: Payout[]
+  /** What was billed for incentives in the week, and its payouts. */
+  collected: number
+  spiff: Payout[]
   /** Why some of it could not be read. */
   err: string | null
 }
@@ -59,7 +82,7 @@ export const page = {
 
   /** The week endings that show, oldest first. */
   WEEKS: [] as string[],
-  DATA: { inv: [] as Doc[], vis: [] as Visit[] },
+  DATA: { weeks: [], slips: [] } as Told,
   /** Every territory's, turned in or not. */
   SHEETS: [] as Sheet[],
   /** What nothing at all could be read of: that is not none. */

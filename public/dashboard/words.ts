@@ -1,7 +1,7 @@
 // What is said beside the figures of what they leave out.
 import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
-import { page, type Doc, type Unread } from './state.ts'
+import { page, type Slip, type Unread } from './state.ts'
 
 /** Whether the old Runsheets have a part in the figures. */
 export function cardWords(): Markup | string {
@@ -13,7 +13,7 @@ export function cardWords(): Markup | string {
 }
 
 /** The parts on these slips that no price is known for. */
-export function oemWords(docs: Doc[]): Markup | string {
+export function oemWords(docs: Slip[]): Markup | string {
   if (page.OEM_ERR !== null) return html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
   const slips = docs.flatMap(({ id }) => page.OEMV.get(id) ?? [])
   const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))

@@ -10,6 +10,7 @@ export const RN_CACHEABLE = [
   'rn_account_products',
   'rn_account_pricing',
   'rn_visits',
+  'rn_recent_visits',
   'rn_visit_lines',
   'rn_stock_locations',
   'rn_stock_on_hand',

@@ -219,7 +219,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_contacts_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_contacts_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_contacts_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_contacts_distributor_id_fkey"
@@ -318,7 +330,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_employees_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_employees_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_employees_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_employees_distributor_id_fkey"
@@ -558,7 +582,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_products_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_products_distributor_id_fkey"
@@ -819,7 +855,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_settings_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: true
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_settings_account_type_id_fkey"
@@ -906,7 +954,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_spiff_columns_distributor_id_fkey"
@@ -926,6 +986,75 @@ columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
 referencedColumns: ["distributor_id","id"]
+}
+]
+},
+"rn_account_tallies": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"id": string,
+"is_ordered": boolean,
+"kind": string,
+"n": number,
+"status": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"id"?: string,
+"is_ordered": boolean,
+"kind": string,
+"n": number,
+"status": string
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"is_ordered"?: boolean,
+"kind"?: string,
+"n"?: number,
+"status"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_tallies_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_tallies_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_tallies_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_tallies_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_tallies_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_tallies_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -1935,7 +2064,8 @@ Row: {
 "lines": number,
 "net_amount": number | null,
 "qty": number | null,
-"unpriced": number
+"unpriced": number,
+"week_ending": string | null
 }
 ComputedFields: never
 Insert: {
@@ -1947,7 +2077,8 @@ Insert: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Update: {
 "account_id"?: string,
@@ -1958,7 +2089,8 @@ Update: {
 "lines"?: number,
 "net_amount"?: number | null,
 "qty"?: number | null,
-"unpriced"?: number
+"unpriced"?: number,
+"week_ending"?: string | null
 }
 Relationships: [
 {
@@ -2259,7 +2391,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_line_prices_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_line_prices_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_line_prices_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_line_prices_distributor_id_fkey"
@@ -2364,7 +2508,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_login_requests_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_login_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_login_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_login_requests_distributor_id_fkey"
@@ -2442,7 +2598,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_payments_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_payments_distributor_id_fkey"
@@ -2514,7 +2682,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_planned_calls_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_planned_calls_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_planned_calls_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_planned_calls_distributor_id_fkey"
@@ -3123,7 +3303,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_shop_cpro_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_shop_cpro_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_shop_cpro_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_shop_cpro_distributor_id_fkey"
@@ -3174,7 +3366,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_shop_settings_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: true
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_shop_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_shop_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_shop_settings_distributor_id_fkey"
@@ -3276,7 +3480,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_special_order_turndowns_distributor_id_fkey"
@@ -3417,7 +3633,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_special_orders_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_orders_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_orders_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_special_orders_distributor_id_fkey"
@@ -3567,7 +3795,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_spiff_changes_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_spiff_changes_account_product_id_fkey"
@@ -3810,7 +4050,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_spiff_runs_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_runs_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_runs_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_spiff_runs_distributor_id_fkey"
@@ -4257,7 +4509,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_term_changes_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_term_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_term_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_term_changes_distributor_id_fkey"
@@ -4593,7 +4857,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_token_changes_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_token_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_token_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_token_changes_distributor_id_fkey"
@@ -5089,7 +5365,19 @@ referencedColumns: ["id"]
 foreignKeyName: "rn_account_products_account_id_fkey"
 columns: ["account_id"]
 isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
 referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 }
 ]
@@ -5294,6 +5582,18 @@ referencedColumns: ["id"]
 }
 ]
 },
+"rn_doubtful_visits": {
+Row: {
+"account_id": string,
+"id": string | null,
+"updated_at": string | null,
+"visit_date": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
 "rn_history_visit_months": {
 Row: {
 "account_id": string | null,
@@ -5460,6 +5760,7 @@ Row: {
 "description": string | null,
 "distributor_id": string | null,
 "k": string | null,
+"name": string | null,
 "part_no": string | null,
 "product_id": string | null
 }
@@ -5509,6 +5810,20 @@ referencedColumns: ["id"]
 }
 ]
 },
+"rn_recent_visits": {
+Row: {
+"account_id": string,
+"calls": number | null,
+"id": string | null,
+"status": string | null,
+"updated_at": string | null,
+"visit_date": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
 "rn_spiff_pot": {
 Row: {
 "account_id": string,
@@ -5526,16 +5841,30 @@ Relationships: [
 },
 "rn_stock_on_hand": {
 Row: {
-"known": boolean | null,
-"last_moved": string | null,
+"known": boolean,
+"last_moved": string,
 "location_id": string,
-"on_hand": number | null,
+"on_hand": number,
 "part_no": string
 }
 ComputedFields: never
+Insert: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
+Update: {
+"known"?: boolean | null,
+"last_moved"?: string | null,
+"location_id"?: string | null,
+"on_hand"?: number | null,
+"part_no"?: string | null
+}
 Relationships: [
 {
-foreignKeyName: "rn_stock_moves_location_id_fkey"
+foreignKeyName: "stock_location_id_fkey"
 columns: ["location_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_locations"
@@ -5569,6 +5898,12 @@ Functions: {
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
+},
+"rn_checkin_period":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_since": string,
+"p_to": string }; Returns: Json
 },
 "rn_count_post":
 { Args: { "p_id": string,
@@ -5610,7 +5945,10 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_bundle":
+"rn_history_purchases":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_history_sales":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
 "rn_history_version":
@@ -5684,6 +6022,10 @@ Functions: {
 "p_requests"?: Json,
 "p_save"?: Json,
 "p_visit": string }; Returns: Json
+},
+"rn_payouts":
+{ Args: { "p_from": string,
+"p_to": string }; Returns: Json
 },
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
@@ -5773,6 +6115,11 @@ Functions: {
 { Args: { "p_account": string,
 "p_colour": string,
 "p_value": number }; Returns: string
+},
+"rn_tracker_weeks":
+{ Args: { "p_from": string,
+"p_territory"?: string,
+"p_to": string }; Returns: Json
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],

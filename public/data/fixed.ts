@@ -1,4 +1,4 @@
-// Fixed paper that says something else than what was held here and has arrived since: told until somebody has looked at it.
+// Paper that says something else than what was held here and has arrived since: told until somebody has looked at it.
 import { device, parsed } from '../theme/index.ts'
 import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
@@ -8,6 +8,8 @@ interface FixedPaper {
   visit: string
   account_id: string
   doc: FollowedPaper
+  /** What is ordered and stands on no document, told with the first one. */
+  missing?: string[]
 }
 
 const key = 'rn.fixedPaper'
@@ -17,10 +19,12 @@ export const rnFixedPaper = {
   all: (): FixedPaper[] => parsed<FixedPaper[]>(device.read(key)) ?? [],
   /** What the last save of a call answered counts. Without that, somebody is reading it. */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
-    const docs = followed?.docs.filter(({ says }) => says.length) ?? []
+    const { docs = [], missing = [] } = followed ?? {}
+    const fixed = docs.filter(({ says }) => says.length)
+    const told = fixed.length || !missing.length ? fixed : docs.slice(0, 1)
     keep([
       ...rnFixedPaper.all().filter(({ visit }) => visit !== id),
-      ...docs.map(doc => ({ visit: id, account_id, doc })),
+      ...told.map((doc, i) => ({ visit: id, account_id, doc, missing: i ? [] : missing })),
     ])
   },
   /** The same for a job that was held. */

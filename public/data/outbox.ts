@@ -38,6 +38,8 @@ export interface OutboxSummary {
   oldest: number | null
   failed: number
   docs: number
+  /** Waits for its call to be closed on this page. */
+  open: number
 }
 
 const patience = 3
@@ -124,6 +126,7 @@ export const rnOutbox = {
       oldest: jobs[0]?.at ?? null,
       failed: jobs.filter(job => job.status === 'failed').length,
       docs: jobs.filter(job => job.kind === 'invoice').length,
+      open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
     }
   },
   /** Takes a sent job off, or puts a newer state of it in its place. */

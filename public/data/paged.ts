@@ -54,27 +54,38 @@ export async function rnFetchAll<
   key: string | string[] = 'id',
 ): Promise<{ data: RowOf<Query>[]; error: ReadError | null; statusText: string }> {
   const rows: RowOf<Query>[] = []
-  // One page out of the device's copy makes the whole reading one.
-  let statusText = ''
-  for (;;) {
-    let answer: Answer<RowOf<Query>>
+  let isById = false
+  /** The page that begins so many pages behind what is here. */
+  async function page(ahead: number): Promise<Answer<RowOf<Query>>> {
     try {
       let query = make() as unknown as PagedQuery<RowOf<Query>>
-      let from = rows.length
+      let from = rows.length + ahead * pageSize
+      isById = String(key) === 'id' && goesById(query)
       const last = (rows.at(-1) as { id?: unknown } | undefined)?.id
-      if (last !== undefined && String(key) === 'id' && goesById(query)) {
+      if (last !== undefined && isById) {
         query = query.gt('id', last)
         from = 0
       }
       for (const column of [key].flat()) query = query.order(column, { ascending: true })
-      answer = await query.range(from, from + pageSize - 1)
+      return await query.range(from, from + pageSize - 1)
     } catch (error) {
-      return { data: rows, error: { message: error instanceof Error ? error.message : String(error) }, statusText }
+      const message = error instanceof Error ? error.message : String(error)
+      return { data: null, error: { message }, statusText: '' }
     }
-    if (statusText !== 'cached') ({ statusText } = answer)
-    if (answer.error) return { data: rows, error: answer.error, statusText }
-    rows.push(...(answer.data ?? []))
-    if ((answer.data?.length ?? 0) < pageSize) return { data: rows, error: null, statusText }
+  }
+  // One page out of the device's copy makes the whole reading one.
+  let statusText = ''
+  for (;;) {
+    // One after the other, each would be a wait of its own. Nobody knows how many there are: so as many as are here by now.
+    const atOnce = isById ? 1 : Math.max(1, rows.length / pageSize)
+    for (const { data, error, statusText: said } of await Promise.all(
+      Array.from({ length: atOnce }, (_, i) => page(i)),
+    )) {
+      if (statusText !== 'cached') statusText = said
+      if (error) return { data: rows, error, statusText }
+      rows.push(...(data ?? []))
+      if ((data?.length ?? 0) < pageSize) return { data: rows, error: null, statusText }
+    }
   }
 }
 

@@ -1,7 +1,6 @@
-// The whole history in one answer of several megabytes, which a device reads once.
+// A part of the history in one answer, of several megabytes perhaps, which a device reads once.
 import { client } from '../page/index.ts'
 import { keepCopy, keptCopy } from './kept.ts'
-import type { Bundle } from './rows.ts'
 
 interface Copy {
   /** The history's version when it was asked for. */
@@ -10,19 +9,20 @@ interface Copy {
   at: number
 }
 
-function parsed(copy: Copy | undefined): Bundle | null {
+function parsed<Part>(copy: Copy | undefined): Part | null {
   try {
-    return copy ? (JSON.parse(copy.json) as Bundle) : null
+    return copy ? (JSON.parse(copy.json) as Part) : null
   } catch {
     return null
   }
 }
 
-export async function readBundle(
+export async function readPart<Part>(
+  part: 'purchases' | 'sales',
   user: string,
-): Promise<{ data: Bundle | null; error: { message: string } | null; known: boolean }> {
-  const key = `bundle|${user}`
-  const ask = () => Promise.resolve(client.rpc('rn_history_bundle', {}, { get: true }))
+): Promise<{ data: Part | null; error: { message: string } | null; known: boolean }> {
+  const key = `${part}|${user}`
+  const ask = () => Promise.resolve(client.rpc(`rn_history_${part}`, {}, { get: true }))
   const asked = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await keptCopy<Copy>(key)
   // With nothing kept the download need not wait for the version.
@@ -30,16 +30,16 @@ export async function readBundle(
   const { data, error: unknown } = await asked
   const version = unknown ? null : data
   const known = !!version
-  const current = copy && version && copy.ver === version ? parsed(copy) : null
+  const current = copy && version && copy.ver === version ? parsed<Part>(copy) : null
   if (current) return { data: current, error: null, known }
 
   const answer = await (early ?? ask())
-  const bundle = answer.data as Bundle | null
-  if (bundle && !answer.error) {
+  const whole = answer.data as Part | null
+  if (whole && !answer.error) {
     // Not now: writing it out takes longer than drawing the page. A history that changed since the version was asked is read again next time.
-    if (version) setTimeout(() => void keepCopy(key, { ver: version, json: JSON.stringify(bundle), at: Date.now() }))
-    return { data: bundle, error: null, known }
+    if (version) setTimeout(() => void keepCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
+    return { data: whole, error: null, known }
   }
-  const older = parsed(copy)
+  const older = parsed<Part>(copy)
   return { data: older, error: older ? null : answer.error, known }
 }

@@ -1,12 +1,12 @@
 // From the person who has signed in to what they see here.
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
-import type { Profile } from '../session/index.ts'
+import { rnParam, type Profile } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
 import { chooseStores, loadGroups } from './groups/groups.ts'
-import { loadHistory, loadLive } from './load.ts'
+import { loadHistory, loadLive, loadSales } from './load.ts'
 import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
 import { chosen, isStorePage, page } from './state.ts'
@@ -18,7 +18,9 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   clearView()
   forgetTyped()
   drawNav(me)
-  const history = loadHistory(session.user.id)
+  // A store's page opens on what it sold, and an address may name a product or somebody who only sold.
+  const isWhole = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
+  const history = loadHistory(session.user.id, isWhole)
   const groups = isOfStore(me.role) ? null : loadGroups()
   if (!(await settleView(me))) return
   drawView(me)
@@ -33,6 +35,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
     return say(`Could not read the history: ${error}`)
   }
   await openReport(me, isElsewhere)
+  if (!page.SOLD.isRead) void loadSales(session.user.id)
 }
 
 async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<void> {

@@ -2,20 +2,20 @@
 import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { MON, pct } from './formats.ts'
-import { segmentOf } from './rows.ts'
+import { noMonths, segmentOf } from './rows.ts'
 import {
   chosen,
   page,
   type Dealer,
   type Direction,
   type Metric,
-  type MonthRow,
+  type PurchaseRow,
   type SalesRow,
   type Segment,
 } from './state.ts'
 import type { Target } from './target.ts'
 
-type AnyRow = MonthRow | SalesRow
+type AnyRow = PurchaseRow | SalesRow
 type Filter = (row: AnyRow) => boolean
 
 /** A line of a ranked table, a bar, a slice. */
@@ -67,7 +67,7 @@ export const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
 export const segWords = (): (typeof SEGW)['all'] => SEGW[segOn() ? chosen.segment! : 'all']
 export const segPlural = (): string => (page.VIEW === 'stores' ? 'stores' : segWords().many)
 
-/** Months carry no product: with one chosen, purchases stay the whole dealer's. */
+/** What was bought is not known by product: with one chosen, purchases stay the whole dealer's. */
 export const inScope: Filter = row =>
   (!chosen.terr || row.territory_code === chosen.terr) &&
   (!chosen.dealer || row.dealer === chosen.dealer) &&
@@ -84,18 +84,14 @@ export const scopedDealers = (): Dealer[] =>
       (!segOn() || segmentOf(dealer) === chosen.segment),
   )
 
-const noMonths = (): number[] => Array.from({ length: 12 }, () => 0)
+const rowsOf = (metric: Metric): AnyRow[] => (metric === 'purchases' ? page.PURCHASES : page.SALES)
+
+const addTo = (months: number[], more: readonly number[]): void => more.forEach((figure, i) => (months[i]! += figure))
 
 /** Twelve months of one figure over the rows that pass. */
 export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.metric): number[] {
   const months = noMonths()
-  if (metric === 'purchases') {
-    for (const row of page.MONTHS) if (row.year === year && passes(row)) months[row.month - 1]! += row.cost
-  } else {
-    for (const row of page.SALES) {
-      if (row.year === year && passes(row)) row.months.forEach((sold, i) => (months[i]! += sold))
-    }
-  }
+  for (const row of rowsOf(metric)) if (row.year === year && passes(row)) addTo(months, row.months)
   return months
 }
 
@@ -105,7 +101,7 @@ export const sumTo = (months: readonly number[], upto = 12): number =>
 
 /** Calls of the old sheets, and this system's documents after them. */
 export const visitsOf = (year: number, passes: Filter): number =>
-  page.MONTHS.reduce((total, row) => (row.year === year && passes(row) ? total + row.visits : total), 0)
+  sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
 // What is reckoned from all rows lasts until those change.
 let fair = new Map<string, number>()
@@ -120,12 +116,8 @@ export function forgetFigures(): void {
 /** How many dealers bought or sold in each month of a year. */
 function dealersIn(year: number, metric: Metric): number[] {
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
-  if (metric === 'purchases') {
-    for (const row of page.MONTHS) if (row.year === year && row.cost > 0) dealers[row.month - 1]!.add(row.dealer)
-  } else {
-    for (const row of page.SALES) {
-      if (row.year === year) row.months.forEach((sold, i) => sold > 0 && dealers[i]!.add(row.dealer))
-    }
+  for (const row of rowsOf(metric)) {
+    if (row.year === year) row.months.forEach((figure, i) => figure > 0 && dealers[i]!.add(row.dealer))
   }
   return dealers.map(({ size }) => size)
 }
@@ -182,10 +174,10 @@ export function activeMonths(year: number, metric: Metric = chosen.metric): numb
 
 /** The last month with any purchases in scope; 0 for none. */
 export const lastDataMonth = (year: number): number =>
-  page.MONTHS.reduce(
-    (last, row) => (row.year === year && row.month > last && row.cost !== 0 && inScope(row) ? row.month : last),
-    0,
-  )
+  page.PURCHASES.reduce((last, row) => {
+    const months = row.year === year ? row.months.findLastIndex(cost => cost !== 0) + 1 : 0
+    return months > last && inScope(row) ? months : last
+  }, 0)
 
 export function partialWords(year: number, upto: number): string {
   const last = lastDataMonth(year)
@@ -211,14 +203,11 @@ function sumByDealer(): NonNullable<typeof byDealer> {
     if (!months) years.set(year, (months = noMonths()))
     return months
   }
-  for (const row of page.MONTHS) {
-    monthsIn(sums.purchases, row)[row.month - 1]! += row.cost
-    monthsIn(sums.visits, row)[row.month - 1]! += row.visits
+  for (const row of page.PURCHASES) {
+    addTo(monthsIn(sums.purchases, row), row.months)
+    addTo(monthsIn(sums.visits, row), row.visits)
   }
-  for (const row of page.SALES) {
-    const months = monthsIn(sums.revenue, row)
-    row.months.forEach((sold, i) => (months[i]! += sold))
-  }
+  for (const row of page.SALES) addTo(monthsIn(sums.revenue, row), row.months)
   return sums
 }
 

@@ -2,7 +2,11 @@
 import { deviceStore } from '../data/index.ts'
 
 // Among the copies of other reads megabytes would be the first to be thrown out.
-const kept = deviceStore<'b'>('rn-history', 1, db => void db.createObjectStore('b'))
+const kept = deviceStore<'b'>('rn-history', 2, db => {
+  // Before, the history was kept in one piece.
+  if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')
+  db.createObjectStore('b')
+})
 
 export const keptCopy = <Copy>(key: string): Promise<Copy | undefined> =>
   kept.tx<Copy>('b', 'readonly', store => store.get(key) as IDBRequest<Copy>)

@@ -1,9 +1,10 @@
 // The system's own documents carry each account on after its last old call: as months like all others.
-import { dealerKey, segmentOf } from './rows.ts'
-import { page, type Dealer, type MonthRow, type Segment } from './state.ts'
+import { sum } from '../session/index.ts'
+import { dealerKey, figure, segmentOf } from './rows.ts'
+import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
-/** Territory, account, its name, year, month, documents, cost without the incentive and with it. */
-export type LiveMonth = [string, string, string | null, number, number, number, number | string, number | string]
+/** What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month. */
+export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][]]
 
 /** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
@@ -16,7 +17,7 @@ function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
 }
 
 /** Puts these months in place of those that were merged before. */
-export function mergeLive(rows: LiveMonth[]): void {
+export function mergeLive(stores: LiveStore[]): void {
   for (const [key, dealer] of page.DEALERS) if (dealer.isLiveOnly) page.DEALERS.delete(key)
 
   const byAccount = new Map<string, Dealer>()
@@ -28,7 +29,7 @@ export function mergeLive(rows: LiveMonth[]): void {
   }
   const segments = segmentsOf(page.DEALERS.values())
 
-  function dealerOf([territory_id, account_id, account_name]: LiveMonth): Dealer {
+  function dealerOf([territory_id, account_id, account_name]: LiveStore): Dealer {
     const matched = byAccount.get(account_id)
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
@@ -50,27 +51,12 @@ export function mergeLive(rows: LiveMonth[]): void {
     return dealer
   }
 
-  const merged = rows.map((row): MonthRow => {
-    const [territory_id, account_id, , year, month, docs, cost, cost_incentive] = row
-    const dealer = dealerOf(row)
-    return {
-      dealer: dealer.key,
-      territory_code: dealer.terr,
-      territory_id,
-      dealer_name: dealer.name,
-      account_id,
-      year,
-      month,
-      visits: docs,
-      units: 0,
-      cost: Number(cost) || 0,
-      cost_incentive: Number(cost_incentive) || 0,
-      segment: dealer.segment,
-      manufacturer: null,
-      dealer_group: null,
-      isLive: true,
-    }
+  const merged = stores.flatMap(store => {
+    const { key, terr } = dealerOf(store)
+    return store[3].map(([year, visits, cost]): PurchaseRow => {
+      return { dealer: key, territory_code: terr, year, months: cost.map(figure), visits, isLive: true }
+    })
   })
-  page.MONTHS = [...page.MONTHS.filter(row => !row.isLive), ...merged]
-  page.LIVE.documents = rows.reduce((total, [, , , , , docs]) => total + docs, 0)
+  page.PURCHASES = [...page.PURCHASES.filter(row => !row.isLive), ...merged]
+  page.LIVE.documents = sum(merged.flatMap(({ visits }) => visits))
 }

@@ -1,28 +1,36 @@
-// What the page reads: once, all at a time. Drilling, years and figures only group the same rows anew.
+// What the page reads: once, and in two parts. Drilling, years and figures only group the same rows anew.
 import { rnFetchAll } from '../data/index.ts'
 import { client, isOfStore, newest } from '../page/index.ts'
 import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
-import { readBundle } from './bundle.ts'
+import { readPart } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
 import { chooseStores } from './groups/groups.ts'
 import { keepCopy, keptCopy } from './kept.ts'
-import { mergeLive, type LiveMonth } from './live.ts'
-import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
-import { page, type Correction, type Dealer } from './state.ts'
+import { mergeLive, type LiveStore } from './live.ts'
+import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows.ts'
+import { takePurchases, takeSales } from './sheets.ts'
+import { chosen, page, type Correction } from './state.ts'
 
 const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
+
+/** To be called whenever rows have come. */
+function settleRows(): void {
+  const years = [...page.PURCHASES, ...page.SALES].map(({ year }) => year)
+  page.YEARS = [...new Set(years)].sort((a, b) => b - a)
+  forgetFigures()
+}
 
 /** When these can't be had, the months on screen stay as they are. */
 function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest: boolean): boolean {
   page.LIVE.error = error?.message ?? null
   if (error) return false
   page.LIVE.isRead = true
+  page.LIVE.stores = (data ?? []) as unknown as LiveStore[]
   page.WITH_TEST = withTest
-  mergeLive((data ?? []) as unknown as LiveMonth[])
-  page.YEARS = yearsOf()
-  forgetFigures()
+  mergeLive(page.LIVE.stores)
+  settleRows()
   return true
 }
 
@@ -82,7 +90,7 @@ async function readReportAs(): Promise<Map<string, string>> {
  * Whose documents this login reads: those of the stores that it works with. The history of every territory may be open to it all the same.
  * Null for everybody's, and where nobody can tell.
  */
-async function readReach(role: Profile['role'] | undefined): Promise<((dealer: Dealer) => boolean) | null> {
+async function readReach(role: Profile['role'] | undefined): Promise<typeof page.REACHES> {
   if (rnIsAdmin(role) || isOfStore(role)) return null
   if (!rnCanWork(role)) return () => false
   const { data, error } = await rnFetchAll(() => client.from('accounts').select('id, territory_id'))
@@ -92,33 +100,52 @@ async function readReach(role: Profile['role'] | undefined): Promise<((dealer: D
   return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
 }
 
-const yearsOf = (): number[] =>
-  [...new Set([...page.MONTHS, ...page.SALES].map(({ year }) => year))].sort((a, b) => b - a)
+const readSales = (user: string) => Promise.all([readPart<Seller[]>('sales', user), readReportAs(), readCorrections()])
 
-/** Everything behind the report. Answers why there is none, if the history can't be had, and whether there is any beyond this login's reach. */
-export async function loadHistory(user: string): Promise<{ error: string | null; isElsewhere: boolean }> {
-  const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
-  const [{ data, error, known }, live, names, { data: TERRS }, reaches, corrections] = await Promise.all([
-    readBundle(user),
-    readLive(false),
-    readReportAs(),
-    territories.order('name'),
-    readReach(page.ME!.role),
-    readCorrections(),
-  ])
-  if (error) return { error: error.message, isElsewhere: false }
-  page.TERRS = TERRS ?? []
-  page.MONTHS = monthRows(data ?? {})
-  page.SALES = salesRows(data ?? {}, names)
-  page.DEALERS = dealersOf(page.MONTHS, page.SALES)
-  for (const { dealer, year } of page.MONTHS) {
-    const one = page.DEALERS.get(dealer)!
-    one.sheetsTo = Math.max(year, one.sheetsTo ?? 0)
-  }
-  for (const dealer of page.DEALERS.values()) if (reaches && !reaches(dealer)) dealer.isFar = true
+/** By the names and at the prices that hold by now. Answers whether there is anything to go by. */
+function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
+  page.SOLD = { isRead: !error, error: error?.message ?? null }
+  if (error) return false
+  takeSales(data ?? [], names)
   takeCorrections(corrections)
   if (!corrections.isLive) loadCorrections.later()
+  settleRows()
+  return true
+}
+
+/** What dealers sold, for a report that stands without it. Whoever is on the newest year stays there. */
+export const loadSales = newest(readSales, async (answer, user) => {
+  // Somebody else has signed in meanwhile.
+  if (user !== page.ME?.id) return
+  const isNewest = chosen.year === page.YEARS[0]
+  const isRead = takeSold(answer)
+  if (isNewest) chosen.year = page.YEARS[0]!
+  await changed('report')
+  return isRead
+})
+
+/**
+ * What the report is first drawn from: what dealers bought, and what they sold only where `isWhole` or nothing could be drawn without. Answers
+ * why there is nothing, if it can't be had, and whether there is any beyond this login's reach.
+ */
+export async function loadHistory(
+  user: string,
+  isWhole: boolean,
+): Promise<{ error: string | null; isElsewhere: boolean }> {
+  const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
+  const sold = isWhole ? readSales(user) : null
+  const [{ data, error, known }, live, { data: TERRS }, REACHES] = await Promise.all([
+    readPart<Buyer[]>('purchases', user),
+    readLive(false),
+    territories.order('name'),
+    readReach(page.ME!.role),
+  ])
+  if (error) return { error: error.message, isElsewhere: false }
+  Object.assign(page, { TERRS: TERRS ?? [], REACHES })
+  takePurchases(data ?? [])
+  settleRows()
   if (!takeLive(live, false)) loadLive.later(false)
-  page.YEARS = yearsOf()
+  if ((isWhole || !page.YEARS.length) && !takeSold(await (sold ?? readSales(user))))
+    return { error: page.SOLD.error, isElsewhere: false }
   return { error: null, isElsewhere: known }
 }

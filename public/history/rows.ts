@@ -1,11 +1,21 @@
 // The history as it arrives, in lists of values by position, and as the page holds it.
-import type { Correction, Dealer, MonthRow, SalesRow, Segment } from './state.ts'
+import type { Correction, Dealer, PurchaseRow, SalesRow, Segment } from './state.ts'
 
-type Value = string | number | null
-export interface Bundle {
-  vm?: Value[][] | null
-  rv?: (Value | (number | null)[])[][] | null
-}
+type Words = string | null
+/** As the database writes it: nobody adds these up before they are numbers. */
+type Amount = number | string | null
+
+/** Some months, as 202608, how often somebody called in each, and what was bought in it. */
+type Months = [months: number[], visits: Amount[], cost: Amount[]]
+
+/** What a dealer bought, after its territory, name, account, segment, manufacturer and group. */
+export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months]
+
+/** Year, code and name of a product, its months and their sum, the price of a service, how many there were, and what one costs. */
+type Product = [number, Words, Words, Amount[] | null, Amount, Amount, Amount, Amount]
+
+/** What a dealer sold, after its territory, name and account. */
+export type Seller = [Words, Words, string, Words, Product[]]
 
 export const figure = (value: unknown): number => Number(value) || 0
 export const figureOrNone = (value: unknown): number | null =>
@@ -46,75 +56,49 @@ export const correctionKey = ({
 }: Pick<Correction, 'territory_code' | 'dealer_name' | 'product_code' | 'year'>): string =>
   `${dealerKey(territory_code, dealer_name)}|${product_code ?? ''}|${year}`
 
-export function monthRows({ vm }: Bundle): MonthRow[] {
-  return (vm ?? []).map(values => {
-    const [territory_code, territory_id, dealer_name, account_id, year, month] = values
-    const [visits, units, cost, cost_incentive, segment, manufacturer, dealer_group] = values.slice(6)
-    return {
-      dealer: dealerKey(territory_code as string | null, dealer_name as string),
-      territory_code,
-      territory_id,
-      dealer_name,
-      account_id,
-      year: Number(year),
-      month: Number(month),
-      visits: figure(visits),
-      units: figure(units),
-      cost: figure(cost),
-      cost_incentive: figure(cost_incentive),
-      segment,
-      manufacturer,
-      dealer_group,
-    } as MonthRow
-  })
+export const noMonths = (): number[] => Array.from({ length: 12 }, () => 0)
+
+/** Months of one dealer, in a row for each year. */
+export function purchaseRows(
+  { key, terr }: Pick<Dealer, 'key' | 'terr'>,
+  [months, visits, cost]: Months,
+): PurchaseRow[] {
+  const years = new Map<number, PurchaseRow>()
+  for (const [i, month] of months.entries()) {
+    const year = Math.floor(month / 100)
+    let row = years.get(year)
+    if (!row) {
+      row = { dealer: key, territory_code: terr, year, months: noMonths(), visits: noMonths(), isLive: false }
+      years.set(year, row)
+    }
+    row.months[(month % 100) - 1]! += figure(cost[i])
+    row.visits[(month % 100) - 1]! += figure(visits[i])
+  }
+  return [...years.values()]
 }
 
-export function salesRows({ rv }: Bundle, reportAs: Map<string, string>): SalesRow[] {
-  return (rv ?? []).map(values => {
-    const [territory_code, territory_id, dealer_name, account_id, year, product_code, product_name] = values as Value[]
-    const [monthly, total, price, units, unit_cost] = values.slice(7)
-    const months = ((monthly ?? []) as number[]).map(figure)
-    return {
-      dealer: dealerKey(territory_code as string | null, dealer_name as string),
-      territory_code,
-      territory_id,
-      dealer_name,
-      account_id,
-      year: Number(year),
-      product: productKey({ product_code, product_name } as SalesRow, reportAs),
-      product_code,
-      product_name,
-      monthly: months,
-      months,
-      total: figure(total),
-      price: figureOrNone(price),
-      units: figureOrNone(units),
-      unit_cost: figureOrNone(unit_cost),
-    } as SalesRow
-  })
-}
-
-/** Every dealer in the order of the history; of its facts the last month's hold. */
-export function dealersOf(months: MonthRow[], sales: SalesRow[]): Map<string, Dealer> {
-  const dealers = new Map<string, Dealer>()
-  const note = (row: MonthRow | SalesRow, facts: Pick<Dealer, 'segment' | 'manufacturer' | 'dealer_group'>) =>
-    dealers.set(row.dealer, {
-      key: row.dealer,
-      name: row.dealer_name,
-      terr: row.territory_code,
-      territory_id: row.territory_id,
-      account_id: row.account_id,
-      ...facts,
+export const salesRows = (sellers: Seller[], reportAs: Map<string, string>): SalesRow[] =>
+  sellers.flatMap(([territory_code, , dealer_name, , products]) => {
+    const dealer = dealerKey(territory_code, dealer_name)
+    return products.map(([year, product_code, product_name, monthly, total, price, units, unit_cost]): SalesRow => {
+      const months = (monthly ?? []).map(figure)
+      return {
+        dealer,
+        territory_code,
+        dealer_name,
+        year,
+        product: productKey({ product_code, product_name }, reportAs),
+        product_code,
+        product_name,
+        monthly: months,
+        months,
+        total: figure(total),
+        price: figureOrNone(price),
+        units: figureOrNone(units),
+        unit_cost: figureOrNone(unit_cost),
+      }
     })
-  for (const row of months) {
-    const { segment, manufacturer, dealer_group } = row
-    note(row, { segment, manufacturer, dealer_group })
-  }
-  for (const row of sales) {
-    if (!dealers.has(row.dealer)) note(row, { segment: null, manufacturer: null, dealer_group: null })
-  }
-  return dealers
-}
+  })
 
 /** Sales at the prices that were corrected since. Where the sheet has no price there is nothing to reckon from. */
 export function restate(sales: SalesRow[], corrections: Map<string, Correction> | null): void {

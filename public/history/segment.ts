@@ -3,7 +3,7 @@ import { rnParam } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import { replaceRung } from './address.ts'
 import { changed } from './changed.ts'
-import { isSegment } from './figures.ts'
+import { isSegment, sumTo } from './figures.ts'
 import { segmentOf } from './rows.ts'
 import { chosen, page, type Dealer, type Segment } from './state.ts'
 
@@ -18,7 +18,8 @@ export function defaultSegment(): Segment | 'all' {
   const own = home ? dealers.filter(({ territory_id }) => territory_id === home) : []
   if (own.length) return larger(own.map(dealer => [dealer, 1]))
   const year = page.YEARS[0]
-  return larger(page.MONTHS.filter(row => row.year === year).map(row => [page.DEALERS.get(row.dealer)!, row.cost]))
+  const rows = page.PURCHASES.filter(row => row.year === year)
+  return larger(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
 }
 
 function larger(shares: [Dealer, number][]): Segment {

@@ -1,6 +1,7 @@
 // What the history page knows: what stores bought and sold in three years, and what the reader has chosen to see of it.
 import type { Row } from '../data/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
+import type { LiveStore } from './live.ts'
 
 export type Segment = 'dealership' | 'independent'
 /** What stores bought is invoiced; what they made of it is what they told the rep: a guide, and never mixed with the other. */
@@ -8,40 +9,32 @@ export type Metric = 'purchases' | 'revenue'
 /** How a dealer's year compares with the one before: grew, shrank, nothing before, nothing yet. */
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
 
-interface OfDealer {
+interface YearRow {
   /** The dealer's key. */
   dealer: string
   territory_code: string | null
-  territory_id: string | null
-  dealer_name: string
-  account_id: string | null
   year: number
+  /** Twelve amounts: only these are added up. */
+  months: number[]
 }
 
-/** What a dealer bought in a month. */
-export interface MonthRow extends OfDealer {
-  month: number
-  visits: number
-  units: number
-  /** Without the incentive: the purchases. */
-  cost: number
-  cost_incentive: number
-  segment: Segment | null
-  manufacturer: string | null
-  dealer_group: string | null
+/** What a dealer bought in a year, without the incentive. */
+export interface PurchaseRow extends YearRow {
+  /** How often somebody called there, month by month. */
+  visits: number[]
   /** From this system's own documents. */
-  isLive?: true
+  isLive: boolean
 }
 
-/** What a dealer says it sold of a product in a year. */
-export interface SalesRow extends OfDealer {
+/** What a dealer says it sold of a product in a year, its months at the corrected price. */
+export interface SalesRow extends YearRow {
+  dealer_name: string
   /** The product's key: a part number, or `as:` and the name that several are reported under. */
   product: string
   product_code: string | null
   product_name: string | null
-  /** Twelve figures as the sheet has them, and the same at the corrected price: only these are added up. */
+  /** The months as the sheet has them. */
   monthly: number[]
-  months: number[]
   /** The year as the sheet has it. */
   total: number
   /** Of one service; unknown where nobody counted them. */
@@ -89,16 +82,20 @@ export const nothingRead = () => ({
   MINE: null as string | null,
 
   TERRS: [] as Territory[],
-  MONTHS: [] as MonthRow[],
+  PURCHASES: [] as PurchaseRow[],
   SALES: [] as SalesRow[],
+  /** Whether what dealers sold was ever read, and why not when it was last asked for. It comes after what is seen first. */
+  SOLD: { isRead: false, error: null as string | null },
   /** By key, in the order in which the history names them. */
   DEALERS: new Map<string, Dealer>(),
   /** Newest first. */
   YEARS: [] as number[],
   /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
   CORRECTIONS: null as Map<string, Correction> | null,
+  /** Whose documents this login reads; null for everybody's, and where nobody can tell. */
+  REACHES: null as ((dealer: Dealer) => boolean) | null,
   /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
-  LIVE: { documents: 0, isRead: false, error: null as string | null },
+  LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
   /** Whether test documents count. */
   WITH_TEST: false,
 

@@ -40,9 +40,11 @@ export interface Head {
   parties: Markup[]
 }
 
+export const sheetClass = (): string => (window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet')
+
 /** A whole sheet: what each has at its top, then what it is about. */
 export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterhead, content: Markup): Markup => html`
-  <div class="${window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet'} t-${templateOf(dist)}">
+  <div class="${sheetClass()} t-${templateOf(dist)}">
     ${header(title, dist)}
     ${supplier}
     <div class="meta">

@@ -53,7 +53,10 @@ const storeSheet = (store: OnSite, dist: Letterhead, today: string): Markup =>
     },
     dist,
     html`<table class="lines">
-      <thead><tr><th>Items</th><td></td><th>Serial No.</th><th>Date</th><th class="num">Cost</th><th class="num">Present</th></tr></thead>
+      <thead>
+        <tr class="again"><td colspan="6"><b>${title}</b> ${store.name} · continued</td></tr>
+        <tr><th>Items</th><td></td><th>Serial No.</th><th>Date</th><th class="num">Cost</th><th class="num">Present</th></tr>
+      </thead>
       <tbody>${store.machines.map(
         ({ part_no, description, serial_no, placed_on, cost }) => html`<tr>
           <td>${mono(part_no)}</td><td>${description}</td><td>${mono(serial_no || '—')}</td><td>${mono(rnpDate(placed_on))}</td>

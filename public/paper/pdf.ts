@@ -44,7 +44,8 @@ export async function rnPaperPdf(sheets: Markup[], name = 'Fieldhand.pdf'): Prom
   const paper = element(
     html`<div class="rnPdf">${sheets.map(sheet => html`<div class="rnPdfDoc">${sheet}</div>`)}</div>`,
   )
-  breakSheets(paper, 'rnPdfMore')
+  await Promise.allSettled([...paper.querySelectorAll('img')].map(picture => picture.decode()))
+  breakSheets(paper)
   const pdf = (await window.html2pdf!()
     .set({ filename: name, ...settings })
     .from(paper)

@@ -1,4 +1,6 @@
 // Printing a page that shows sheets prints the sheets alone, whatever else it holds.
+import { markBreaks } from './break.ts'
+import { sheetClass } from './letterhead.ts'
 
 /** Takes the marks off at the next tap, while there are any. */
 let unmark: (() => void) | null = null
@@ -8,9 +10,11 @@ const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 /** Marks the way down to every sheet on the screen. The marks have to outlive the call: a tablet lays the page out again while it prints. */
 export function rnPrintPrep(): boolean {
   const { body } = document
-  if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
   // A PDF in the making stands on the page, too, unseen.
-  const sheets = [...document.querySelectorAll('.sheet:not(.html2pdf__overlay *)')].filter(isShown)
+  const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
+  markBreaks(all)
+  if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
+  const sheets = all.filter(isShown)
   if (!sheets.length) return false
   rnPrintDone()
   for (const sheet of sheets) {

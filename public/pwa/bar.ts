@@ -64,7 +64,7 @@ async function repaint(): Promise<void> {
   } while (looksAgain)
   isLooking = false
   if (results !== since) return
-  paint(held?.held ? heldRemark(held) : (offline ?? (serverStale ? staleRemark : null)))
+  paint(held?.held ? heldRemark(held, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
   // Work grows older, and a browser may have thrown it away: nobody tells.
   if (held?.held) repaintAfter(60_000)
 }

@@ -16,11 +16,17 @@ export function rnAgeWords(ms: number): string {
   return days === 1 ? 'a day old' : `${days} days old`
 }
 
-export function heldRemark({ held, oldest, failed, docs }: OutboxSummary, now = Date.now()): Remark {
+export function heldRemark(
+  { held, oldest, failed, docs, open }: OutboxSummary,
+  isOffline: boolean,
+  now = Date.now(),
+): Remark {
   const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
   const next = failed
     ? `${failed} would not send — open Visits to look.`
-    : 'It sends by itself when the signal returns.'
+    : open === held && !isOffline
+      ? 'It sends by itself once you leave this call.'
+      : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
     text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,

@@ -105,11 +105,19 @@ async function tidy([inUse, ...older]: Kept[]): Promise<void> {
   await Promise.all(others.map(name => caches.delete(name)))
 }
 
+/** A page that has not changed is still the one that came with an older version, and names that one's files. */
+async function namingFilesOf({ mark }: Version, page: Response): Promise<Response> {
+  const text = await page.text()
+  const before = /<!-- (\w+) -->\s*$/.exec(text)![1]!
+  return new Response(text.replaceAll(before, mark), page)
+}
+
 /** The device's copy. A page is that of the version in use; what a page loads bears the mark of its own. */
 export async function copyOf(address: string): Promise<Response | undefined> {
   const name = new URL(address, location.href).pathname.slice(1) || 'index.html'
   const version = (await versions()).find(({ files }) => files[name])
   const copy = await (await store()).match(version?.files[name] ?? name)
+  if (copy && version && name.endsWith('.html')) return namingFilesOf(version, copy)
   // Windows that were opened before there were versions find theirs in the copy of that time.
   return copy ?? caches.match(name)
 }

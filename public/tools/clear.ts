@@ -2,7 +2,7 @@
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { askRemoval, client, removal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
-import { refresh, reread } from './load.ts'
+import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
 import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from './state.ts'
 
@@ -64,10 +64,20 @@ function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<
   })
 }
 
-const raised = () => (page.INVS ?? []).filter(({ visit_id }) => visit_id)
+/** The documents that go with a kind, or with one call; null where nobody can tell. */
+async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
+  if (kind !== 'documents' && kind !== 'visits') return []
+  const answer = call
+    ? await rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').eq('visit_id', call))
+    : await readPapers(scopeOf(page))
+  if (!isLive(answer)) {
+    log(`✗ ${answer.error?.message ?? NO_SIGNAL}`)
+    return null
+  }
+  return kind === 'documents' ? answer.data : answer.data.filter(({ visit_id }) => visit_id)
+}
 
-function alsoGone(kind: Kind): Markup | false {
-  const papers = kind === 'documents' ? page.INVS! : kind === 'visits' ? raised() : []
+function alsoGone(kind: Kind, papers: Paper[]): Markup | false {
   const signed = signedOf(papers)
   if (kind === 'documents')
     return html`<p>${counted(papers.length, 'document')}${signed > 0 && html`, <b>${signed} of them signed for</b>`}. Their stock movements go with
@@ -80,23 +90,23 @@ function alsoGone(kind: Kind): Markup | false {
 
 /** Whether all that a clear of this kind rests on was read, and there is something to clear. */
 export function mayClear(kind: Kind): boolean {
-  const { VISITS, INVS, COUNTS } = page
-  if (kind === 'visits') return !!(VISITS?.length && INVS)
-  return !!(kind === 'documents' ? INVS?.length : COUNTS[kind])
+  const { visits, documents } = page.COUNTS
+  return !!(kind === 'visits' ? visits && typeof documents === 'number' : page.COUNTS[kind])
 }
 
 export async function askClear(kind: Kind): Promise<void> {
   await reread(`[data-clear="${kind}"]`)
   // What is gone, or can't be read, shows by now.
   if (!mayClear(kind)) return
+  const papers = await papersOf(kind)
+  if (!papers) return
   const { ACCT, ACCTS } = page
   const { label } = KINDS[kind]
   const where = place()
   const ids = scopeOf(page)
-  const papers = kind === 'documents' ? page.INVS! : raised()
   ask(
     `Delete ${label}?`,
-    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoGone(kind)}`,
+    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoGone(kind, papers)}`,
     !ACCT || kind === 'documents',
     async () => {
       if (kind === 'documents') return purge(papers)
@@ -109,8 +119,8 @@ export async function askClear(kind: Kind): Promise<void> {
 export async function askDelete(id: string): Promise<void> {
   await reread(`[data-delete="${id}"]`)
   const call = page.VISITS?.find(visit => visit.id === id)
-  if (!call || !page.INVS) return
-  const papers = page.INVS.filter(({ visit_id }) => visit_id === id)
+  const papers = call && (await papersOf('visits', id))
+  if (!papers) return
   const signed = signedOf(papers)
   const documents = counted(papers.length, 'document')
   ask(

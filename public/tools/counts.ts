@@ -4,15 +4,15 @@ import { askClear, mayClear } from './clear.ts'
 import { page, whenChanged, type Kind } from './state.ts'
 
 function drawCounts(): void {
-  const { ACCTS, VISITS, INVS, COUNTS } = page
+  const { ACCTS, COUNTS } = page
   const rows: [label: string, kind: Kind, count: number | null | undefined][] = [
-    ['Visits', 'visits', VISITS?.length],
-    ['Visit lines', 'visits', VISITS?.reduce((sum, { lines }) => sum + lines, 0)],
+    ['Visits', 'visits', COUNTS.visits],
+    ['Visit lines', 'visits', COUNTS.lines],
     ['Shelf lines', 'shelf', COUNTS.shelf],
     ['Contacts', 'contacts', COUNTS.contacts],
     ['Advisors, technicians & parts', 'employees', COUNTS.employees],
     ['Account settings', 'settings', COUNTS.settings],
-    ['Invoices, OEM slips & credit memos', 'documents', INVS?.length],
+    ['Invoices, OEM slips & credit memos', 'documents', COUNTS.documents],
     ['Payments & ROAs', 'payments', COUNTS.payments],
     ['Incentive payout runs', 'spiffruns', COUNTS.spiffruns],
   ]
@@ -22,7 +22,11 @@ function drawCounts(): void {
     isEmpty
       ? html`<tr><td colspan="3" class="empty">No accounts in this territory.</td></tr>`
       : html`${rows.map(
-          ([label, kind, count]) => html`<tr><td>${label}</td><td class="n">${count ?? '—'}</td>
+          ([
+            label,
+            kind,
+            count,
+          ]) => html`<tr><td>${label}</td><td class="n">${count === undefined ? '…' : (count ?? '—')}</td>
           <td>${!!count && mayClear(kind) && html`<button type="button" class="btn sm danger" data-clear="${kind}" aria-label="Clear ${label}">Clear</button>`}</td></tr>`,
         )}`,
   )

@@ -1,6 +1,7 @@
 // Reads what stands on the chosen accounts. Somebody weighs these numbers before deleting, so the device's copy won't do.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
+import { totOf } from '../session/index.ts'
 import { $, html, redraw } from '../theme/index.ts'
 import { log } from './log.ts'
 import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from './state.ts'
@@ -8,30 +9,63 @@ import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from 
 const readAccounts = (territory: string) =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).order('name'))
 
-const readPapers = (ids: string[]) =>
+/** Thousands of documents perhaps: they are read once somebody wants to delete them. */
+export const readPapers = (ids: string[]) =>
   forIds(ids, some =>
     rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').in('account_id', some)),
   )
 
-const readCalls = (ids: string[]) =>
-  forIds(ids, some =>
+/** How many calls show at first, and how many more with each press. */
+export const step = 100
+let most = step
+
+/** The newest calls: all of one account, of several the latest dozen of each. `left` is how many more there are to show. */
+async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call[]; left: number } }> {
+  const known = await forIds(ids, some =>
+    rnFetchAll(() =>
+      client
+        .from((ids.length === 1 ? 'rn_visits' : 'rn_recent_visits') as 'rn_recent_visits')
+        .select('id, visit_date')
+        .in('account_id', some),
+    ),
+  )
+  const newest = known.data.toSorted((a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!))
+  const shown = newest.slice(0, most).map(({ id }) => id!)
+  const found = await forIds(shown, some =>
     rnFetchAll(() =>
       client
         .from('rn_visits')
         .select('id, account_id, visit_date, status, updated_at, rn_visit_lines(count)')
-        .in('account_id', some)
-        .order('visit_date', { ascending: false }),
+        .in('id', some),
     ),
   )
+  const calls = found.data
+    .map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))
+    .sort((a, b) => shown.indexOf(a.id) - shown.indexOf(b.id))
+  return { ...(isLive(known) ? found : known), data: { calls, left: newest.length - shown.length } }
+}
 
-/** Of everything else the number is enough. */
+/** How many calls and documents there are is kept for each account. */
+async function readTallies(ids: string[]): Promise<Reading & { data: Record<'visits' | 'documents', number> }> {
+  const answer = await forIds(ids, some =>
+    rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
+  )
+  const [calls, papers] = [true, false].map(isCall => answer.data.filter(({ kind }) => (kind === 'visit') === isCall))
+  return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
+}
+
+/** Of everything else the rows are counted. */
 const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
-async function count(kind: Kind, ids: string[]): Promise<Reading & { data: number }> {
-  // These tables share the columns that are named here.
-  const table = KINDS[kind].table as 'rn_payments'
+async function count(table: string, ids: string[]): Promise<Reading & { data: number }> {
   const answers = await Promise.all(
-    lots(ids).map(some => client.from(table).select('id', { count: 'exact', head: true }).in('account_id', some)),
+    lots(ids).map(some =>
+      client
+        // These tables share the columns that are named here.
+        .from(table as 'rn_payments')
+        .select('id', { count: 'exact', head: true })
+        .in('account_id', some),
+    ),
   )
   const { error = null, statusText = '' } = answers.find(answer => !isLive(answer)) ?? {}
   return { error, statusText, data: answers.reduce((sum, answer) => sum + (answer.count ?? 0), 0) }
@@ -49,25 +83,31 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   const TERR = page.TERRS.find(({ id }) => id === territory) ?? null
   const ACCTS = TERR ? await live(readAccounts(territory)) : []
   const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
-  const found = { TERR, ACCTS, ACCT, VISITS: null, INVS: null, COUNTS: {}, unread }
+  const found = { TERR, ACCTS, ACCT, VISITS: null, LEFT: 0, COUNTS: {}, unread }
   if (!ACCTS) return found
   const ids = scopeOf(found)
-  const [calls, INVS, ...counts] = await Promise.all([
+  const [calls, tallies, ...counts] = await Promise.all([
     live(readCalls(ids)),
-    live(readPapers(ids)),
-    ...others.map(kind => live(count(kind, ids))),
+    live(readTallies(ids)),
+    ...others.map(kind => live(count(KINDS[kind].table, ids))),
   ])
+  const { visits, documents } = tallies ?? { visits: null, documents: null }
   return {
     ...found,
-    VISITS: calls && inOrder(calls.map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))),
-    INVS,
-    COUNTS: Object.fromEntries(others.map((kind, i) => [kind, counts[i]])),
+    VISITS: calls?.calls ?? null,
+    LEFT: calls?.left ?? 0,
+    COUNTS: { visits, documents, ...Object.fromEntries(others.map((kind, i) => [kind, counts[i]])) },
   }
 }
 
-/** Newest first, also where the accounts took more than one request. */
-const inOrder = (calls: Call[]) =>
-  calls.sort((a, b) => b.visit_date.localeCompare(a.visit_date) || a.id.localeCompare(b.id))
+/** A territory's lines are counted for longer than everything else. */
+const countLines = newest(
+  (ids: string[]) => count('rn_visit_lines', ids),
+  async answer => {
+    page.COUNTS.lines = isLive(answer) ? answer.data : null
+    await changed('found')
+  },
+)
 
 export const load = newest(read, async ({ unread, ...found }) => {
   Object.assign(page, found)
@@ -80,6 +120,7 @@ export const load = newest(read, async ({ unread, ...found }) => {
   }
   for (const why of unread) log(`✗ ${why}`)
   await changed('found')
+  if (found.ACCTS) void countLines(scopeOf(found))
   return !unread.size
 })
 
@@ -87,6 +128,11 @@ export const load = newest(read, async ({ unread, ...found }) => {
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await acting(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))
+}
+
+export async function showMore(): Promise<void> {
+  most += step
+  await refresh()
 }
 
 /** What a question names is read once more before it. The button that asks for it is drawn anew meanwhile, and gets the focus back. */

@@ -44,10 +44,11 @@ export interface Found {
   ACCTS: Account[] | null
   /** The one that was chosen, where it isn't all of them. */
   ACCT: Account | null
+  /** The newest calls, as many as show, and how many more could. */
   VISITS: Call[] | null
-  INVS: Paper[] | null
-  /** How many rows there are of everything else. */
-  COUNTS: Partial<Record<Kind, number | null>>
+  LEFT: number
+  /** How many rows there are of each kind, and how many lines the calls have. What is not there yet is still being counted. */
+  COUNTS: Partial<Record<Kind | 'lines', number | null>>
 }
 
 export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } = {
@@ -57,7 +58,7 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
   ACCTS: null,
   ACCT: null,
   VISITS: null,
-  INVS: null,
+  LEFT: 0,
   COUNTS: {},
 }
 

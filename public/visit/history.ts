@@ -5,7 +5,7 @@ import { $, device } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { keyOf } from './catalogue.ts'
 import { mdOf } from './figures.ts'
-import { HISTORY_STEP, page, type PastVisit } from './state.ts'
+import { accountWith, HISTORY_STEP, page, type PastVisit } from './state.ts'
 
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
@@ -19,11 +19,18 @@ interface History {
   isAnswered: boolean
 }
 
-async function visitsOf(account: string): Promise<PastVisit[]> {
-  if (page.VISITS_LOADED && page.ACCTS.some(({ id }) => id === account)) return page.VISITS_BY.get(account) ?? []
-  const { data } = await rnFetchAll(() =>
+export const totalOf = (visits: PastVisit[]): number => visits[0]?.calls ?? visits.length
+
+/** An account's calls, newest first: those that the list knows, unless somebody wants all of them. */
+export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTORY_STEP): Promise<PastVisit[]> {
+  const isListed = page.VISITS_LOADED && !!accountWith(account)
+  const known = (isListed && page.VISITS_BY.get(account)) || []
+  if (isListed && (!all || known.length === totalOf(known))) return known
+  const { data, error } = await rnFetchAll(() =>
     client.from('rn_visits').select(columns).eq('account_id', account).order('visit_date', { ascending: false }),
   )
+  if (error) return known
+  if (isListed) page.VISITS_BY.set(account, data)
   return data
 }
 
@@ -70,7 +77,7 @@ export async function readHistory(account: string, except: string | null): Promi
   }
   return {
     past,
-    total: others.length,
+    total: totalOf(all) - (all.length - others.length),
     by,
     isAnswered: answers.every(({ error }) => error?.message !== NO_SIGNAL),
   }

@@ -9,7 +9,10 @@ export type ShelfRow = Row<'rn_account_products'>
 export type PastVisit = Pick<
   Row<'rn_visits'>,
   'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'
->
+> & {
+  /** How many its store has, where only the latest and the open ones were read. */
+  calls?: number
+}
 
 /** The call on the sheet; without an id while nothing of it was ever saved. */
 export interface Visit {
@@ -110,7 +113,7 @@ export const page = {
   /** Before they were read, an account that is missing in these two says nothing. */
   SHELVES: new Map<string, ShelfRow[]>(),
   SHELVES_LOADED: false,
-  /** Every visit of each account, newest first. */
+  /** The latest visits of each account, newest first, and whatever is open. */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
   /** The territory's throw-away accounts. */
@@ -128,6 +131,8 @@ export const page = {
   /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),
+  /** Nothing was ever loaded, counted or sold there. */
+  IS_NEW_VAN: false,
 
   ACCOUNT: null as Account | null,
   VISIT: null as Visit | null,

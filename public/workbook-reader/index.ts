@@ -1,6 +1,5 @@
 // The thread on which workbooks are read: hundreds of them would hold up every press on the page.
-import { fileReader, type ReadFile } from '../accounts/bulk/read/file.ts'
-import type { Asked, Told } from '../accounts/bulk/read/thread.ts'
+import { fileReader, type Asked, type ReadFile, type Told } from './file.ts'
 
 let read: ReadFile
 

@@ -196,9 +196,11 @@ const lines: Line[] = [
   {
     on: 'rn_visits',
     may: workers,
-    row: p => ({ ...store(p), visit_date: day, source: 'app' }),
+    row: p => ({ ...store(p), visit_date: day, week_ending: '2014-03-06', source: 'app' }),
     change: () => ({ notes: 'X' }),
   },
+  { on: 'rn_doubtful_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
+  { on: 'rn_recent_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_last_visit', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {
     on: 'rn_visit_lines',
@@ -250,6 +252,13 @@ const lines: Line[] = [
     by: ['invoice_id', document('delivered')],
     adding: p => ({ ...store(p), invoice_id: document('draft')(p) }),
     change: () => ({ amount: 9 }),
+  },
+  {
+    on: 'rn_account_tallies',
+    may: '*--- o--- o--- *--- *--- o---',
+    by: ['account_id', p => p.account_id],
+    adding: p => ({ ...store(p), kind: 'visit', status: 'open', is_ordered: false, n: 1 }),
+    change: () => ({ n: 9 }),
   },
   {
     on: 'rn_payments',
@@ -806,7 +815,12 @@ test('functions and embedded rows tell nothing of another distributor, and write
   const { me } = logins[0]!
   const { distributor_id } = far
   // Between two counts something was sold.
-  const call = await aRow(backend, 'rn_visits', { distributor_id, ...store(far), visit_date: later })
+  const call = await aRow(backend, 'rn_visits', {
+    distributor_id,
+    ...store(far),
+    visit_date: later,
+    week_ending: later,
+  })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K3', counted: 2 })
   const theirs = [
     far.territory_id,
@@ -819,10 +833,12 @@ test('functions and embedded rows tell nothing of another distributor, and write
   const ahead = { p_territory: far.territory_id, p_from: day, p_days: 5, p_pct: 1 }
   const asks: Record<string, Row> = {
     rn_person_name: { p_id: far.clerk },
-    rn_history_bundle: {},
+    rn_history_purchases: {},
+    rn_history_sales: {},
     rn_home_rollup: { p_week: day, p_today: day },
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },
+    rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
     rn_my_account_lines: { p_account: far.account_id },
     rn_my_account_spans: { p_account: far.account_id },

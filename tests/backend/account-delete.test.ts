@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aCounter, aRow, aStore, whileUncommitted, type Counter, type Row } from './make.ts'
+import { aCall, aCounter, aRow, aStore, whileUncommitted, wrongStock, type Counter, type Row } from './make.ts'
 
 let backend: TestBackend
 let counter: Counter
@@ -75,6 +75,7 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   expect(await backend.sql('select qty::int from rn_stock_moves where location_id = $1', [van.id])).toEqual([
     { qty: 10 },
   ])
+  expect(await wrongStock(backend)).toEqual([])
   expect(await remove(admin, store, kept)).toBeNull()
 })
 

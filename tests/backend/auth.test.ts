@@ -286,17 +286,16 @@ describe('a reset link', () => {
       expires_in: '3600',
       expires_at: expect.stringMatching(/^\d{10}$/),
     })
-    const client = device()
-    await client.auth.setSession({ access_token: said.access_token!, refresh_token: said.refresh_token! })
-    expect((await client.auth.updateUser({ password: 'remembered' })).error).toBeNull()
-    await signedIn({ ...who, password: 'remembered' })
-    expect((await elsewhere.refresh()).error).not.toBeNull()
-
     expect((await follow(link)).said).toEqual({
       error: 'access_denied',
       error_code: 'otp_expired',
       error_description: expect.any(String),
     })
+    const client = device()
+    await client.auth.setSession({ access_token: said.access_token!, refresh_token: said.refresh_token! })
+    expect((await client.auth.updateUser({ password: 'remembered' })).error).toBeNull()
+    await signedIn({ ...who, password: 'remembered' })
+    expect((await elsewhere.refresh()).error).not.toBeNull()
   })
 
   test('runs out after an hour, and with a new password', async () => {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { ask } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aCounter, aRow, draftPaper, type Counter, type Row } from './make.ts'
+import { aCall, aCounter, aRow, draftPaper, wrongStock, type Counter, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Counter
@@ -350,6 +350,6 @@ test('three people at one call’s paper, all at once: stock, machines and the c
       `select status, coalesce(private.paper_says(id), 'open') as paper from rn_visits where id = $1`,
       [at.call.id],
     )
-    expect([wrong, call!.status]).toEqual([[], call!.paper])
+    expect([wrong, await wrongStock(backend), call!.status]).toEqual([[], [], call!.paper])
   }
 })

@@ -897,6 +897,8 @@ describe('special orders that have arrived', () => {
         .select(),
     )
     expect(await all()).toEqual([document.id, null, null, null, null])
+    await changeLine(who.rep, written, { qty: 20 })
+    expect(await all()).toEqual([document.id, null, null, null, null])
     await changeLine(who.rep, written, { qty: 21 })
     expect(await all()).toEqual([document.id, document.id, null, null, null])
     await changeLine(who.rep, written, { qty: 0 })

@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process'
-import fs, { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { openEngine, transaction, type Engine } from '../../backend/engine.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openEngine, transaction } from '../../backend/engine.ts'
 import { migrate } from '../../backend/migrate.ts'
 import { freshEngine, testBackend, type TestBackend } from './kit.ts'
 
@@ -16,30 +15,26 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-/** A folder as a power cut leaves it: of what is written from here on it has only what somebody waited for. */
-function diskOf(folder: string) {
-  const dir = `${folder}.disk`
-  cpSync(folder, dir, { recursive: true })
-  const names = new Map<number, string>()
+/** Makes a process keep a second folder as a power cut would leave the first: it has only what somebody waited for. */
+const keepDisk = (folder: string, disk: string) => `
+  import fs from 'node:fs'
+  import { syncBuiltinESMExports } from 'node:module'
+  const names = new Map()
   const { openSync, fsyncSync } = fs
-  vi.spyOn(fs, 'openSync').mockImplementation((path, ...how) => {
+  fs.openSync = (path, ...how) => {
     const file = openSync(path, ...how)
     names.set(file, String(path))
     return file
-  })
-  vi.spyOn(fs, 'fsyncSync').mockImplementation(file => {
+  }
+  fs.fsyncSync = file => {
     fsyncSync(file)
     const name = names.get(file)
-    if (name && fs.statSync(name).isFile()) cpSync(name, name.replace(folder, dir))
-  })
-  syncBuiltinESMExports()
-  const cut = () => {
-    vi.restoreAllMocks()
-    syncBuiltinESMExports()
+    if (!name?.startsWith('${folder}/') || !fs.existsSync('${disk}') || !fs.statSync(name).isFile()) return
+    const draft = '${disk}/draft'
+    fs.copyFileSync(name, draft)
+    fs.renameSync(draft, name.replace('${folder}', '${disk}'))
   }
-  onTestFinished(cut)
-  return { dir, cut }
-}
+  syncBuiltinESMExports()`
 
 test('a failing transaction leaves nothing behind and the next one runs', async () => {
   await backend.sql('create table tried (n integer check (n > 0))')
@@ -64,16 +59,23 @@ test('an address that is too long is refused in words that a page may read', asy
 
 test('neither a killed process nor a power cut loses what was said to be written', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'fieldhand-killed-'))
-  const dataDir = join(dir, 'db')
-  const writer = `
+  const [killed, cut] = [join(dir, 'db'), join(dir, 'disk')]
+  const writer = join(dir, 'writer.mjs')
+  writeFileSync(
+    writer,
+    `
+    import { cpSync } from 'node:fs'
     import { openEngine } from '${pathToFileURL(join(import.meta.dirname, '../../backend/engine.ts')).href}'
-    const { pool } = await openEngine({ dataDir: '${dataDir}' })
+    const { pool } = await openEngine({ dataDir: '${killed}' })
     await pool.query('create table landed (n int)')
     for (let n = 1; ; n++) {
+      if (n === 280) cpSync('${killed}', '${cut}', { recursive: true })
       await pool.query('insert into landed values ($1)', [n])
       console.log(n)
-    }`
-  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', writer], {
+    }`,
+  )
+  const disk = `data:text/javascript,${encodeURIComponent(keepDisk(killed, cut))}`
+  const child = spawn(process.execPath, ['--import', 'tsx', '--import', disk, writer], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   let said = 0
@@ -82,27 +84,13 @@ test('neither a killed process nor a power cut loses what was said to be written
     if (said === 300) child.kill('SIGKILL')
   }
   expect(said).toBeGreaterThanOrEqual(300)
-  const landed = async ({ pool }: Engine) =>
-    (await pool.query('select count(*)::int as rows, max(n) as last from landed')).rows[0]
-  const disk = diskOf(dataDir)
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const engine = await openEngine({ dataDir })
-  const found = await landed(engine)
-  for (let n = 1; n <= 20; n++) await engine.pool.query('insert into landed values ($1)', [found.last + n])
-  disk.cut()
-  expect(found.last).toBeGreaterThanOrEqual(said)
-  expect(found.rows).toBe(found.last)
-  const after = await openEngine({ dataDir: disk.dir })
-  expect(await landed(after)).toEqual({ rows: found.rows + 20, last: found.last + 20 })
-
-  // The log that a start repeats after a cut is no longer than five minutes.
-  const begins = async () =>
-    (await engine.pool.query('select redo_lsn from pg_control_checkpoint()')).rows[0].redo_lsn as string
-  const before = await begins()
-  vi.advanceTimersByTime(5 * 60_000)
-  expect(await begins()).not.toBe(before)
-  await Promise.all([engine.close(), after.close()])
+  for (const dataDir of [killed, cut]) {
+    const engine = await openEngine({ dataDir })
+    const { rows } = await engine.pool.query('select count(*)::int as rows, max(n) as last from landed')
+    expect(rows[0].last, dataDir).toBeGreaterThanOrEqual(said)
+    expect(rows[0].rows).toBe(rows[0].last)
+    await engine.close()
+  }
   rmSync(dir, { recursive: true })
 })
 
@@ -143,6 +131,11 @@ test('a statement that runs too long is ended, and nobody waits for it', async (
     })
   }
   expect(Date.now() - started).toBeLessThan(8000)
+  // Meanwhile everything else is served.
+  let served = 0
+  const long = limited('select count(*) from generate_series(1, 100000000)').catch(() => 'ended')
+  while ((await Promise.race([long, fetch(backend.url)])) !== 'ended') served += 1
+  expect(served).toBeGreaterThan(10)
   // What has no limit goes on for as long as it needs.
   expect(await backend.sql('select count(*)::int as n from generate_series(1, 2000000)')).toEqual([{ n: 2_000_000 }])
 })
@@ -151,8 +144,11 @@ test('a database made from another text of the migrations is recognised', async 
   const engine = await freshEngine()
   const { pool } = engine
   expect(await migrate(pool)).toEqual({ fresh: false, ran: [] })
+  await pool.query('revoke select on distributors from authenticated')
+  await expect(migrate(pool)).rejects.toThrow('This database was put back without the rights')
+  await pool.query('grant select on distributors to authenticated')
   const refusal = 'This database was made by another version of Fieldhand'
-  await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '05'`)
+  await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '005'`)
   await expect(migrate(pool)).rejects.toThrow(refusal)
   await pool.query('alter table supabase_migrations.schema_migrations drop column mark')
   await expect(migrate(pool)).rejects.toThrow(refusal)

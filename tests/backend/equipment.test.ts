@@ -113,7 +113,8 @@ test('signing: ink is written once, clearing it is recorded, and the next signin
       data: { id },
     } = await rep.client.from(table).insert(row).select().single()
     const update = (values: Row) => rep.client.from(table).update(values).eq('id', id).select().maybeSingle()
-    expect((await update({ ...signer, signature: 'data:image/png;base64,AA==' })).data).toMatchObject({
+    const signing = { ...signer, signature: 'data:image/png;base64,AA==', signature_clears: 7 }
+    expect((await update(signing)).data).toMatchObject({
       status: 'signed',
       signature_clears: 0,
     })

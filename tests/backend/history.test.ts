@@ -31,7 +31,7 @@ afterAll(() => backend?.stop())
 
 const versionOf = async (login: Login) => (await login.client.rpc('rn_history_version')).data
 
-test('the bundle holds what the caller may read, by position and in the order of loading, and its version follows data and reach', async () => {
+test('the history holds what the caller may read, by position and in the order of loading, and its version follows data and reach', async () => {
   expect(await versionOf(admin)).toBeNull()
   const dealer = (territory: Row, dealer_name: string, account_id: string | null = null) => ({
     distributor_id: territory.distributor_id,
@@ -53,30 +53,29 @@ test('the bundle holds what the caller may read, by position and in the order of
   })
   await aMonth({ ...dealer(south, 'MOVED MOTORS', moved.id), cost: -5 })
   await aMonth({ ...dealer(north, 'Alpha Auto'), manufacturer: 'Kia' })
+  // Of a dealer's facts those of its last month hold.
+  await aMonth({ ...dealer(south, 'Zeta Auto'), month: 3, cost: 7, segment: 'dealership', dealer_group: 'Zed' })
   await aMonth(dealer(await aTerritory(backend, (await aDistributor(backend)).id), 'Foreign'))
   const sold = { product_code: 'k7-5', monthly: [1, 2], total: 3, price: 9.95 }
   await aRow(backend, 'rn_history_products', { ...dealer(south, 'MOVED MOTORS', moved.id), ...sold })
 
-  const bundle = async (login: Login) => (await login.client.rpc('rn_history_bundle')).data
-  const dealers = async (login: Login) => (await bundle(login)).vm.map((row: unknown[]) => row[2])
-  expect((await bundle(admin)).vm[0]).toEqual([
+  const bought = async (login: Login) => (await login.client.rpc('rn_history_purchases')).data
+  const dealers = async (login: Login) => (await bought(login)).map((row: unknown[]) => row[2])
+  expect((await bought(admin))[0]).toEqual([
     '33',
     south.id,
     'Zeta Auto',
     null,
-    2024,
-    2,
-    1,
-    4,
-    100.5,
-    120,
-    'independent',
+    'dealership',
     null,
-    null,
+    'Zed',
+    [202402, 202403],
+    [1, null],
+    [100.5, 7],
   ])
-  expect((await bundle(store)).rv).toEqual([
-    ['33', south.id, 'MOVED MOTORS', moved.id, 2024, 'k7-5', null, [1, 2], 3, 9.95, null, null],
-  ])
+  const sales = [['33', south.id, 'MOVED MOTORS', moved.id, [[2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]]]]
+  expect((await store.client.rpc('rn_history_sales')).data).toEqual(sales)
+  expect((await covering.client.rpc('rn_history_sales')).data).toEqual(sales)
   expect(await dealers(admin)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(covering)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(rep)).toEqual(['MOVED MOTORS', 'Alpha Auto'])
@@ -143,9 +142,11 @@ test('live months count completed purchases since the last call that the history
 
   const live = async (login: Login, p_with_test = false) =>
     (await login.client.rpc('rn_report_live_months', { p_with_test })).data
-  const ofMoved = [north.id, moved.id, 'Moved Motors', 2025, 1, 2, 40, 46]
-  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 1, 20, 23], ofMoved])
-  expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 2, 40, 46], ofMoved])
+  const year = (month: number, documents: number, cost: number) =>
+    [documents, cost].map(figure => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0)))
+  const ofMoved = [north.id, moved.id, 'Moved Motors', [[2025, ...year(1, 2, 40)]]]
+  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 1, 20)]]], ofMoved])
+  expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 2, 40)]]], ofMoved])
   expect(await live(store)).toEqual([ofMoved])
   expect(await live(covering)).toEqual([])
 })

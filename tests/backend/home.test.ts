@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, wrongStock } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -153,6 +153,7 @@ test('a van stays at what was counted there when an earlier sale is cleared', as
       found.id,
     ]),
   ).toEqual([{ qty: 0, counted: 10, expected: 10 }])
+  expect(await wrongStock(backend)).toEqual([])
 })
 
 test('clearing test data takes documents together with the stock they moved', async () => {

@@ -104,7 +104,22 @@ test('only what the boxes held makes way: the rest of the week stays, on however
     week_ending: '2026-10-07',
     created_at: '2026-01-01',
   })
+  // Four days off is nearer to the week before.
+  const other = await aRow(backend, 'rn_spiff_runs', {
+    distributor_id: store.distributor_id,
+    account_id: store.id,
+    run_date: '2026-10-01',
+    week_ending: '2026-10-05',
+  })
   const { distributor_id, account_id } = run
+  await aRow(backend, 'rn_spiff_lines', {
+    distributor_id,
+    account_id,
+    run_id: other.id,
+    payee_name: 'Monday',
+    paid: 1,
+    earned: 1,
+  })
   const moved = await aRow(backend, 'rn_spiff_lines', {
     distributor_id,
     account_id,
@@ -127,6 +142,7 @@ test('only what the boxes held makes way: the rest of the week stays, on however
     ['Moved', 7],
   ])
   expect(cleared.runs).toHaveLength(2)
+  expect(await stands('2026-10-02')).toEqual([['Monday', 1]])
 })
 
 test('a save whose answer was lost is followed by another one, whether it has landed or not', async () => {

@@ -1,6 +1,6 @@
 // A backend of its own for each test file: the real server on an empty database, and logins made at a stroke.
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, openAsBlob, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import pg from 'pg'
@@ -115,10 +115,10 @@ async function onServer(work: (client: pg.Client) => Promise<unknown>): Promise<
   await work(client).finally(() => client.end())
 }
 
-/** A database of its own for the caller. */
-export async function freshEngine({ seeded = false } = {}): Promise<Engine> {
-  const template = await prepared(seeded)
-  if (!server) return openEngine({ from: await openAsBlob(join(cache, `${template}.tar`)) })
+/** A database of its own for the caller; a `blank` one has no tables yet. */
+export async function freshEngine({ seeded = false, blank = false } = {}): Promise<Engine> {
+  const template = blank ? 'template1' : await prepared(seeded)
+  if (!server) return openEngine(blank ? {} : { from: join(cache, `${template}.tar`) })
   const name = `t_${randomUUID().replaceAll('-', '')}`
   await onServer(client => client.query(`create database ${name} template ${template}`))
   const engine = await openEngine({ url: at(name) })

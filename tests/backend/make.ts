@@ -77,6 +77,13 @@ export const aDocument = (
     ...values,
   })
 
+/** Where the stock that is kept differs from what all movements come to. */
+export async function wrongStock(backend: TestBackend): Promise<Row[]> {
+  const kept = 'select location_id, part_no, qty, last_moved, known from private.stock'
+  const anew = `select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty)) from rn_stock_moves group by 1, 2`
+  return backend.sql(`(${kept} except ${anew}) union all (${anew} except ${kept})`)
+}
+
 /** The draft invoice and OEM slip of a call that ordered 6 of one part and a case of another, with the count lines they were raised from. */
 export async function draftPaper(backend: TestBackend, store: Row, call: Row): Promise<{ invoice: Row; slip: Row }> {
   const { distributor_id } = store

@@ -7,12 +7,19 @@ import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
 import { reckon } from '../../public/dashboard/quotas/reckon.ts'
 import { planWeeks, type Plan } from '../../public/dashboard/quotas/years.ts'
-import { readDocs } from '../../public/dashboard/read.ts'
-import { salesOf } from '../../public/dashboard/sales.ts'
+import { readTold, toldIn } from '../../public/dashboard/read.ts'
+import { weekSales } from '../../public/dashboard/sales.ts'
 import { forgetFigures, monthsOf } from '../../public/history/figures.ts'
 import { mergeLive } from '../../public/history/live.ts'
-import { inWeeks } from '../../public/session/dates/filed.ts'
-import { rnAddDays, rnLoadPeriods, rnPayWeek, rnPeriodFor, rnSetWeekEnd, totOf } from '../../public/session/index.ts'
+import {
+  filedWithin,
+  rnAddDays,
+  rnLoadPeriods,
+  rnPayWeek,
+  rnPeriodFor,
+  rnSetWeekEnd,
+  totOf,
+} from '../../public/session/index.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aRow, said } from './make.ts'
@@ -160,7 +167,7 @@ test.each([
   // The tracker and its quotas by week, the report by calendar month.
   const plan = { first_week_ending: rnAddDays(before, 7), weeks: 5, quota: 1 } as Plan
   const weeks = planWeeks(plan)
-  const { data } = await readDocs(rep.client, weeks, [store.id])
+  const { data } = await readTold(rep.client, ...filedWithin({ list: weeks }), territory.id)
   const app = appFigures(data, [{ id: store.id, name: '', territory_id: territory.id }], new Map()).get(territory.id)!
   const live = await rep.client.rpc('rn_report_live_months', { p_with_test: true })
   mergeLive(live.data)
@@ -172,6 +179,6 @@ test.each([
   )
   for (const { year, month, net } of months) expect(monthsOf(year, () => true, 'purchases')[month - 1]).toBe(net)
   const net = totOf(months, 'net')
-  expect(totOf(salesOf(inWeeks({ list: weeks }, data), new Map()), 'regNet')).toBe(net)
+  expect(totOf(weekSales(toldIn({ list: weeks }, data).weeks), 'regNet')).toBe(net)
   expect(reckon(plan, { stored: new Map(), app }, '2027-01-01', [1, 0, 0, 0]).sales.sales).toBe(net)
 })

@@ -1,11 +1,11 @@
 // A week's money, told by everybody who tells it.
 import { expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
-import { readDocs } from '../../public/dashboard/read.ts'
+import { readTold, toldIn } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
-import { inWeeks } from '../../public/session/dates/filed.ts'
+import { filedWithin } from '../../public/session/dates/filed.ts'
 import { readPaid } from '../../public/session/documents/payouts.ts'
-import { sum } from '../../public/session/figures.ts'
+import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
 import { readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
@@ -23,7 +23,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
     const told: string[] = []
     for (const week of [0, 1, 2, 3, 4].map(k => rnAddDays(end, -7 * k))) {
       const everybody = await readEveryPayout(client, week)
-      for (const { terr, rows, cash } of entriesOf(everybody.data, territories!, accounts!, String)) {
+      for (const { terr, rows, cash } of entriesOf(everybody.data.lines, territories!, accounts!, String)) {
         const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
         const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
         const checkin = { spiff: (await readPaid(client, { list: [week] }, ids)).data }
@@ -58,16 +58,16 @@ test('after a change of the day that closes the week, everybody still counts pay
     const filed = await backend.sql(
       `select week_ending::text as friday, sum(paid) filter (where method <> 'cash')::float as bank, sum(paid)::float as paid,
               (array_agg(r.account_id order by r.account_id))[1] as store,
-              (select count(*)::int from rn_invoices i where i.week_ending = r.week_ending and i.distributor_id = r.distributor_id) as documents
+              (select count(*)::int from rn_visits v where v.week_ending = r.week_ending and v.distributor_id = r.distributor_id) as calls
        from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id group by week_ending, r.distributor_id order by week_ending desc limit 3`,
     )
     for (const day of [4, 6, 0])
-      for (const { friday, bank, paid, store, documents } of filed as {
+      for (const { friday, bank, paid, store, calls } of filed as {
         friday: string
         bank: number
         paid: number
         store: string
-        documents: number
+        calls: number
       }[]) {
         rnSetWeekEnd(day)
         const week = rnSnapWeekEnd(friday)
@@ -75,9 +75,12 @@ test('after a change of the day that closes the week, everybody still counts pay
         const { data: home } = await client.rpc('rn_home_rollup', { p_week: week, p_today: week })
         const { data: card } = await client.rpc('rn_spiff_week', { p_account: store, p_week: week })
         const told = {
-          page: sum(all.data.map(line => line.paid)),
+          page: sum(all.data.lines.map(line => line.paid)),
           others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
-          sold: inWeeks({ list: [week] }, (await readDocs(client, [week], null)).data).length,
+          called: totOf(
+            toldIn({ list: [week] }, (await readTold(client, ...filedWithin({ list: [week] }), null)).data).weeks,
+            'calls',
+          ),
           home: (home as { spiff_paid: number }).spiff_paid,
           card: (card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending),
           // Turned in with its Friday, it is claimed in no later period.
@@ -86,7 +89,7 @@ test('after a change of the day that closes the week, everybody still counts pay
         expect(told, `${friday} as ${week}`).toEqual({
           page: paid,
           others: paid,
-          sold: documents,
+          called: calls,
           home: bank,
           card: [friday],
           later: [],

@@ -65,6 +65,41 @@ test('one request saves the call and raises the very rows that single requests w
   expect(await rows(asked.p_visit)).toEqual(await rows(apart.p_visit))
 })
 
+test('numbers have no gap, whoever raises at once, in one request or in several, and with some refused', async () => {
+  const [{ last }] = (await backend.sql(
+    'select last_document as last from rn_distributor_settings where distributor_id = $1',
+    [at.distributor_id],
+  )) as [{ last: number }]
+  const presses = Array.from({ length: 12 }, (_, nth) => {
+    const asked = press(at, nth % 2 ? at.rep : at.mate, order)
+    if (nth % 3 === 0) Object.assign(asked.p_docs[2]!.head, { status: 'ordered', ordered_at: now() })
+    return asked
+  })
+  const alone = presses.map(({ p_docs: [doc] }) => ({ ...doc!.head, id: randomUUID(), visit_id: null }))
+  const [answers] = await Promise.all([
+    Promise.all(presses.map(asked => raise(at.rep, asked))),
+    Promise.all(alone.map(head => at.mate.client.from('rn_invoices').insert(head).throwOnError())),
+  ])
+  const numbered = await backend.sql<{ id: string; document_no: string }>(
+    'select id, document_no from rn_invoices where distributor_id = $1 order by document_no',
+    [at.distributor_id],
+  )
+  expect(numbered.map(({ document_no }) => document_no)).toEqual(
+    Array.from({ length: 8 * 3 + 12 }, (_, nth) => `VOD-${String(last + nth + 1).padStart(6, '0')}`),
+  )
+  const numbers = new Map(numbered.map(({ id, document_no }) => [id, document_no]))
+  const raised = answers.filter(({ refused }) => !refused)
+  expect(raised).toHaveLength(8)
+  for (const { paper: shown, followed, docs } of raised) {
+    const own: string[] = docs.map(({ id }: Row) => numbers.get(id)!)
+    expect(own).toEqual([...own].sort())
+    expect([shown.doc.document_no, shown.call, followed.docs]).toMatchObject([
+      own[0],
+      ...[0, 1].map(() => own.map((document_no: string) => ({ document_no }))),
+    ])
+  }
+})
+
 test('sent again, by whomever, it changes nothing and answers the same', async () => {
   const [shelved] = await backend.sql(
     `insert into rn_account_products (distributor_id, account_id, part_no, par) values ($1, $2, '002310', 4) returning id`,

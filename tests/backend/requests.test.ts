@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { REQ_KIND, REQ_TABLE } from '../../public/app/requests/words.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
@@ -624,6 +625,15 @@ test("a turn-down closes an arrived order, at once where the rep's word is enoug
   expect(await refused(second.id)).toEqual({ refused: true, status: 'fulfilled' })
 })
 
+test('each kind of request has its words, and is asked for in these tests', async () => {
+  const tables = await backend.sql(
+    `select tgrelid::regclass::text as name from pg_trigger where tgfoid = 'private.request_guard'::regproc order by 1`,
+  )
+  const names = tables.map(({ name }) => name as string)
+  expect(Object.values(REQ_TABLE).toSorted()).toEqual(names)
+  expect(Object.keys(kinds).toSorted()).toEqual(names)
+})
+
 test('each role sees, in the queue and in the tables, what it may', async () => {
   const place = await aTerritory(backend, distributor)
   store = await aStore(backend, place)
@@ -633,16 +643,7 @@ test('each role sees, in the queue and in the tables, what it may', async () => 
     const values = await row()
     await asked(table, 'territory_id' in values ? { ...values, territory_id: place.id } : values, runner)
   }
-  const all = [
-    'login_request',
-    'new_account',
-    'special_order',
-    'spiff_change',
-    'term_change',
-    'time_off',
-    'token_change',
-    'turn_down',
-  ]
+  const all = Object.keys(REQ_KIND).toSorted()
   const queue = async (who: Login) => {
     const { data, error } = await who.client.from('rn_open_requests').select('kind').eq('territory_id', place.id)
     expect(error).toBeNull()

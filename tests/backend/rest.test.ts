@@ -1,5 +1,5 @@
 import { request as begin } from 'node:http'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { signToken } from '../../backend/auth/tokens.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
@@ -466,6 +466,33 @@ test('many at once, some refused: each stays who it is, and no connection keeps 
     Promise.all([mine(ann), fails(ann.client), clean(), mine(bob), fails(backend.anon), clean()]),
   )
   for (const round of await Promise.all(rounds)) expect(round).toEqual(['1,2,3,4', 409, true, '9', 401, true])
+})
+
+test('with every connection at work the service says that it is there, and reads for who has left are passed over', async () => {
+  await backend.sql(`
+    create sequence asked;
+    create function slow_report() returns bigint language sql stable security definer as $$ select nextval('asked') $$`)
+  const busy = await Promise.all(Array.from({ length: backend.pool.options.max }, () => backend.pool.connect()))
+  const leaving = new AbortController()
+  const ask = (path: string, init: RequestInit = {}) =>
+    fetch(`${backend.url}/rest/v1/${path}`, {
+      headers: { authorization: `Bearer ${ann.token}`, 'content-type': 'application/json' },
+      signal: leaving.signal,
+      ...init,
+    })
+  const write = { method: 'POST', body: JSON.stringify({ id: 77, label: 'Left' }) }
+  const gone = [ask('rpc/slow_report'), ask('rpc/slow_report', { method: 'POST', body: '{}' }), ask('crates', write)]
+  const stays = ask('rpc/slow_report', { signal: null })
+  await vi.waitFor(() => expect(backend.pool.waitingCount).toBe(4))
+  leaving.abort()
+  await Promise.allSettled(gone)
+  // Whoever asks now is heard after they were seen to leave.
+  expect((await fetch(`${backend.url}/auth/v1/health`)).status).toBe(200)
+  for (const client of busy) client.release()
+  expect(await (await stays).json()).toBe(1)
+  // A write that has come whole is done.
+  await vi.waitFor(async () => expect(await backend.sql('select id from crates where id = 77')).toHaveLength(1))
+  expect(await backend.sql('select last_value from asked')).toEqual([{ last_value: '1' }])
 })
 
 test('more kinds of request than a connection keeps ready', async () => {

@@ -6,12 +6,12 @@ import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { soldParts, totals, type ShelfLine } from '../../public/dashboard/account/sold.ts'
 import { movedOf, type SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
-import { priceSlips, readDocs, readOldCalls, readVisits } from '../../public/dashboard/read.ts'
+import { priceSlips, readOldCalls, readTold } from '../../public/dashboard/read.ts'
 import { cardsOf } from '../../public/dashboard/runsheets.ts'
-import { booksOf, countedDocs, ownOf, salesOf, weeksOf } from '../../public/dashboard/sales.ts'
+import { booksOf, countedSlips, ownOf, slipSales, weeksOf } from '../../public/dashboard/sales.ts'
 import { spanWeeks } from '../../public/dashboard/span.ts'
 import { rnFetchAll } from '../../public/data/index.ts'
-import { rnInternalRead, rnKeyOf, totOf } from '../../public/session/index.ts'
+import { filedWithin, rnInternalRead, rnKeyOf, sum, totOf } from '../../public/session/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -53,21 +53,19 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
   const ACCTS = accounts!.filter(({ id }) => !internal.has(id))
   const names = new Map(ACCTS.map(({ id, name }) => [id, name]))
 
-  const [docs, visits, old] = await Promise.all([
-    readDocs(client, weeks, null),
-    readVisits(client, weeks, null),
+  const [{ data: DATA }, old] = await Promise.all([
+    readTold(client, ...filedWithin({ list: weeks }), null),
     readOldCalls(client, weeks, {}),
   ])
-  const DATA = { inv: docs.data, vis: visits.data }
   const CARDS = cardsOf(old.data, weeks)
-  const slips = new Map((await priceSlips(client, docs.data, new Map())).values)
-  const sales = salesOf(countedDocs({ ACCTS, DATA, CARDS }), slips)
-  const tracked = appFigures(docs.data, ACCTS, slips)
+  const slips = new Map((await priceSlips(client, DATA.slips, new Map())).values)
+  const counted = countedSlips({ ACCTS, DATA, CARDS })
+  const tracked = appFigures(DATA, ACCTS, slips)
   const asked = await backend.sql(plain, [weeks[0], weeks.at(-1)])
 
   const seen = { weeks: 0, cards: 0, overlaps: 0 }
   for (const book of booksOf(territories!, ACCTS)) {
-    const shown = weeksOf(weeks, ownOf(book, sales, { DATA, CARDS }))
+    const shown = weeksOf(weeks, ownOf(book, counted, slips, { DATA, CARDS }))
     for (const { week, reg, regNet, oem, oemNet } of shown) {
       const told = asked.find(row => row.territory_id === book.terr.id && row.week === week)
       if (!told) {
@@ -104,7 +102,8 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
   }
   // What is nowhere proves nothing.
   expect(Math.min(...Object.values(seen))).toBeGreaterThan(0)
-  expect(totOf(sales, 'oem')).toBeGreaterThan(totOf(sales, 'oemNet'))
+  const sold = slipSales(counted, slips)
+  expect(totOf(sold, 'oem')).toBeGreaterThan(totOf(sold, 'oemNet'))
 })
 
 test('an account’s page and the database agree on what left its shelf', async () => {
@@ -112,13 +111,9 @@ test('an account’s page and the database agree on what left its shelf', async 
   // In January there is little to tell of the new year.
   const year = new Date(Date.now() - 100 * 86_400_000).getFullYear()
   const { data: accounts } = await client.from('accounts').select('id, name').order('name').limit(12)
-  const { data } = await client.rpc('rn_sold_vs_restocked_json', {
-    p_year: year,
-    p_accounts: accounts!.map(({ id }) => id),
-  })
-  const rows = data as unknown as SoldPart[]
-  expect(rows.length).toBeGreaterThan(100)
+  const measured: number[] = []
   for (const { id, name } of accounts!) {
+    const { data } = await client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: [id] })
     const [lines, prices] = await Promise.all([
       rnFetchAll(() =>
         client
@@ -139,7 +134,9 @@ test('an account’s page and the database agree on what left its shelf', async 
         ]),
       ),
     )
-    const { parts: _, ...asked } = movedOf(rows.filter(row => row.account_id === id))
+    const { shelves, ...asked } = movedOf(data as SoldPart[])
     expect(totals(parts), name).toEqual(asked)
+    measured.push(shelves)
   }
+  expect(sum(measured)).toBeGreaterThan(100)
 })

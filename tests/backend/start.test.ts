@@ -9,13 +9,14 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { runInNewContext } from 'node:vm'
 import { brotliCompressSync } from 'node:zlib'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
 import { serveFiles } from '../../backend/files.ts'
 import { welcome } from '../../backend/founder.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { takeFolder } from '../../backend/lock.ts'
+import { readSettings } from '../../backend/settings.ts'
 import { freePort } from '../port.ts'
 import { freshEngine, testBackend } from './kit.ts'
 
@@ -70,6 +71,7 @@ test('each wrong setting ends the start with one sentence that names it', async 
       { PORT: taken, BACKEND_PORT: taken },
       `Port ${taken} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`,
     ],
+    [{ DEMONSTRATION: 'none' }, 'DEMONSTRATION takes yes or no, not "none".'],
     [{ HOST: '192.0.2.1' }, 'HOST names no address of this machine: "192.0.2.1".'],
     [
       { APP_URL: 'field.example.com' },
@@ -103,6 +105,16 @@ test('each wrong setting ends the start with one sentence that names it', async 
   ]
   const ends = await Promise.all(cases.map(([settings]) => start(settings)))
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
+})
+
+test('every common no leaves the demonstration out', () => {
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('DATA_DIR', folder)
+  const filled = ['', 'yes', 'no', 'No', 'false', '0'].map(said => {
+    vi.stubEnv('DEMONSTRATION', said)
+    return readSettings().demonstration
+  })
+  expect(filled).toEqual([true, true, false, false, false, false])
 })
 
 test('of several that start at once one has the folder, and a killed one leaves it free', async () => {
@@ -158,7 +170,7 @@ test('one address answers for files and backend, and its pages ask there', async
   await backend.stop()
 })
 
-test('the first administrator is made with the distributor and gets in by a link, until somebody there has a password', async () => {
+test('the first administrator is made with the distributor and gets in by a link, later, too', async () => {
   const backend = await testBackend()
   const eva = { email: 'eva@north.example', distributor: 'North Supply' }
   const app = 'http://localhost:4170/'
@@ -177,11 +189,12 @@ test('the first administrator is made with the distributor and gets in by a link
   ).json()
   expect(profiles).toEqual([{ email: eva.email, role: 'distributor_admin', distributors: { name: eva.distributor } }])
   await expect(welcome(backend.pool, { ...eva, distributor: 'South' }, backend.url, app)).rejects.toThrow(
-    'eva@north.example is a login of another distributor.',
+    'eva@north.example is a login of North Supply. Name that in DISTRIBUTOR, or another address in ADMIN_EMAIL.',
   )
 
   await fetch(`${backend.url}/auth/v1/user`, { method: 'PUT', headers, body: JSON.stringify({ password: 'counting' }) })
-  expect(await link()).toBeNull()
+  // Whoever has lost it since is let in again, and nobody new.
+  expect(await link()).toContain('/auth/v1/verify?')
   expect(await welcome(backend.pool, { ...eva, email: 'gone@north.example' }, backend.url, app)).toBeNull()
   expect(
     await backend.sql(

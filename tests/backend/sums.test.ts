@@ -1,15 +1,18 @@
 // Sums that the database keeps for reports, held against the same sums added up anew.
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
+import type { LiveStore } from '../../public/history/live.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, wrongStock, type Row } from './make.ts'
 
 let backend: TestBackend
 let firm: string
+let territory: Row
 
 beforeAll(async () => {
   backend = await testBackend()
   firm = String((await aDistributor(backend)).id)
-  const territory = await aTerritory(backend, firm)
+  territory = await aTerritory(backend, firm)
   for (let n = 0; n < 3; n++) await aStore(backend, territory)
 })
 afterAll(() => backend?.stop())
@@ -18,16 +21,18 @@ afterAll(() => backend?.stop())
 const any = (table: string) => `(select id from ${table} order by random() limit 1)`
 const number = (upTo: number) => `floor(random() * ${upTo})::integer`
 
+/** Of two that wait for each other one is told so, and what one wants to write on can just have gone. */
+const happens = /^taken back|deadlock|foreign key|outside your reach|still has calls|cannot be deleted/
+
 /** Runs these side by side, eight at a time. One in five is taken back when its work is done. */
-async function atOnce(acts: string[], turns: number): Promise<void> {
+async function atOnce(acts: string[], turns: number, mayFail = happens): Promise<void> {
   const act = async (nth: number) => {
     const work = acts[Math.floor(Math.random() * acts.length)]!
     const end = nth % 5 ? '' : `raise exception 'taken back';`
     await backend
       .sql(`do $$ begin ${work}; set constraints all immediate; perform pg_sleep(random() * 0.01); ${end} end $$`)
       .catch((error: Error) => {
-        // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
-        if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
+        if (!mayFail.test(error.message)) throw error
       })
   }
   for (let turn = 0; turn < turns; turn++) await Promise.all(Array.from({ length: 8 }, (_, nth) => act(nth)))
@@ -51,6 +56,7 @@ test('what documents come to stands as their lines say, whoever writes them at o
       `update rn_invoice_lines set invoice_id = ${any('rn_invoices')} where id = ${any('rn_invoice_lines')}`,
       `delete from rn_invoice_lines where id = ${any('rn_invoice_lines')}`,
       `update rn_invoices set account_id = ${any('accounts')} where id = ${any('rn_invoices')}`,
+      `update rn_invoices set week_ending = '2026-03-06'::date + ${number(9)} where id = ${any('rn_invoices')}`,
       `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.3`,
     ],
     40,
@@ -62,8 +68,8 @@ test('what documents come to stands as their lines say, whoever writes them at o
              count(*) filter (where unit_price is null) as unpriced
       from rn_invoice_lines where invoice_id = i.id) l
     left join rn_invoice_totals t on t.invoice_id = i.id
-    where (t.account_id, t.amount, t.net_amount, t.incentive_amount, t.qty, t.lines, t.unpriced)
-      is distinct from (i.account_id, l.amount, l.net, l.incentive, l.qty, l.lines, l.unpriced)`)
+    where (t.account_id, t.amount, t.net_amount, t.incentive_amount, t.qty, t.lines, t.unpriced, t.week_ending)
+      is distinct from (i.account_id, l.amount, l.net, l.incentive, l.qty, l.lines, l.unpriced, i.week_ending)`)
   expect(wrong).toEqual([])
   const [{ written }] = (await backend.sql(
     'select count(*)::integer as written from rn_invoice_totals where lines > 1',
@@ -120,13 +126,180 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
       }
       sum.put += Number(put)
     }
-    const anew = [...shelves].filter(([, sum]) => sum.counts > 1)
-    const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: null })
-    const kept = data as { account_id: string; part: string; sold: number; restocked: number }[]
-    expect(new Map(kept.map(row => [`${row.account_id} ${row.part}`, [row.sold, row.restocked]]))).toEqual(
-      new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])),
-    )
+    const anew = [...shelves].filter(([, { counts, sold, restocked }]) => counts > 1 && (sold || restocked))
+    const kept = new Map<string, number[]>()
+    for (const { id } of await backend.sql<{ id: string }>('select id from accounts')) {
+      const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: [id] })
+      for (const { part, sold, restocked } of data as SoldPart[]) kept.set(`${id} ${part}`, [sold, restocked])
+    }
+    expect(kept).toEqual(new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])))
     expect(anew.length).toBeGreaterThan(2)
   }
-  expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
+  expect(await backend.sql('select * from private.due_sums')).toEqual([])
+})
+
+test('what stores bought by month stands as their documents say, whatever becomes of these and of the store', async () => {
+  const days = `(date '2026-01-10' + ${number(70)})`
+  const bought = `
+    with document as (
+      insert into rn_invoices (distributor_id, account_id, kind, product_kind, doc_date, status, signed_on_paper, delivered_at)
+      select '${firm}', ${any('accounts')}, case when random() < 0.9 then 'product' else 'credit' end,
+             case when random() < 0.1 then 'promo' when random() < 0.5 then 'product' end, ${days}, 'signed', true, now()
+      returning id)
+    insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price, unit_incentive)
+    select '${firm}', id, 'K' || n, 1 + ${number(9)}, random() * 90, random() * 3 from document, generate_series(1, 3) n`
+  const some = `where id in (select id from rn_invoices order by random() limit 2)`
+  // Of two stores an old call is known, of one by its dealer alone.
+  const stores = await backend.sql<{ id: string }>('select id from accounts')
+  const dealers = stores.slice(1).map(({ id }) => ({ distributor_id: firm, dealer_name: id }))
+  for (const dealer of dealers)
+    await aRow(backend, 'rn_history_visits', { ...dealer, visit_date: '2026-02-10', account_id: null })
+  await aRow(backend, 'rn_history_months', { ...dealers[0], account_id: stores[1]!.id, year: 2026, month: 2 })
+  await atOnce(
+    [
+      bought,
+      bought,
+      bought,
+      `update rn_invoice_lines set qty = ${number(9)} where id = ${any('rn_invoice_lines')}`,
+      `delete from rn_invoice_lines where id = ${any('rn_invoice_lines')}`,
+      `update rn_invoices set signed_on_paper = false ${some}`,
+      `update rn_invoices set signed_on_paper = true ${some}`,
+      `update rn_invoices set status = 'void' where id = ${any('rn_invoices')}`,
+      `update rn_invoices set is_test = not is_test ${some}`,
+      `update rn_invoices set doc_date = ${days} ${some}`,
+      `update rn_invoices set account_id = ${any('accounts')} ${some}`,
+      `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.5`,
+      `update rn_history_visits set visit_date = ${days} where random() < 0.5`,
+      `update rn_history_visits set account_id = ${any('accounts')} where dealer_name = '${stores[2]!.id}'`,
+      `update rn_history_months set account_id = ${any('accounts')}`,
+    ],
+    60,
+  )
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const cleared = await backend.sql<{ id: string }>('select id from rn_invoices order by random() limit 3')
+  await admin.client.rpc('rn_purge_documents', { p_ids: cleared.map(({ id }) => id) }).throwOnError()
+  const elsewhere = await aTerritory(backend, firm)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [elsewhere.id, stores[0]!.id])
+
+  /** Territory, store, month, documents and what these come to. */
+  const anew = (withTest: boolean) =>
+    backend.sql<{ territory_id: string; id: string; month: number; n: number; cost: number }>(
+      `select a.territory_id, a.id, extract(year from doc_date)::integer * 100 + extract(month from doc_date)::integer as month,
+              count(*)::integer as n, sum(l.cost)::float as cost
+      from rn_invoices i join accounts a on a.id = i.account_id
+      cross join lateral (select coalesce(sum(net_amount), 0) as cost from rn_invoice_lines where invoice_id = i.id) l
+      where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null
+        and i.status <> 'void' and ($1 or not i.is_test)
+        and doc_date > all (
+          select visit_date from rn_history_visits v
+          where account_id = a.id or exists (select from rn_history_months where account_id = a.id and dealer_name = v.dealer_name))
+      group by 1, 2, 3 order by id, month`,
+      [withTest],
+    )
+  const kept = async (p_with_test: boolean) => {
+    const { data } = await admin.client.rpc('rn_report_live_months', { p_with_test })
+    return (data as LiveStore[])
+      .flatMap(([territory_id, id, , years]) =>
+        years.flatMap(([year, documents, cost]) =>
+          documents.map((n, i) => ({ territory_id, id, month: year * 100 + i + 1, n, cost: cost[i] })),
+        ),
+      )
+      .filter(({ n }) => n > 0)
+      .sort((a, b) => (a.id === b.id ? a.month - b.month : a.id < b.id ? -1 : 1))
+  }
+  for (const withTest of [false, true]) expect(await kept(withTest)).toEqual(await anew(withTest))
+  const all = await kept(true)
+  expect(all.length).toBeGreaterThan(2)
+  const { id } = all[0]!
+  await aRow(backend, 'rn_account_settings', { distributor_id: firm, account_id: id, internal_kind: 'writeoff' })
+  expect(await kept(true)).toEqual(all.filter(row => row.id !== id))
+  expect(await backend.sql('select * from private.due_sums')).toEqual([])
+})
+
+test('what a location holds stands as its movements say, whoever moves what at once, and nobody waits for somebody who waits for them', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const places = [await aVan(backend, territory), await aWarehouse(backend, firm)]
+  const part = `'M' || ${number(4)}`
+  const reason = `(array['count', 'purchase', 'load', 'sale', 'return'])[1 + ${number(5)}]`
+  const moment = `now() - random() * interval '9 days'`
+  const moveAt = ({ id }: Row, document = '(select null::uuid as id) d') => `
+    insert into rn_stock_moves (distributor_id, location_id, part_no, qty, reason, occurred_at, invoice_id, product_id)
+    select '${firm}', '${id}', ${part}, ${number(9)} - 4, ${reason}, ${moment}, d.id, ${any('rn_products')}
+    from ${document}, generate_series(1, 1 + ${number(4)})`
+  const sellAt = (van: Row) => moveAt(van, '(select id from rn_invoices order by random() limit 1 for share) d')
+  const place = `(array['${places[0]!.id}', '${places[1]!.id}'])[1 + ${number(2)}]::uuid`
+  const one = `where id = ${any('rn_stock_moves')}`
+  await aRow(backend, 'rn_products', { distributor_id: firm, part_no: 'M0' })
+  const document = `insert into rn_invoices (distributor_id, account_id, kind, doc_date) select '${firm}', ${any('accounts')}, 'product', '2026-03-02'`
+  const acts = [
+    document,
+    document,
+    `${sellAt(places[0]!)}; ${moveAt(places[0]!)}`,
+    `${moveAt(places[1]!)}; ${moveAt(places[1]!)}`,
+    `${moveAt(places[0]!)}; ${moveAt(places[1]!)}`,
+    `perform set_config('request.jwt.claims', '{"sub": "${admin.id}"}', true), rn_purge_documents(array(select ${any('rn_invoices')}))`,
+  ]
+  await atOnce(acts, 40, /^taken back/)
+  const sold = await backend.sql('select id from rn_stock_moves where invoice_id is not null')
+  expect(sold.length).toBeGreaterThan(0)
+  await atOnce(
+    [
+      ...acts,
+      `update rn_stock_moves set qty = ${number(9)} - 4, reason = ${reason}, occurred_at = ${moment} ${one}`,
+      `update rn_stock_moves set part_no = ${part}, location_id = ${place} ${one}`,
+      `delete from rn_stock_moves ${one}`,
+      `delete from rn_stock_moves where part_no = ${part}`,
+      `update rn_products set part_no = 'M' || random() where id = ${any('rn_products')}`,
+    ],
+    40,
+  )
+  expect(await wrongStock(backend)).toEqual([])
+  const { data } = await admin.client.from('rn_stock_on_hand').select('part_no').not('on_hand', 'eq', 0)
+  expect(data!.length).toBeGreaterThan(0)
+
+  await backend.sql(`delete from rn_stock_moves where part_no = 'M1'`)
+  expect((await admin.client.from('rn_stock_on_hand').select('part_no').eq('part_no', 'M1')).data).toEqual([])
+})
+
+test('how many calls and documents a store has stands as they are, whoever writes them at once', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  const one = (list: string) => `(array[${list}])[1 + ${number(list.split(',').length)}]`
+  const when = `case when random() < 0.5 then now() end`
+  const calls = one(`'open', 'complete'`)
+  const documents = one(`'draft', 'ordered', 'issued', 'signed', 'void'`)
+  const moved = (table: string) => `update ${table} set account_id = ${any('accounts')} where id = ${any(table)}`
+  const changed = (table: string, values: string) =>
+    `update ${table} set ${values} where id in (select id from ${table} order by random() limit 3)`
+  await atOnce(
+    [
+      `insert into rn_visits (distributor_id, account_id, visit_date, status)
+       select '${firm}', id, '2026-03-02', ${calls} from accounts`,
+      `insert into rn_invoices (distributor_id, account_id, visit_id, kind, doc_date, status, ordered_at)
+       select '${firm}', account_id, id, ${one(`'product', 'oem'`)}, '2026-03-02', ${documents}, ${when} from rn_visits order by random() limit 3`,
+      changed('rn_visits', `status = ${calls}`),
+      changed('rn_invoices', `status = ${documents}`),
+      changed('rn_invoices', `ordered_at = ${when}, notes = 'again'`),
+      moved('rn_visits'),
+      moved('rn_invoices'),
+      `delete from rn_visits where id = ${any('rn_visits')} and private.paper_says(id) is null`,
+      `perform set_config('request.jwt.claims', '{"sub": "${admin.id}"}', true);
+       perform rn_purge_documents(array(select id from rn_invoices order by random() limit 3))`,
+      `update accounts set territory_id = ${any('territories')} where id = ${any('accounts')}`,
+      `with gone as (select id from accounts order by random() limit 1), papers as (
+         delete from rn_invoices where account_id in (table gone))
+       delete from rn_visits where account_id in (table gone) and private.paper_says(id) is null`,
+      `insert into accounts (distributor_id, territory_id, name) select '${firm}', id, gen_random_uuid() from territories`,
+      `delete from accounts a where id = ${any('accounts')} and not exists (select from rn_visits where account_id = a.id)
+       and not exists (select from rn_invoices where account_id = a.id)`,
+    ],
+    60,
+  )
+  const counted = `select account_id, kind, status, is_ordered, sum(n)::integer as n from rn_account_tallies
+    group by 1, 2, 3, 4 having sum(n) <> 0`
+  const anew = `select account_id, 'visit' as kind, status, false as is_ordered, count(*)::integer as n from rn_visits group by 1, 3
+    union all
+    select account_id, kind, status, ordered_at is not null, count(*)::integer from rn_invoices group by 1, 2, 3, 4`
+  expect(await backend.sql(`(${counted}) except (${anew})`)).toEqual([])
+  expect(await backend.sql(`(${anew}) except (${counted})`)).toEqual([])
+  expect((await backend.sql(counted)).length).toBeGreaterThan(10)
 })

@@ -211,16 +211,21 @@ test('what sold off the shelves is told from what was put on them', async () => 
   const sold = async (who: Login, p_accounts: string[] | null, p_year = 2026) => {
     const { data, error } = await who.client.rpc('rn_sold_vs_restocked_json', { p_year, p_accounts })
     expect(error).toBeNull()
-    return (data as Row[]).toSorted((a, b) => `${a.account_id}${a.part}`.localeCompare(`${b.account_id}${b.part}`))
+    return (data as Row[]).toSorted((a, b) => a.part.localeCompare(b.part) || a.shelves - b.shelves)
   }
+  const there = { territory_id: north.id, shelves: 1 }
   const here = [
-    { account_id: store.id, part: '12', sold: 3, restocked: 0, price: null, revenue: null },
-    { account_id: store.id, part: 'K7-5', sold: 10, restocked: 8, price: 20.46875, revenue: 10 * 32 * 20.46875 },
+    { ...there, part: '12', sold: 3, restocked: 0, revenue: null, unpriced: 1 },
+    { ...there, part: 'K7-5', sold: 10, restocked: 8, revenue: 10 * 32 * 20.46875, unpriced: 0 },
   ]
   expect(await sold(rep, null)).toEqual(here)
   expect(await sold(admin, [store.id])).toEqual(here)
-  expect(new Set((await sold(admin, null)).map(row => row.account_id))).toEqual(new Set([store.id, sister.id]))
-  expect(await sold(admin, [own.id])).toHaveLength(2)
+  expect(new Set((await sold(admin, null)).map(row => row.territory_id))).toEqual(new Set([north.id, south.id]))
+  // Both shelves of a territory, one of them without a price.
+  expect(await sold(admin, [store.id, own.id])).toMatchObject([
+    { part: '12', sold: 6, shelves: 2, unpriced: 2 },
+    { part: 'K7-5', sold: 20, restocked: 16, revenue: here[1]!.revenue, shelves: 2, unpriced: 1 },
+  ])
   expect(await sold(rep, [sister.id])).toEqual([])
   expect(await sold(admin, null, 2024)).toEqual([])
 })

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { rnAddDays, rnToday } from '../../public/session/dates/dates.ts'
+import { rnVisitDateCheck } from '../../public/session/dates/visit-date.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -175,6 +177,19 @@ test('of saves that arrive all at once the newest stands, whole', async () => {
   )
   expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
   expect(await stored(first.head.id)).toMatchObject({ head: { notes: '11' }, rows: [{ ordered: '11' }] })
+
+  // A call that nobody has on file yet, whose newer save is not through when the older one comes.
+  const unborn = count({ 'K7-5': {} })
+  const [older, newer] = [20, 40].map(second => ({
+    head: { ...unborn.head, notes: `${second}`, updated_at: `2026-03-02T17:00:${second}+00:00` },
+    rows: [{ ...unborn.rows[0]!, ordered: second }],
+  }))
+  const save = [newer!.head, JSON.stringify(newer!.rows)]
+  const late = await whileUncommitted(backend, who.rep, 'select rn_visit_save($1, $2)', save, () =>
+    send(who.mate, older!),
+  )
+  expect(late).toMatchObject({ error: null, data: { visit: { notes: '40' } } })
+  expect(await stored(unborn.head.id)).toMatchObject({ head: { notes: '40' }, rows: [{ ordered: '40' }] })
 })
 
 test('a call keeps the source and the moment it began with', async () => {
@@ -307,4 +322,30 @@ test('the last visit is the latest date of any call, of whatever kind', async ()
     .select('account_id, last_visit')
     .in('account_id', [store.id, never.id])
   expect(data).toEqual([{ account_id: store.id, last_visit: '2026-05-04' }])
+})
+
+test('the calls that a page is told of are those that it finds dated wrong, whichever day it is there', async () => {
+  const today = rnToday()
+  const days = ['2014-12-31', '2015-01-01', '2024-02-01', ...[-90, -20, 0, 7, 8, 400].map(n => rnAddDays(today, n))]
+  const calls = days.flatMap(visit_date =>
+    [null, ...days, rnAddDays(visit_date, -15), rnAddDays(visit_date, 61)].map(week_ending => ({
+      visit_date,
+      week_ending,
+    })),
+  )
+  await backend.sql(
+    `insert into rn_visits (distributor_id, account_id, visit_date, week_ending)
+     select $1, $2, visit_date, week_ending from jsonb_to_recordset($3) c (visit_date date, week_ending date)`,
+    [distributor_id, store.id, JSON.stringify(calls)],
+  )
+  const { data: told } = await who.rep.client
+    .from('rn_doubtful_visits')
+    .select('visit_date, week_ending')
+    .eq('account_id', store.id)
+  const isWrong =
+    (day = today) =>
+    ({ visit_date, week_ending }: Row) =>
+      !!rnVisitDateCheck(visit_date, week_ending, day)
+  expect(told!.filter(isWrong())).toHaveLength(calls.filter(isWrong()).length)
+  expect(told!.filter(call => !isWrong(rnAddDays(today, -2))(call))).toEqual([])
 })

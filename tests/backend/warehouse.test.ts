@@ -87,6 +87,7 @@ describe('a suggested load', () => {
     const waiting = await shelved()
     const open = await aCall(backend, waiting, { status: 'open' })
     await ordered(open, 'k7 ', 4)
+    await aDocument(backend, waiting, { visit_id: open.id, status: 'void' })
     await ordered(open, 'SO1', 9)
     await ordered(await aCall(backend, waiting, { status: 'complete' }), 'K7-5', 10, { delivered: 6 })
     await ordered(await aCall(backend, waiting, { status: 'complete', visit_date: '2026-02-02' }), 'K7-5', -3)
@@ -271,7 +272,13 @@ describe('the queues', () => {
     const head = 'order_total, tax_amount, may_see_prices, signed, pulled_by_name' as const
     const money = async ({ client }: Login, id: string) => ({
       ...(await client.from('rn_delivery_queue').select(head).eq('id', id).single()).data,
-      ...(await client.from('rn_delivery_queue_lines').select('qty, amount').eq('invoice_id', id).single()).data,
+      ...(
+        await client
+          .from('rn_delivery_queue_lines')
+          .select('qty, unit_price, unit_incentive, amount')
+          .eq('invoice_id', id)
+          .single()
+      ).data,
     })
     expect(await money(people.driver, order.id)).toEqual({
       order_total: 22,
@@ -280,6 +287,8 @@ describe('the queues', () => {
       signed: false,
       pulled_by_name: 'Kim Keeper',
       qty: 2,
+      unit_price: 10,
+      unit_incentive: 1,
       amount: 22,
     })
     expect(await money(keeper, slip.id)).toMatchObject({ order_total: null, signed: true })
@@ -289,6 +298,8 @@ describe('the queues', () => {
       tax_amount: null,
       may_see_prices: false,
       qty: 2,
+      unit_price: null,
+      unit_incentive: null,
       amount: null,
     })
     expect(await money(keeper, order.id)).toMatchObject({ order_total: 22, may_see_prices: true, amount: 22 })
@@ -450,6 +461,14 @@ describe('a stock order', () => {
       location_id: van.id,
       kind: 'load',
       status: 'draft',
+    })
+    // On its way already.
+    await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      kind: 'load',
+      status: 'draft',
+      verified_by: keeper.id,
     })
     await aRow(backend, 'rn_stock_doc_lines', {
       distributor_id,

@@ -1,5 +1,5 @@
 // `npm run bench`: ratios within one run and counts, so that they mean something on a busy machine. Words choose what is measured:
-// `npm run bench -- 'rep: a shelf'`, `npm run bench -- waits invoice`.
+// `npm run bench -- 'rep: a shelf'`, `npm run bench -- waits invoice`. Pages after five years are measured only by `npm run bench -- years`.
 import { startPostgres } from '../postgres.ts'
 
 export interface Finding {
@@ -24,27 +24,38 @@ async function readyServer(): Promise<() => void> {
 }
 
 const stop = await readyServer()
-const [{ benchWaits }, { benchRest }, { benchSize }, { benchImport }, { benchList }, { benchDraw }, { benchTyping }] =
-  await Promise.all([
-    import('./waits.ts'),
-    import('./rest.ts'),
-    import('./size.ts'),
-    import('./import.ts'),
-    import('./list.ts'),
-    import('./draw.ts'),
-    import('./typing.ts'),
-  ])
-const benches =
-  words[0] === 'waits'
-    ? [benchWaits]
-    : [benchWaits, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+const [
+  { benchWaits },
+  { benchRaise },
+  { benchRest },
+  { benchSize },
+  { benchImport },
+  { benchList },
+  { benchDraw },
+  { benchTyping },
+  { benchYears },
+] = await Promise.all([
+  import('./waits.ts'),
+  import('./raise.ts'),
+  import('./rest.ts'),
+  import('./size.ts'),
+  import('./import.ts'),
+  import('./list.ts'),
+  import('./draw.ts'),
+  import('./typing.ts'),
+  import('./years.ts'),
+])
+const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+/** Those that are run only when somebody asks for them, or alone. */
+const alone = { waits: benchWaits, raise: benchRaise, years: benchYears }[words[0] ?? '']
+const benches = alone ? [alone] : all
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)
 
 let over = 0
 try {
   for (const bench of benches) {
-    for (const { name, ratio, limit, why = [] } of await bench(isWanted)) {
+    for await (const { name, ratio, limit, why = [] } of await bench(isWanted)) {
       if (ratio > limit) over += 1
       console.log(`${ratio > limit ? '✗' : '✓'} ${figure(ratio)}  (at most ${limit})  ${name}`)
       if (ratio > limit) for (const [i, line] of why.entries()) console.log(`${String(i + 1).padStart(12)}. ${line}`)

@@ -1,14 +1,17 @@
--- A distributor of the size that reads are measured at: 20 territories, 1,200 stores, each called on in 50 weeks of the year.
+-- A distributor of the size that reads are measured at: so many territories, with so many stores each, called on in each of the last weeks.
+-- `size.ts` says how many, in the settings that stand here as `current_setting('size.…')`.
 -- No trigger runs; what they fill in is written here.
 set local session_replication_role = replica;
 
 insert into distributors (name) values ('Size');
-insert into rn_distributor_settings (distributor_id, document_prefix, last_document) select id, 'SZ', 60000 from distributors;
+insert into rn_distributor_settings (distributor_id, document_prefix, last_document) select id, 'SZ', 999999 from distributors;
 insert into rn_role_capabilities (distributor_id, role, capability) select id, 'sales_manager', 'see_all_territories' from distributors;
-insert into territories (distributor_id, name) select id, lpad(n::text, 2, '0') from distributors, generate_series(1, 20) n;
+insert into territories (distributor_id, name) select id, lpad(n::text, 2, '0')
+from distributors, generate_series(1, current_setting('size.territories')::integer) n;
 insert into rn_stock_locations (distributor_id, territory_id, kind, name) select distributor_id, id, 'territory', name from territories;
 insert into accounts (distributor_id, territory_id, name)
-select t.distributor_id, t.id, 'Store ' || t.name || '-' || lpad(n::text, 2, '0') from territories t, generate_series(1, 60) n;
+select t.distributor_id, t.id, 'Store ' || t.name || '-' || lpad(n::text, 2, '0')
+from territories t, generate_series(1, current_setting('size.stores')::integer) n;
 
 -- A rep on the first territory, a login of its first store, an admin, and a manager who sees every territory.
 insert into auth.users (email) select person || '@example.com' from unnest('{rep,store,admin,manager}'::text[]) person;
@@ -34,10 +37,10 @@ insert into rn_account_products (distributor_id, account_id, part_no, product_id
                                  qts_per_service, labor_time, sort)
 select a.distributor_id, a.id, c.part_no, c.id, 12, 2.5, 2.5, 0.25, 1, 0.5, c.nth from accounts a, carried c;
 
--- 60,000 calls, the oldest first, with 500,000 lines.
+-- The calls, the oldest first, with some eight lines each.
 insert into rn_visits (distributor_id, account_id, account_name, territory_id, visit_date, week_ending, source, status, created_at)
 select a.distributor_id, a.id, a.name, a.territory_id, day, day + 3, 'app', 'complete', day
-from generate_series(50, 1, -1) week, lateral (select current_date - week * 7 as day) d, accounts a;
+from generate_series(current_setting('size.weeks')::integer, 1, -1) week, lateral (select current_date - week * 7 as day) d, accounts a;
 insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, product_id, par_at_visit, counted, suggested, ordered, sort)
 select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
 from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
@@ -59,11 +62,17 @@ insert into rn_invoice_lines (distributor_id, invoice_id, account_id, product_id
 select l.distributor_id, i.id, i.account_id, l.product_id, l.part_no, 'Cleaner', l.ordered, 25, 1.25, l.sort
 from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
 insert into rn_invoice_totals
-select invoice_id, distributor_id, account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0
-from rn_invoice_lines group by 1, 2, 3;
+select l.invoice_id, l.distributor_id, l.account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0, i.week_ending
+from rn_invoice_lines l join rn_invoices i on i.id = l.invoice_id group by 1, 2, 3, i.week_ending;
+insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+select distributor_id, account_id, 'visit', status, false, count(*) from rn_visits group by 1, 2, 4
+union all
+select distributor_id, account_id, kind, status, ordered_at is not null, count(*) from rn_invoices group by 1, 2, 3, 4, 5;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
+insert into private.stock (location_id, part_no, qty, last_moved, known)
+select location_id, part_no, sum(qty), max(occurred_at), false from rn_stock_moves group by 1, 2;
 
 -- A payout in every fourth week.
 insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, week_ending)
@@ -74,18 +83,22 @@ select r.distributor_id, r.id, r.account_id, r.territory_id, 'Payee ' || n, 'adv
 -- Two years of old calls before them, with the months that they come to, and what each store says it sold of ten services.
 insert into rn_history_visits (distributor_id, territory_code, territory_id, dealer_name, account_id, visit_date, cost, cost_incentive)
 select a.distributor_id, t.name, t.id, a.name, a.id, day, 175, 183.75
-from generate_series(102, 51, -1) week, lateral (select current_date - week * 7 as day) d, accounts a join territories t on t.id = a.territory_id;
+from generate_series(1, 52) week, lateral (select current_date - (current_setting('size.weeks')::integer + week) * 7 as day) d,
+     accounts a join territories t on t.id = a.territory_id;
 insert into rn_history_months (distributor_id, territory_code, territory_id, dealer_name, account_id, year, month, visits, units, cost, cost_incentive,
                                segment)
 select a.distributor_id, t.name, t.id, a.name, a.id, extract(year from month), extract(month from month), 4, 28, 700, 735, 'dealership'
 from accounts a join territories t on t.id = a.territory_id,
-     generate_series(date_trunc('month', current_date) - interval '32 months', current_date - interval '13 months', interval '1 month') month;
+     date_trunc('month', current_date - current_setting('size.weeks')::integer * 7) began,
+     generate_series(began - interval '20 months', began - interval '1 month', interval '1 month') month;
 insert into rn_history_products (distributor_id, territory_code, territory_id, dealer_name, account_id, year, product_code, product_name, monthly, total,
                                  price, units, unit_cost)
 select a.distributor_id, t.name, t.id, a.name, a.id, year, c.part_no, 'Cleaner', array_fill(840.0, '{12}'), 10080, 84, 120, 27.5
 from accounts a join territories t on t.id = a.territory_id, carried c,
      generate_series(extract(year from current_date)::integer - 2, extract(year from current_date)::integer) year
 where c.nth <= 10;
+select private.keep_purchases(account_id, year)
+from (select distinct account_id, extract(year from doc_date)::integer as year from rn_invoices) d;
 insert into rn_history_loads select id, 1, now() from distributors;
 insert into rn_line_prices (account_id, part_no, effective_from, distributor_id, written_on, product_id, size_gallons, qts_per_service, advisor_incentive,
                             tech_incentive, labor_time, price_list_id, account_labor_rate)

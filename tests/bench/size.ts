@@ -1,15 +1,11 @@
 // What row rules cost at size: the requests that pages make most, sent by a login and, in turns, with rights that no rule binds.
-import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { createClient } from '@supabase/supabase-js'
-import pg from 'pg'
 import { signToken } from '../../backend/auth/tokens.ts'
-import { openEngine, transaction } from '../../backend/engine.ts'
+import { openEngine } from '../../backend/engine.ts'
 import { newKeys } from '../../backend/keys.ts'
-import { migrate, schemaText } from '../../backend/migrate.ts'
 import { startBackend } from '../../backend/server.ts'
 import { rnFetchAll } from '../../public/data/paged.ts'
+import { filled } from './filled.ts'
 import type { Finding, Wanted } from './run.ts'
 
 /** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
@@ -25,6 +21,7 @@ interface Known {
   halfYear: string
 }
 
+const size = { territories: 20, stores: 60, weeks: 50 }
 const limit = 1.3
 const workers = ['rep', 'admin', 'manager']
 const documents =
@@ -121,12 +118,13 @@ const reports = [
     given: { p_year: new Date().getFullYear(), p_accounts: null },
     limit: 9,
   },
-  { name: 'the whole history', ask: 'rn_history_bundle', given: {}, limit: 10 },
+  { name: 'what dealers bought by the old sheets', ask: 'rn_history_purchases', given: {}, limit: 4 },
+  { name: 'what dealers sold by the old sheets', ask: 'rn_history_sales', given: {}, limit: 10 },
 ]
 
 /** Measures on the server that `DATABASE_URL` names. */
 export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
-  const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
+  const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!, 'size', size) })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys })
   try {
@@ -192,34 +190,6 @@ const atHand = `
     (select string_agg(id::text, ',') from (select id from rn_visits where territory_id = s.territory_id order by created_at desc, id limit 150) c) as calls
   from accounts s join rn_stock_locations v on v.territory_id = s.territory_id
   where s.name = 'Store 01-01'`
-
-/** The address of a database that `size.sql` has filled. It stays on its server until the schema is another. */
-async function filled(server: string): Promise<string> {
-  const fill = readFileSync(join(import.meta.dirname, 'size.sql'), 'utf8')
-  const name = `fieldhand_size_${createHash('sha256').update(schemaText()).update(fill).digest('hex').slice(0, 16)}`
-  const at = (database: string) => Object.assign(new URL(server), { pathname: `/${database}` }).href
-  const main = new pg.Client(server)
-  await main.connect()
-  try {
-    const { rows } = await main.query<{ datname: string }>(
-      `select datname from pg_database where datname like 'fieldhand\\_size\\_%'`,
-    )
-    if (!rows.some(row => row.datname === name)) {
-      for (const { datname } of rows) await main.query(`drop database ${datname}`)
-      const draft = `${name}_draft`
-      await main.query(`create database ${draft}`)
-      const engine = await openEngine({ url: at(draft) })
-      await migrate(engine.pool)
-      await transaction(engine.pool, client => client.query(fill))
-      await engine.pool.query('vacuum analyze')
-      await engine.close()
-      await main.query(`alter database ${draft} rename to ${name}`)
-    }
-    return at(name)
-  } finally {
-    await main.end()
-  }
-}
 
 /** What is over the limit is measured once more: a moment in which somebody else had the machine proves nothing. */
 async function compareTwice(one: () => Promise<unknown>, other: () => Promise<unknown>, most = limit): Promise<number> {

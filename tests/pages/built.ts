@@ -16,7 +16,7 @@ export function built(text: string, dir = dist): string {
   )
 }
 
-/** A later version in a folder of its own: its scripts and pages have changed, looks and pictures are as they were. */
+/** A later version in a folder of its own: its scripts have changed. Pages only name them anew, looks and pictures are as they were. */
 export function laterVersion(nth = 1): string {
   const dir = mkdtempSync(join(tmpdir(), 'fieldhand-version-'))
   process.on('exit', () => rmSync(dir, { recursive: true }))
@@ -28,8 +28,9 @@ export function laterVersion(nth = 1): string {
     const address = name.replace(mark, later)
     if (!/\.(js|html)$/.test(name)) return [address, content]
     const text = readFileSync(join(dir, address), 'utf8')
-    writeFileSync(join(dir, address), name.endsWith('.js') ? `${text}\n//` : text.replaceAll(mark, later))
-    return [address, `${content}-${nth}`]
+    const isPage = name.endsWith('.html')
+    writeFileSync(join(dir, address), isPage ? text.replaceAll(mark, later) : `${text}\n//`)
+    return [address, isPage ? content : `${content}-${nth}`]
   })
   writeFileSync(join(dir, 'version.json'), JSON.stringify({ mark: later, files: Object.fromEntries(changed) }))
   return dir

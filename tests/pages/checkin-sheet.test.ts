@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { settles, sheetsOf, tablet } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -665,6 +665,18 @@ describe('turning in from a sheet that is behind', () => {
     await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
   })
 
+  test('a week that was turned in anew behind the question is looked over first', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    await site.backend.sql(
+      'update rn_week_checkins set submitted_at = now() where territory_id = $1 and week_ending = $2',
+      [north.id, '2026-09-25'],
+    )
+    await page.locator('#rnConfYes').click()
+    await says('saveMsg').toBe('Somebody turned this week in anew meanwhile. Look it over before you reopen it.')
+    expect(await isClosed('2026-09-25')).toBe(true)
+  })
+
   test('a reopening that was refused is not taken for done where the sheet could not be read again', async () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()
@@ -712,14 +724,9 @@ describe('printing', () => {
     await settles(() => page.locator('#everySheet').textContent()).toMatch(
       / · Route .+ · Week ending \d\d\/\d\d\/2026$/,
     )
-    // A link is what the file lists plainly: once, if the line stood on one sheet alone.
-    await page.locator('#everySheet').evaluate(line => {
-      line.innerHTML = `<a href="https://mark.example/">${line.textContent}</a>`
-    })
-    const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
-    const sheets = paper.match(/\/Type \/Page\b/g)!.length
+    const { sheets, on } = await sheetsOf(page, '#everySheet')
     expect(sheets).toBeGreaterThan(1)
-    expect(paper.match(/mark\.example/g)!.length).toBeGreaterThanOrEqual(sheets)
+    expect(on).toEqual([Array.from({ length: sheets }, (_, i) => i + 1)])
   })
 
   test('one card alone keeps its marks until the page was printed, or somebody goes on', async () => {

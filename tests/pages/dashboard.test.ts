@@ -129,11 +129,10 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await settles(() => words(page, '#rep')).toBe('Could not read this week: out of order')
 
   // What was not read is not none.
-  site.line.by(refusing('rn_invoice_summary'))
+  site.line.by(refusing('rpc/rn_tracker_weeks'))
   await page.locator('#span').selectOption('8')
-  await tile(page, 'Regular sales').toBe('— could not read the documents')
-  await tile(page, 'Calls').toMatch(/^0 /)
-  expect(await words(page, '#unread')).toBe('Could not read the documents, so these figures are short.')
+  await tile(page, 'Regular sales').toBe('— could not read the documents and calls')
+  expect(await words(page, '#unread')).toBe('Could not read the documents and calls, so these figures are short.')
 })
 
 test('every territory’s row is its own page, without what was thrown away', async () => {

@@ -167,3 +167,23 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await page.getByRole('button', { name: 'Clear' }).tap()
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')
 })
+
+test('a year of which a part is out of reach is drawn, and compared with none', async () => {
+  const { distributor_id, territory_id } = dealer
+  for (const year of [2025, 2026])
+    await aRow(site.backend, 'rn_history_months', { ...dealer, year, month: 3, visits: 1, cost: 500 })
+  const other = await aTerritory(site.backend, distributor_id!, { name: 'T2' })
+  await aRow(site.backend, 'rn_role_capabilities', {
+    distributor_id,
+    role: 'fieldhand',
+    capability: 'report_all_territories',
+  })
+  const tip = async (territory: Row['id']) => {
+    const who = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory })
+    const page = await open('history.html', { who, ...today })
+    await settles(() => words(page, '#hTrend')).toContain('Purchases by month')
+    return page.locator('#hTrend svg rect').nth(2).getAttribute('data-tip')
+  }
+  expect(await tip(other.id)).toContain('not compared yet')
+  expect(await tip(territory_id)).not.toContain('not compared yet')
+})

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { settles, sheetsOf, tablet } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -215,4 +215,29 @@ test('whoever looks after the store reads what it reads, and changes nothing', a
   await page.reload()
   await settles(() => words(page, '#rrTiles')).toContain('Revenue — its cost is not known here')
   expect(await words(page, '#rrSums [data-id=total]')).toMatch(/^Total( —)+$/)
+})
+
+test('on paper each sheet names the store, and what the figures mean stands with their sums', async () => {
+  const { distributor_id, id: account_id } = store
+  const parts = Array.from({ length: 36 }, (_, i) => `P${i}`)
+  for (const [visit_date, left] of [
+    ['2025-08-25', 21],
+    ['2025-09-08', 9],
+  ] as const) {
+    const call = { distributor_id, account_id, visit_date, week_ending: visit_date }
+    const { id: visit_id } = await aRow(site.backend, 'rn_visits', call)
+    for (const part_no of parts)
+      await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no, counted: left })
+  }
+  const page = await open('history.html', { who: manager, ...today })
+  await settles(() => page.locator('#rrRows tr').count()).toBe(parts.length)
+  expect(await page.locator('#everySheet').textContent()).toBe('Main St. Motors — Your KX Program')
+  // Wherever the table ends on its sheet: each row that is gone moves it up.
+  for (let left = parts.length; left > 16; left -= 2) {
+    const { sheets, on } = await sheetsOf(page, '#everySheet', '#rrSums [data-id=total] th', '#rrPaper td')
+    expect(sheets).toBeGreaterThan(1)
+    expect(on[0]).toEqual(Array.from({ length: sheets }, (_, i) => i + 1))
+    expect(on[2]).toEqual(on[1])
+    await page.locator('#rrRows tr').evaluateAll(rows => rows.slice(-2).forEach(row => row.remove()))
+  }
 })

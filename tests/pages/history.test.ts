@@ -4,6 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
+import { refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -73,6 +74,26 @@ test('a part year is compared with the same months of the last one, rung by rung
   await page.reload()
   await settles(tiles).toContain('$8,500 Jan – Sep')
   expect(await words(page, '#liveNote')).toContain('so these figures are the runsheets alone')
+})
+
+test('what dealers bought stands without what they sold, which comes last', async () => {
+  await bought([1, 2], ['2026-01', '2026-03'], '100')
+  const sold = { product_code: 'K7', product_name: 'Flush', monthly: [50, 50, 50], total: 150 }
+  const seller = { distributor_id: distributor, territory_code: 'T1', dealer_name: 'Dealer 3', year: 2026 }
+  await aRow(site.backend, 'rn_history_products', { ...seller, ...sold })
+  site.line.by(refusing('rpc/rn_history_sales'))
+  const page = await open('history.html', { who: admin, ...today })
+  await settles(() => words(page, '#body')).toContain('reported selling could not be read: out of order')
+  expect(await words(page, '#tiles')).toMatch(/^Purchases 2026 to date \$600 .* Revenue guide — .* Dealerships 2 /)
+  const revenue = page.getByRole('button', { name: 'Revenue guide' })
+  expect(await revenue.isDisabled()).toBe(true)
+
+  site.line.by()
+  await page.reload()
+  await settles(() => words(page, '#hProds tbody')).toContain('K7 Flush')
+  expect(await words(page, '#tiles')).toMatch(/Revenue guide \$150 .* Dealerships 3 /)
+  await revenue.click()
+  await settles(() => words(page, '#hRank tbody')).toMatch(/^1 Dealer 3/)
 })
 
 test('dealers are put into a group by hand, which a reload keeps; one that somebody else deleted loses no ticks', async () => {

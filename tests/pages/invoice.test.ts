@@ -58,7 +58,7 @@ const theCall = async () =>
 
 test('the list folds by booked week, month and year, and a filter finds what is folded away', async () => {
   await site.backend.sql('delete from rn_invoices where account_id = $1', [call.store.id])
-  const paper: [day: string, week: string, price: number, kind?: string][] = [
+  const paper: [day: string, week: string, price: number, kind?: string, status?: string][] = [
     ['2026-10-13', '2026-10-16', 1],
     ['2026-10-14', '2026-10-16', 2],
     ['2026-10-14', '2026-10-23', 3],
@@ -66,9 +66,10 @@ test('the list folds by booked week, month and year, and a filter finds what is 
     ['2026-10-07', '2026-10-09', -100, 'credit'],
     ['2026-09-23', '2026-09-25', 5],
     ['2025-12-16', '2025-12-19', 6],
+    ['2025-12-16', '2025-12-19', 50, 'product', 'void'],
   ]
-  for (const [doc_date, week_ending, unit_price, kind = 'product'] of paper) {
-    const doc = await aDocument(site.backend, call.store, { doc_date, week_ending, kind })
+  for (const [doc_date, week_ending, unit_price, kind = 'product', status = 'draft'] of paper) {
+    const doc = await aDocument(site.backend, call.store, { doc_date, week_ending, kind, status })
     await aRow(site.backend, 'rn_invoice_lines', {
       distributor_id: call.distributor_id,
       invoice_id: doc.id,
@@ -89,15 +90,16 @@ test('the list folds by booked week, month and year, and a filter finds what is 
     '10/13/2026 Main St. Motors Invoice VOD-000003 1 $1.00 draft',
     '▸ Week ending 10/09/2026 · 2 documents',
     '▸ September 2026 · 1 document · $5.00',
-    '▸ 2025 · 1 document · $6.00',
+    '▸ 2025 · 2 documents · $6.00',
   ]
   expect(await rows()).toEqual(folded)
   for (const group of ['2025', 'December 2025', 'Week ending 12/19/2025'])
     await page.locator('#listRows').getByRole('button', { name: group }).click()
   expect((await rows()).slice(8)).toEqual([
-    '▾ 2025 · 1 document · $6.00',
-    '▾ December 2025 · 1 document · $6.00',
-    '▾ Week ending 12/19/2025 · 1 document · $6.00',
+    '▾ 2025 · 2 documents · $6.00',
+    '▾ December 2025 · 2 documents · $6.00',
+    '▾ Week ending 12/19/2025 · 2 documents · $6.00',
+    '12/16/2025 Main St. Motors Invoice VOD-000010 1 $50.00 void',
     '12/16/2025 Main St. Motors Invoice VOD-000009 1 $6.00 draft',
   ])
   await page.locator('#q').fill('vod-000008')

@@ -94,7 +94,7 @@ export async function keepsCopy(page: Page, pace: number): Promise<void> {
 export const loginKey = 'sb-127-auth-token'
 
 /** What it stores there. It outlasts every clock that a test sets. */
-export function loginOf({ id, email, token }: Login): Record<string, string> {
+export function loginOf({ id, email, token }: Omit<Login, 'client'>): Record<string, string> {
   const user = {
     id,
     email,
@@ -195,6 +195,36 @@ export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, giv
 
 /** Asks until the answer is right. A page takes its time where much runs at once. */
 export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 })
+
+/** Prints a page, and names the sheets on which each of these stands. Links are all that such a file lists plainly. */
+export async function sheetsOf(page: Page, ...selectors: string[]): Promise<{ sheets: number; on: number[][] }> {
+  await page.evaluate(
+    all =>
+      all.forEach((selector, i) => {
+        const link = document.createElement('a')
+        link.href = `https://mark-${i}.example/`
+        const place = document.querySelector(selector)!
+        link.append(...place.childNodes)
+        place.append(link)
+      }),
+    selectors,
+  )
+  const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
+  const parts = [...paper.matchAll(/(\d+) 0 obj([^]*?)endobj/g)].map(([, id, part]) => ({ id: id!, part: part! }))
+  const sheets = parts.flatMap(({ part }) =>
+    /\/Type \/Page\b/.test(part)
+      ? [(/\/Annots \[([^\]]*)/.exec(part)?.[1] ?? '').split(' 0 R').map(id => id.trim())]
+      : [],
+  )
+  const marked = (i: number) => parts.filter(({ part }) => part.includes(`mark-${i}.example`)).map(({ id }) => id)
+  return {
+    sheets: sheets.length,
+    on: selectors.map((_, i) => {
+      const links = marked(i)
+      return sheets.flatMap((own, n) => (links.some(id => own.includes(id)) ? [n + 1] : []))
+    }),
+  }
+}
 
 /** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())

@@ -92,8 +92,8 @@ export async function paperCall(
   return { distributor_id, territory, van, store, call, invoice, slip, rep }
 }
 
-/** When the call was made. */
-export const THE_DAY = '2026-10-14T10:00'
+/** When the call was made: in the evening, when it is tomorrow in Greenwich. */
+export const THE_DAY = '2026-10-14T19:30'
 
 export async function openInvoice(device: BrowserContext, address: string): Promise<Page> {
   const page = await device.newPage()

@@ -120,6 +120,28 @@ test('an ordinary invoice fits one sheet; on each further one of a mailed docume
   expect(Math.min(...sheets.map(({ goods }) => goods))).toBeGreaterThanOrEqual(3)
 })
 
+test('an invoice says on its first sheet how many there are, and none is without goods', async () => {
+  await open()
+  const told = []
+  // How many lines a sheet holds is up to the machine's fonts.
+  for (let lines = 16; lines <= 80; lines += 2) {
+    await stack([invoice('A', lines)])
+    const pages = pagesOf((await page.pdf({ preferCSSPageSize: true })).toString('latin1'))!
+    const { says, goods } = await page.evaluate(() => {
+      const rows = [...document.querySelectorAll('.sheet .lines > tbody > tr')]
+      const first = [0, ...rows.flatMap((row, i) => (row.matches('.rnNext') ? [i] : [])), rows.length]
+      return {
+        says: document.querySelector<HTMLElement>('.docfields')!.dataset.sheets,
+        goods: first.slice(1).map((next, i) => next - first[i]!),
+      }
+    })
+    expect([says, goods.length]).toEqual([pages > 1 ? `1 of ${pages}` : undefined, pages])
+    expect(Math.min(...goods)).toBeGreaterThanOrEqual(3)
+    told.push(pages)
+  }
+  expect([told[0], told.at(-1)! > 2]).toEqual([1, true])
+})
+
 test('on a tablet that never says that it has printed, the page comes back with a tap, but not with the one that asked', async () => {
   await open(tablet)
   await page.clock.install()

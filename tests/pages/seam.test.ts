@@ -248,7 +248,7 @@ describe('reads', () => {
   })
 
   test.each([
-    ['visit.html', 'rn_visits'],
+    ['visit.html', 'rn_recent_visits'],
     ['accounts.html?a=', 'rn_account_settings'],
     ['stock.html', 'territories'],
     ['checkin.html', 'territories'],
@@ -429,6 +429,38 @@ describe('reads', () => {
     expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe(
       'OK',
     )
+  })
+
+  test('a page that waits for a busy backend is not without signal', async () => {
+    await stopTime(device)
+    const page = await open()
+    const waiting: (() => void)[] = []
+    site.line.by(async ({ method, path }, go) => {
+      if (method === 'GET' && path.startsWith('/rest/')) await new Promise<void>(done => waiting.push(done))
+      return go()
+    })
+    const asked = inPage(page, async ({ client }) => {
+      const answers = await Promise.all(
+        Array.from({ length: 3 }, (_, i) =>
+          client
+            .from('accounts')
+            .select()
+            .limit(i + 1),
+        ),
+      )
+      return answers.map(({ statusText }) => statusText)
+    })
+    await settles(() => waiting.length).toBe(3)
+    for (const seconds of [3, 3, 5]) {
+      const told = page.waitForResponse(/health/)
+      await page.clock.runFor(seconds * 1000)
+      await (await told).finished()
+      await copied(page)
+    }
+    site.line.by()
+    for (const go of waiting) go()
+    expect(new Set(await asked)).toEqual(new Set(['OK']))
+    expect(await heard(page)).toEqual([])
   })
 
   test('a long answer has as long as it keeps arriving, and no longer', async () => {

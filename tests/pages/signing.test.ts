@@ -85,6 +85,13 @@ async function drawn(): Promise<void> {
   if (await other.count()) await other.uncheck()
 }
 
+async function clear(): Promise<void> {
+  await page.locator('#docMore').click()
+  await page.locator('#signClear').click()
+  await page.locator('#rnConfYes').click()
+  await settles(said).toBe('Signature cleared.')
+}
+
 async function sign(button = '#signSave'): Promise<void> {
   await drawn()
   await page.locator(button).click()
@@ -189,12 +196,6 @@ test('without its money there is no signature, and without its purchase order no
 test('what is signed last stands, in ink and in money', async () => {
   await begin({ account: { terms: 'Check' } })
   await open(call.invoice)
-  const clear = async () => {
-    await page.locator('#docMore').click()
-    await page.locator('#signClear').click()
-    await page.locator('#rnConfYes').click()
-    await settles(said).toBe('Signature cleared.')
-  }
   await sign()
   await settles(said).toBe('Signed. Submit commits it.')
   await clear()
@@ -438,6 +439,14 @@ test('an independent shop says how it paid, and is offered the same answer next 
   await page.locator('#signSave').click()
   await settles(said).toBe('Signed. Submit commits it.')
   expect((await payments()).length).toBe(1)
+
+  await open(call.invoice)
+  await clear()
+  await drawn()
+  await page.locator('[data-pay=charge]').click()
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toEqual([])
 })
 
 test('a billed store may pay now, and a credit memo collects nothing', async () => {

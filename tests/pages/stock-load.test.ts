@@ -667,4 +667,10 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     '2026-10-13',
     '3 lines 50 units 4 full cases',
   ])
+  site.line.by()
+  await page.locator('#loadSuggest').click()
+  await says(
+    '1 line, normal (×1.0), for the calls through Tue, 10/13, 1 re-suggested, 2 of yours left alone.' +
+      ' 1 call you are carrying yourself: 1 part counted against the van, 1 already covered by it.',
+  )
 })

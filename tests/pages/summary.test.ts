@@ -294,6 +294,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await line.cut()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('9')
   await row('Q', '#sheetRows').locator('[data-box=order]').fill('48')
+  await row('R', '#sheetRows').locator('[data-box=order]').fill('2')
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(
     /It sends by itself when the signal returns\. The delivery paper in the warehouse does not change until then\.$/,
@@ -305,7 +306,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
   await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A × 6. Open the invoice',
+    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A × 6. R is on no document yet. Open the invoice',
   )
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],
@@ -320,7 +321,7 @@ test('an order that was changed without signal reaches the paper that is free; o
 
   await onSheet()
   await summary()
-  expect(await words('#sumOnPaper')).toContain('A × 3. A new invoice bills that once the other paper is signed.')
+  expect(await words('#sumOnPaper')).toContain('A × 3, R × 2. A new invoice bills that once the other paper is signed.')
 })
 
 test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {
@@ -435,7 +436,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#shortGo').click()
   await page.locator('#v-held.on').waitFor()
   await settles(() => words('#heldDocMsg')).toBe(
-    'No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.',
+    'No signal — made 3 documents on this device. Sign and submit them here.',
   )
   expect(await page.locator('#heldDocs h2').allInnerTexts()).toEqual(['Invoice', 'OEM slip', 'Credit memo'])
   expect(
@@ -463,7 +464,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#heldDocs [data-act=submit]').click()
   expect(await words('#rnConfirm')).toMatch(/^Submit this invoice\? 1 line, \$45\.00, signed by the signer\./)
   await page.locator('#rnConfYes').click()
-  await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed when the signal returns.')
+  await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed once it is sent.')
 
   await page.locator('#heldBack').click()
   await settles(() => words('#heldDocsLine')).toBe(
@@ -489,6 +490,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#v-held.on').waitFor()
 
   await line.mend()
+  await settles(() => words('#rnOffline')).toMatch(/not sent — .* It sends by itself once you leave this call\.$/)
   await page.locator('#heldSendNow').click()
   expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
   expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([

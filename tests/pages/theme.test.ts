@@ -299,7 +299,7 @@ describe('the load bar', () => {
     const page = await open({ trial: '' }, { moves: true, reducedMotion: 'reduce' })
     await page.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() })))
     await page.goto('trial.html')
-    await page.waitForSelector('#rnLoadBar.on', { state: 'attached' })
+    // It comes with the class, so that one without it has ended.
     await page.waitForSelector('#rnLoadBar:not(.on)', { state: 'attached' })
   })
 

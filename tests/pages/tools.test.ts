@@ -109,11 +109,11 @@ test('a call goes with its paper, but not with a signature that nobody was asked
 })
 
 test('what could not be read is neither counted nor cleared', async () => {
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rn_account_tallies'))
   const page = await open(`tools.html?t=${north.id}`, { who: admin })
   await settles(() => last(page).innerText()).toBe('✗ out of order')
   expect(await count(page, 'Invoices').innerText()).toBe('—')
-  expect(await count(page, 'Visits').innerText()).toBe('1')
+  expect(await count(page, 'Contacts').innerText()).toBe('0')
   expect(await page.getByRole('button', { name: /^(Clear|Delete)/ }).count()).toBe(0)
 
   site.line.by(refusing('rpc/rn_purge_documents', 'POST'))
@@ -128,6 +128,26 @@ test('what could not be read is neither counted nor cleared', async () => {
     '✗ Stock movements not cleared, so nothing was deleted: out of order',
   )
   expect(await left()).toEqual([1, 2, 6])
+})
+
+test('the newest calls show, and more when asked for', async () => {
+  const { distributor_id } = north
+  await site.backend.sql(
+    `insert into rn_visits (distributor_id, account_id, visit_date, status)
+     select $1, $2, date '2026-09-01' - n, 'complete' from generate_series(1, 120) n`,
+    [distributor_id, alder.id],
+  )
+  const page = await open(`tools.html?t=${north.id}&a=${alder.id}`, { who: admin })
+  const rows = page.locator('#callRows tr')
+  await settles(() => rows.count()).toBe(100)
+  expect(await words(page, '#callRows tr:first-child')).toMatch(/^Alder Ford 2026-10-09 /)
+  expect([await count(page, 'Visits').innerText(), await count(page, 'Visit lines').innerText()]).toEqual(['121', '3'])
+  await page.getByRole('button', { name: 'See 21 more' }).click()
+  await settles(() => rows.count()).toBe(121)
+  expect(await page.locator('#moreCalls').isVisible()).toBe(false)
+  // Of all accounts together the latest dozen of each.
+  await page.getByLabel('Account').selectOption('— all accounts —')
+  await settles(() => rows.count()).toBe(12)
 })
 
 test('a rep has no business there, and nothing is read for him', async () => {

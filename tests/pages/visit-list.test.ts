@@ -53,7 +53,7 @@ const isReady = async (stores: number) => {
 }
 
 test('a store is ready for no signal while all that it opens with is on the device', async () => {
-  for (let day = 10; day < 22; day++) await ended(alder, `2026-09-${day}`)
+  for (let day = 10; day < 25; day++) await ended(alder, `2026-09-${day}`)
   let lost = 0
   site.line.by(async ({ path }, pass) => {
     if (!path.startsWith('/rest/v1/distributors?')) return pass()
@@ -72,7 +72,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
 
   await openStore(alder)
   await page.locator('#historyControls [data-more]').click()
-  await settles(() => words('#historyControls')).toMatch(/^Showing 12 of 12/)
+  await settles(() => words('#historyControls')).toMatch(/^Showing 15 of 15/)
   await ended(alder, '2026-10-12')
   await page.goto('visit.html')
   await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
@@ -80,7 +80,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await copied(page)
   await site.line.cut()
   await openStore(alder)
-  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/21 /)
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/24 /)
   await site.line.mend()
 
   const other = await site.backend.login({
@@ -137,7 +137,7 @@ test('what could not be read is not said to be none, and comes by itself', async
     ['accounts', 'Could not read the accounts: out of order'],
     ['rn_account_products', 'Alder — never Birch — never Could not read the shelves: out of order'],
     [
-      'rn_visits',
+      'rn_recent_visits',
       'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order',
     ],
   ]) {
@@ -353,6 +353,24 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#v-pick.on').waitFor()
   lines.open()
+})
+
+test('a store opens all of its past visits; without signal the latest, and it says so', async () => {
+  for (let day = 10; day < 25; day++) await ended(alder, `2026-09-${day}`)
+  await begin()
+  await copied(page)
+  await site.line.cut()
+  const past = async () => {
+    await page.locator(`[data-past="${alder.id}"]`).click()
+    await page.locator('#v-history.on').waitFor()
+    const days = await page.locator('#histRows b').allInnerTexts()
+    return [days.length, days[0], days.at(-1), await words('#histMsg')]
+  }
+  expect(await past()).toEqual([12, '2026-09-24', '2026-09-13', 'The earlier calls could not be read.'])
+  await toList()
+  await site.line.mend()
+  await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
+  expect(await past()).toEqual([15, '2026-09-24', '2026-09-10', ''])
 })
 
 test('at every key in the filter the open calls say what is on them by now, and what can’t be read takes back nothing', async () => {

@@ -494,6 +494,18 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   await dialog.locator('#saveLost').click()
   await settles(() => words('#lostMsg')).toBe('Say why nothing was sold.')
   await dialog.locator('#lostWhy').selectOption('Store closed')
+  site.line.by(refusing('rpc/rn_visit_save', 'POST'))
+  await dialog.locator('#saveLost').click()
+  await settles(() => words('#lostMsg')).toContain('out of order')
+  site.line.by()
+  await dialog.locator('#lostCancel').click()
+  await page.locator('#visitNotes').fill('back at noon')
+  await save(/^Saved/)
+  expect(await site.backend.sql('select outcome from rn_visits where account_id = $1', [store.id])).toEqual([
+    { outcome: null },
+  ])
+  await page.locator('#noSaleBtn').click()
+  await dialog.locator('#lostWhy').selectOption('Store closed')
   await dialog.locator('#lostMore').click()
   for (const [i, qty] of ['2', '3'].entries()) {
     await dialog.locator('[data-part]').nth(i).fill('002310')

@@ -174,7 +174,7 @@ describe('the application’s files', () => {
       return marksOn(page)
     }).toEqual([last])
     // What is there already isn't fetched again: neither what came before the cut, nor what has not changed.
-    expect(paths.filter(path => fetched.includes(path) || /\.(css|jpg|png)$/.test(path))).toEqual([])
+    expect(paths.filter(path => fetched.includes(path) || /\.(html|css|jpg|png)$/.test(path))).toEqual([])
     await site.files.cut()
     expect(await versionsOf(page, some)).toEqual([last])
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { fromSerialDate, isEquipmentBook, parseEquipmentBook } from '../../public/accounts/bulk/equipment/book.ts'
 import { matchEquipmentAccount } from '../../public/accounts/bulk/equipment/match.ts'
 import { openWorkbook } from '../../public/session/index.ts'
+import { fromSerialDate, isEquipmentBook, parseEquipmentBook } from '../../public/workbook-reader/equipment.ts'
 import { workbook, type Cells } from '../pages/workbook.ts'
 
 const opened = (tabs: Record<string, Cells>) => openWorkbook(new Blob([new Uint8Array(workbook(tabs))]))

@@ -4,10 +4,10 @@ import { shelfNotes, visitNote } from '../../public/accounts/bulk/landed.ts'
 import { applyPartDecisions, scanUnknownParts, type Unknown } from '../../public/accounts/bulk/parts.ts'
 import { matchList } from '../../public/accounts/bulk/price-list.ts'
 import { cardConflicts, cardFill, dropCountsCoveredByRoster } from '../../public/accounts/bulk/settings.ts'
-import type { CardReading } from '../../public/accounts/bulk/read/file.ts'
-import type { Card } from '../../public/accounts/runsheet/read/card.ts'
-import type { CardLine } from '../../public/accounts/runsheet/read/shelf.ts'
 import type { Account, Product } from '../../public/accounts/state.ts'
+import type { CardReading } from '../../public/workbook-reader/file.ts'
+import type { Card } from '../../public/workbook-reader/runsheet/card.ts'
+import type { CardLine } from '../../public/workbook-reader/runsheet/shelf.ts'
 
 const noRoster = { ok: false } as const
 

@@ -17,19 +17,20 @@ import {
   visitsOf,
 } from '../../public/history/figures.ts'
 import { pct, usd } from '../../public/history/formats.ts'
-import { mergeLive, type LiveMonth } from '../../public/history/live.ts'
+import { mergeLive, type LiveStore } from '../../public/history/live.ts'
 import {
   cleaned,
   correctionKey,
-  dealersOf,
-  monthRows,
   productName,
   restate,
   salesRows,
+  type Buyer,
+  type Seller,
 } from '../../public/history/rows.ts'
+import { takePurchases, takeSales } from '../../public/history/sheets.ts'
 import { chosen, nothingChosen, page, type Correction, type Segment } from '../../public/history/state.ts'
 
-/** A month as the bundle has it. */
+/** What a dealer bought in a month, as the history has it. */
 const month = (
   code: string | null,
   name: string,
@@ -37,50 +38,44 @@ const month = (
   at: number,
   cost: number | string | null,
   facts: { account?: string; segment?: Segment } = {},
-) => [
+): Buyer => [
   code,
   code && `id ${code}`,
   name,
   facts.account ?? null,
-  year,
-  at,
-  1,
-  null,
-  cost,
-  null,
   facts.segment ?? null,
   null,
   null,
+  [year * 100 + at],
+  [1],
+  [cost],
 ]
 
-/** A year of a product as the bundle has it: the same every month. */
-const sold = (name: string, code: string | null, each: number, price: number | null = 10) => [
-  'T1',
-  'id T1',
-  name,
-  null,
-  2026,
-  code,
-  'Flush',
-  Array.from({ length: 12 }, () => each),
-  each * 12,
-  price,
-  null,
-  null,
-]
+/** What a dealer sold of a product, as far as it has told it: the same every month. */
+const told = (
+  name: string,
+  year: number,
+  to: number,
+  each = 10,
+  code: string | null = 'K7',
+  price: number | null = 10,
+): Seller => {
+  const months = Array.from({ length: 12 }, (_, at) => (at < to ? each : 0))
+  return ['T1', 'id T1', name, null, [[year, code, 'Flush', months, each * to, price, null, null]]]
+}
 
-/** A year of a product as far as the dealer has told it. */
-const told = (name: string, year: number, to: number, each = 10) =>
-  sold(name, 'K7', 0).map((value, i) =>
-    i === 4 ? year : i === 7 ? Array.from({ length: 12 }, (_, at) => (at < to ? each : 0)) : value,
-  )
+const sold = (name: string, code: string | null, each: number, price?: number | null): Seller =>
+  told(name, 2026, 12, each, code, price)
 
-function load(vm: unknown[][], rv: unknown[][] = [], reportAs = new Map<string, string>()): void {
-  page.MONTHS = monthRows({ vm } as never)
-  page.SALES = salesRows({ rv } as never, reportAs)
-  page.DEALERS = dealersOf(page.MONTHS, page.SALES)
+function load(buyers: Buyer[], sellers: Seller[] = [], reportAs = new Map<string, string>()): void {
+  page.LIVE.stores = []
+  takePurchases(buyers)
+  takeSales(sellers, reportAs)
   forgetFigures()
 }
+
+/** Twelve months, all but one without anything. */
+const onlyIn = (month: number, figure: number) => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0))
 
 /** So many dealers bought in each of these months of 2026. */
 const buyers = (...counts: number[]) =>
@@ -237,18 +232,14 @@ test('the system’s own months join their dealers, and leave without a trace', 
   ])
   page.TERRS = [{ id: 'id T3', name: '33' }]
   const before = [...page.DEALERS.values()]
-  const live = (territory: string, account: string, name: string | null, docs: number, cost: number): LiveMonth => [
+  const live = (territory: string, account: string, name: string | null, docs: number, cost: number): LiveStore => [
     territory,
     account,
     name,
-    2026,
-    8,
-    docs,
-    cost,
-    cost,
+    [[2026, onlyIn(8, docs), onlyIn(8, cost)]],
   ]
-  const merge = (rows: LiveMonth[]) => {
-    mergeLive(rows)
+  const merge = (stores: LiveStore[]) => {
+    mergeLive(stores)
     forgetFigures()
   }
   merge([
@@ -285,7 +276,7 @@ test('nothing is said of a year whose documents somebody else reads', () => {
     [null, null],
     [null, null],
   ])
-  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] }, new Map())
+  page.SALES = salesRows([sold('Elm', 'K7', 5)], new Map())
   forgetFigures()
   chosen.metric = 'revenue'
   expect(directions(2026)).toEqual(['new', null])
@@ -314,7 +305,7 @@ test('a year that others carry on is no part of a share, a rank or a sum', () =>
   expect(sum(2026)).toEqual([550, 500, 3])
   page.LIVE.isRead = true
   chosen.metric = 'revenue'
-  page.SALES = salesRows({ rv: [sold('Elm', 'K7', 5)] }, new Map())
+  page.SALES = salesRows([sold('Elm', 'K7', 5)], new Map())
   forgetFigures()
   expect(sum(2026)[0]).toBe(60)
 })

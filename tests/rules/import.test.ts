@@ -334,7 +334,7 @@ describe('what is written', () => {
     product_id: '115',
     price: 9.5,
     advisor_spiff: 2,
-    tech_spiff: null,
+    tech_spiff: 1,
     incentive: 0.5,
   }
   const ids = new Map([
@@ -367,7 +367,7 @@ describe('what is written', () => {
       ],
     })
     expect(written([['115', 9.51]]).rows).toMatchObject([
-      { price: 9.51, advisor_spiff: 2, tech_spiff: null, incentive: 0.5 },
+      { price: 9.51, advisor_spiff: 2, tech_spiff: 1, incentive: 0.5 },
     ])
     expect(written([['115', 9.5]], { 'OEM Master': [['Item'], ['115']] }).plan).toEqual({
       changed: 1,

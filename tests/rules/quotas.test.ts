@@ -24,7 +24,7 @@ import {
   quartersOf,
   type Plan,
 } from '../../public/dashboard/quotas/years.ts'
-import type { Doc } from '../../public/dashboard/state.ts'
+import type { Slip, TerritoryWeek } from '../../public/dashboard/state.ts'
 import { rnSetWeekEnd } from '../../public/session/index.ts'
 
 process.env.TZ = 'America/Denver'
@@ -65,7 +65,9 @@ const row = (
   source,
   from_workbook: source === 'import',
 })
-const done = { signed_at: '2025-11-05', delivered_at: '2025-11-05' }
+/** What a territory's completed documents of a week come to. */
+const weekOf = (territory_id: string, net: number, values: Partial<TerritoryWeek> = {}) =>
+  ({ territory_id, is_internal: false, week_ending: '2025-11-07', net, ...values }) as TerritoryWeek
 const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
   stored: new Map(rows.map(one => [one.week_ending, one])),
   app: new Map(Object.entries(app).map(([week, figures]) => [week, { sales: null, oem_sales: null, ...figures }])),
@@ -203,11 +205,8 @@ describe('a year', () => {
   ])('keeps what it sold when another day closes the week, and its plan is saved then', (day, since) => {
     rnSetWeekEnd(day)
     // Under the old day and the new one.
-    const docs = ['2025-11-07', '2025-11-28', since].map(
-      (week_ending, i) =>
-        ({ id: `${i}`, account_id: 'alder', kind: 'product', week_ending, cost_total: 100, ...done }) as Doc,
-    )
-    const app = appFigures(docs, [{ id: 'alder', name: 'Alder', territory_id: 'north' }], new Map()).get('north')!
+    const weeks = ['2025-11-07', '2025-11-28', since].map(week_ending => weekOf('north', 100, { week_ending }))
+    const app = appFigures({ weeks, slips: [] }, [], new Map()).get('north')!
     const stored = storedByWeek([row('2025-11-14', 30, 'import'), row('2025-11-21', 7)])
     const saved = readPlan(shownOf(plan(), usual)) as { row: Partial<Plan> }
     // The workbook covers the first week.
@@ -227,35 +226,33 @@ test('figures as they are read', () => {
   expect([0.02, 0.005, 0.015, 0].map(rateOf)).toEqual(['2', '0.5', '1.5', '0'])
 })
 
-test('documents count for the territory that their account is in now, once they are handed over', () => {
-  const doc = (id: string, cost_total: number | null, values: Partial<Doc> = {}) =>
+test('slips count for the territory that their account is in now, once they are handed over, and nothing thrown away', () => {
+  const slip = (id: string, values: Partial<Slip> = {}) =>
     ({
       id,
       account_id: 'alder',
-      kind: 'product',
+      kind: 'oem',
       week_ending: '2025-11-07',
-      cost_total,
       signed_at: '2025-11-05',
       delivered_at: '2025-11-05',
       ...values,
-    }) as Doc
+    }) as Slip
   const value = (net: number, blind: string[] = []) => ({ qty: 1, net, gross: net + 1, blind, isHidden: false })
-  const docs = [
-    doc('sale', 440),
-    doc('credit', -90, { kind: 'credit' }),
-    doc('open', 1000, { delivered_at: null }),
-    doc('slip', null, { kind: 'oem' }),
-    doc('unpriced', null, { kind: 'oem', week_ending: '2025-11-14' }),
-    doc('nothing left', 10, { account_id: 'birch' }),
-    doc('returned', -10, { account_id: 'birch', kind: 'credit' }),
-    doc('thrown away', 70, { account_id: 'own' }),
+  const slips = [
+    slip('slip'),
+    slip('open', { delivered_at: null }),
+    slip('unpriced', { week_ending: '2025-11-14' }),
+    slip('thrown away', { account_id: 'own' }),
   ]
+  const weeks = [weekOf('north', 350), weekOf('north', 70, { is_internal: true }), weekOf('south', 0)]
   const accounts = ['alder', 'birch'].map((id, i) => ({ id, name: id, territory_id: ['north', 'south'][i]! }))
   const found = appFigures(
-    docs,
+    { weeks, slips },
     accounts,
     new Map([
       ['slip', value(60)],
+      ['open', value(5)],
+      ['thrown away', value(7)],
       ['unpriced', value(0, ['B'])],
     ]),
   )

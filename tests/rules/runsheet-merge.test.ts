@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import type { CardVisit } from '../../public/accounts/runsheet/read/visits.ts'
 import { mergeShelf } from '../../public/accounts/runsheet/shelf.ts'
 import { foldVisits, inRequests } from '../../public/accounts/runsheet/visits.ts'
-import type { CardLine } from '../../public/accounts/runsheet/read/shelf.ts'
+import type { CardLine } from '../../public/workbook-reader/runsheet/shelf.ts'
+import type { CardVisit } from '../../public/workbook-reader/runsheet/visits.ts'
 
 vi.hoisted(() => {
   vi.stubGlobal('location', new URL('http://localhost/'))

@@ -226,13 +226,19 @@ describe('pay periods', () => {
 describe('paged reads', () => {
   const table = (rows: number, { failAt = Infinity, copiedAt = -1 } = {}) => {
     const asked: string[] = []
+    let answered = 0
+    /** How many answers had come each time that something was asked. */
+    const begun = new Set<number>()
     const make = () => {
       const orders: string[] = []
       const query = {
         order: (column: string) => (orders.push(column), query),
         range: async (from: number, to: number) => {
           asked.push(`${orders.join()} ${from}-${to}`)
-          if (asked.length === failAt) return { data: null, error: { message: 'gone' }, statusText: '' }
+          begun.add(answered)
+          await Promise.resolve()
+          answered += 1
+          if (from / 1000 + 1 === failAt) return { data: null, error: { message: 'gone' }, statusText: '' }
           return {
             data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i),
             error: null,
@@ -242,23 +248,18 @@ describe('paged reads', () => {
       }
       return query as unknown as PromiseLike<{ data: number[]; error: null; statusText: string }>
     }
-    return { make, asked }
+    return { make, asked, begun }
   }
   test.each([
     [0, 1],
     [999, 1],
-    [2000, 3],
-    [11_358, 12],
-  ])('%i rows in %i requests', async (rows, requests) => {
-    const { make, asked } = table(rows)
+    [1999, 2],
+    [3000, 3],
+    [11_358, 5],
+  ])('%i rows in %i waits', async (rows, waits) => {
+    const { make, asked, begun } = table(rows)
     const { data, error } = await rnFetchAll(make, ['a', 'b'])
-    expect([data.length, data.at(-1) ?? -1, error, asked.length, asked[0]]).toEqual([
-      rows,
-      rows - 1,
-      null,
-      requests,
-      'a,b 0-999',
-    ])
+    expect([data, error, begun.size, asked[0]]).toEqual([[...Array(rows).keys()], null, waits, 'a,b 0-999'])
   })
   test('one page out of the device’s copy makes the whole reading one', async () => {
     const readings = [table(3000), table(3000, { copiedAt: 1000 })].map(({ make }) => rnFetchAll(make))

@@ -143,16 +143,17 @@ describe('what left a shelf', () => {
   })
 
   test('is summed by territory and by part', () => {
-    const row = (part: string, sold: number, price: number | null) => ({
-      account_id: 'alder',
+    const row = (part: string, sold: number, revenue: number | null) => ({
+      territory_id: 'north',
       part,
       sold,
       restocked: 10,
-      price,
-      revenue: price && sold * price,
+      revenue,
+      shelves: 2,
+      unpriced: revenue === null ? 1 : 0,
     })
-    const rows = [row('A', 5, 2), row('B', 9, null), row('A', 6, 2), row('C', -1, null)]
-    expect(movedOf(rows)).toEqual({ parts: 4, sold: 19, restocked: 40, revenue: 22, unpriced: 1 })
+    const rows = [row('A', 5, 10), row('B', 9, null), row('A', 6, 12)]
+    expect(movedOf(rows)).toEqual({ shelves: 6, sold: 20, restocked: 30, revenue: 22, unpriced: 1 })
     expect(mostSold(rows, 2).map(({ part, sold }) => [part, sold])).toEqual([
       ['A', 11],
       ['B', 9],

@@ -170,7 +170,9 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 
   async function aSave(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
-    const known = throws() < 0.85 ? [...calls.values()].find(call => call.store === store) : undefined
+    const own = [...calls.values()].filter(call => call.store === store)
+    // A sheet begun anew takes the place of a held count, and its order that of paper made from it.
+    const known = throws() < 0.85 ? own[0] : own.find(({ paper }) => paper)
     // A part may be taken off the call, or come back to it. Once there is paper, the order is fixed.
     const parts = known?.paper ? known.count.payload.rows.length : throws() < 0.3 ? 1 : 2
     const figures = Array.from({ length: parts }, () => below(9))

@@ -1,9 +1,9 @@
 // What each card on the review becomes: a new account, an update, or another store beside one of the same name.
 import { custKey, norm } from '../../session/index.ts'
-import { stemOf } from '../runsheet/read/card.ts'
+import type { CardReading } from '../../workbook-reader/file.ts'
+import { stemOf } from '../../workbook-reader/runsheet/card.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
-import type { CardReading } from './read/file.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
 
 export interface Skipped {

@@ -1,9 +1,9 @@
 // What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
 import { counted } from '../../theme/index.ts'
+import type { CardReading } from '../../workbook-reader/file.ts'
 import { freqWords } from '../list/estimate.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
-import type { CardReading } from './read/file.ts'
 
 const listed = (parts: string[]) => parts.join(', ')
 

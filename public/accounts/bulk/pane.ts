@@ -2,15 +2,15 @@
 import { boxOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
+import type { FileReading } from '../../workbook-reader/file.ts'
+import { isJunk } from '../../workbook-reader/runsheet/card.ts'
 import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
-import { isJunk } from '../runsheet/read/card.ts'
 import { review } from './cards.ts'
 import { proposeAccounts } from './equipment/rows.ts'
-import type { FileReading } from './read/file.ts'
-import { readingThread } from './read/thread.ts'
 import { renderCards } from './review.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
+import { readingThread } from './thread.ts'
 
 const say = (words: string) => tell('bulkSays', words, 'busy')
 

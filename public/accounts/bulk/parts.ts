@@ -1,6 +1,6 @@
 // Part numbers on the cards that the catalogue can't answer: one question for each spelling, however many cards carry it.
 import { exactPart, normPart } from '../../session/index.ts'
-import type { CardLine } from '../runsheet/read/shelf.ts'
+import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Product } from '../state.ts'
 import type { Reviewed } from './cards.ts'
 

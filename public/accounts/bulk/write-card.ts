@@ -1,11 +1,11 @@
 // Brings one card to its account, step by step. Each step fails alone; what landed stays, and the next press goes over it without doubling it.
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
+import { contactsFromCard } from '../../workbook-reader/runsheet/card.ts'
 import { applyCardContacts } from '../contacts/editor.ts'
 import { fillFrequency } from '../list/frequency.ts'
 import { createAccount } from '../new/create.ts'
 import { importSpiffEmployees } from '../people/rows.ts'
-import { contactsFromCard } from '../runsheet/read/card.ts'
 import { importShelf } from '../runsheet/shelf.ts'
 import { importVisits } from '../runsheet/visits.ts'
 import { resolveProduct } from '../shelf/lines.ts'

@@ -1,5 +1,5 @@
 // The bar over the list for calls that are dated wrong, and the table in which each is put right.
-import { isLive, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
 import { rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -12,27 +12,24 @@ let DATECHK: Doubt[] = []
 
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
-const askVisits = (accounts: string[]) =>
-  rnFetchAll(() =>
-    client.from('rn_visits').select('id, account_id, visit_date, week_ending, updated_at').in('account_id', accounts),
-  )
-
-/** One lot after another: a whole territory's calls are many, and nobody waits for them. */
-async function readVisits(): Promise<Visit[] | null> {
-  const visits: Visit[] = []
+async function readVisits() {
   await tenant
-  for (const some of lots(page.ACCTS.map(({ id }) => id))) {
-    const { data, error } = await askVisits(some)
-    if (error) return null
-    visits.push(...data)
-  }
-  return visits
+  return forIds(
+    page.ACCTS.map(({ id }) => id),
+    some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_doubtful_visits')
+          .select('id, account_id, visit_date, week_ending, updated_at')
+          .in('account_id', some),
+      ),
+  )
 }
 
 /** After a failed reading the bar stays as it was. */
-const loadDateChecks = newest(readVisits, visits => {
-  if (!visits) return false
-  DATECHK = doubtsAmong(visits, id => accountWith(id)?.name ?? 'this account', rnToday())
+const loadDateChecks = newest(readVisits, ({ data, error }) => {
+  if (error) return false
+  DATECHK = doubtsAmong(data as Visit[], id => accountWith(id)?.name ?? 'this account', rnToday())
   renderDateChecks()
 })
 

@@ -1,10 +1,10 @@
 // Past calls that a workbook brought to the open account. They wait for its Save like everything else on the page.
 import { $ } from '../../theme/index.ts'
-import type { RecordCard } from '../record/cards.ts'
-import { fillFrequency } from '../list/frequency.ts'
+import type { CardVisit } from '../../workbook-reader/runsheet/visits.ts'
 import { freqWords } from '../list/estimate.ts'
+import { fillFrequency } from '../list/frequency.ts'
+import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
-import type { CardVisit } from './read/visits.ts'
 import { importVisits } from './visits.ts'
 
 /** `drop` tells one workbook's calls from the next one's; 0 while none are held. */

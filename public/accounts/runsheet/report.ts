@@ -1,18 +1,18 @@
 // What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
 import { norm } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
+import { isTemplateText, type Card } from '../../workbook-reader/runsheet/card.ts'
+import type { Unread } from '../../workbook-reader/runsheet/cells.ts'
+import type { Spiff } from '../../workbook-reader/runsheet/people.ts'
+import type { Priced, Pricing } from '../../workbook-reader/runsheet/pricing.ts'
+import type { Shelf } from '../../workbook-reader/runsheet/shelf.ts'
+import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { vhDate } from '../history/figures.ts'
-import { isTemplateText, type Card } from './read/card.ts'
-import type { Unread } from './read/cells.ts'
-import type { Spiff } from './read/people.ts'
-import type { Priced, Pricing } from './read/pricing.ts'
-import type { Shelf } from './read/shelf.ts'
-import type { Visits } from './read/visits.ts'
 
 /** A value of the card that gave way to the account's own, as its box would show it. */
-export interface Held {
+export interface Kept {
   k: string
   v: string
 }
@@ -31,7 +31,7 @@ export interface Taken {
   priced: Priced
   spiff: Spiff | Unread
   visits: Visits | Unread
-  held: Held[]
+  held: Kept[]
   /** How many lines the shelf has by now. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */

@@ -1,11 +1,11 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
+import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import { alikeForAll } from '../record/lists.ts'
 import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/lines.ts'
 import { standOf } from '../shelf/save.ts'
 import { page } from '../state.ts'
-import type { CardLine } from './read/shelf.ts'
 
 const figures = [
   'advisor_incentive',

@@ -2,6 +2,13 @@
 import { boxOf, takesFiles } from '../../page/index.ts'
 import { dressed, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
+import type { WorkBook } from '../../workbook-reader/runsheet/cells.ts'
+import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
+import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
+import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
+import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
+import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
 import { matchList } from '../bulk/price-list.ts'
 import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
@@ -18,14 +25,7 @@ import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { holdVisits } from './card.ts'
-import { contactsFromCard, parseCard, type Card } from './read/card.ts'
-import type { WorkBook } from './read/cells.ts'
-import { parseSpiff } from './read/people.ts'
-import { applyPricing, markupFromPricing, parsePricing } from './read/pricing.ts'
-import { parseShelf } from './read/shelf.ts'
-import { storeBooks, type StoreBook } from './read/stores.ts'
-import { parseVisits } from './read/visits.ts'
-import { nameOnCard, reportOf, type Held, type Taken } from './report.ts'
+import { nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
@@ -67,9 +67,9 @@ function fillForm(
   card: Card,
   spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
   list: string | undefined,
-): Held[] {
+): Kept[] {
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
-  const held: Held[] = []
+  const held: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
     const field = FIELDS.find(({ column }) => column === k)!
     const v = shown(field, { [k]: value })
@@ -153,7 +153,7 @@ async function unread(account: string): Promise<string | false | undefined> {
 }
 
 /** The values that gave way at the last import. */
-let held: Held[] = []
+let held: Kept[] = []
 
 let readings = 0
 

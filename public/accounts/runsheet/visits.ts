@@ -2,9 +2,9 @@
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { idFor } from '../../theme/index.ts'
+import { addCounts, type CardVisit } from '../../workbook-reader/runsheet/visits.ts'
 import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
-import { addCounts, type CardVisit } from './read/visits.ts'
 
 export interface Imported {
   added: number

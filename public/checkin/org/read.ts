@@ -1,10 +1,10 @@
 // Everybody's period in one reading, which is then cut by territory: a territory's figures are those of its own sheet.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR } from '../../session/index.ts'
+import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
-import { readPeriod } from '../period/read.ts'
+import { readEverybody } from '../period/read.ts'
 import type { PeriodReading, Unread } from '../period/reading.ts'
 import { sliceFor } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
@@ -22,7 +22,7 @@ function entriesOf(
   all: PeriodReading,
   accounts: Account[],
   sheets: OrgEntry['sheet'][],
-  writers: ReadonlySet<string>,
+  slips: Pick<Row<'rn_account_tallies'>, 'account_id' | 'n'>[],
   names: Names,
 ): OrgEntry[] {
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
@@ -35,7 +35,11 @@ function entriesOf(
       d,
       R: salesRows(d, names.ACCTS, names.INTERNAL),
       sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null,
-      doesOem: [...ids].some(id => writers.has(id)),
+      doesOem:
+        totOf(
+          slips.filter(({ account_id }) => ids.has(account_id)),
+          'n',
+        ) > 0,
     }
   }
   const nowhere = entryOf({ id: null, name: 'No territory' })
@@ -48,8 +52,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const distributor_id = page.ME!.distributor_id!
   const PER = rnPeriodFor(week)
   const near = closesOf(PER)
-  const [accounts, internal, sheets, slips, ORGALL] = await Promise.all([
-    rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor_id)),
+  const [internal, sheets, slips, { accounts, ...ORGALL }] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -58,14 +61,14 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
         .eq('distributor_id', distributor_id)
         .in('week_ending', near),
     ),
-    rnFetchAll(() => client.from('rn_invoices').select('id, account_id').eq('kind', 'oem')),
-    readPeriod(client, PER, null),
+    rnFetchAll(() => client.from('rn_account_tallies').select('id, account_id, n').eq('kind', 'oem')),
+    readEverybody(client, PER),
   ])
   if (hasMoved(near, sheets)) {
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
-  if (!accounts.error) known = accounts.data
+  if (!ORGALL.unread.includes('accounts')) known = accounts
   const names: Names = {
     ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
     INTERNAL: internal.error
@@ -73,7 +76,6 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
   }
   const answers: [Unread, Reading][] = [
-    ['accounts', accounts],
     ['internal', internal],
     ['sheets', sheets],
     ['oemEver', slips],
@@ -83,7 +85,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     PER,
     ORGALL,
     ...names,
-    ORGDATA: known && entriesOf(ORGALL, known, ofWeek, new Set(slips.data.map(({ account_id }) => account_id)), names),
+    ORGDATA: known && entriesOf(ORGALL, known, ofWeek, slips.data, names),
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...ORGALL.unread],
   }
 }

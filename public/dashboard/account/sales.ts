@@ -4,7 +4,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { chart, legend } from '../chart.ts'
 import { muted, usd } from '../figures.ts'
 import { afterCards } from '../runsheets.ts'
-import { salesOf, weeksOf } from '../sales.ts'
+import { callSales, docSales, slipSales, weeksOf } from '../sales.ts'
 import { columnsOf, isByMonth } from '../span.ts'
 import { page } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
@@ -15,7 +15,9 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const done = docs.filter(rnCompleted)
-  const weeks = weeksOf(WEEKS, { sales: salesOf(done.filter(afterCards(CARDS)), OEMV), vis: visits, cards: CARDS })
+  const counting = done.filter(afterCards(CARDS))
+  const sales = [...docSales(counting), ...slipSales(counting, OEMV), ...callSales(visits)]
+  const weeks = weeksOf(WEEKS, { sales, cards: CARDS })
   const inColumn = <Found extends { week: string }>(found: Found[]) =>
     columns.map(column => found.filter(({ week }) => column.weeks.includes(week)))
   const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>

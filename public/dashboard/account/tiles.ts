@@ -4,6 +4,7 @@ import { counted } from '../../theme/index.ts'
 import { salesStats } from '../cards/tiles.ts'
 import { number, usd, type Stat } from '../figures.ts'
 import { afterCards } from '../runsheets.ts'
+import { docSales, slipSales } from '../sales.ts'
 import { spanLabel } from '../span.ts'
 import { page } from '../state.ts'
 import type { Figures } from './read.ts'
@@ -43,7 +44,7 @@ function pot({ pot: { collected, paid } }: Figures): Stat {
 }
 
 export function accountStats(found: Figures, parts: Part[]): Stat[] {
-  const { WEEKS, CARDS } = page
+  const { WEEKS, CARDS, OEMV } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
   const { revenue, unpriced } = totals(parts)
@@ -55,7 +56,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
       value: usd(revenue),
       about: `sold off the shelf × the store's service price, ${found.year}${unpriced ? ` · ${counted(unpriced, 'part')} unpriced` : ''}`,
     },
-    ...salesStats(docs),
+    ...salesStats([...docSales(docs), ...slipSales(docs, OEMV)], docs),
     { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${span}` },
     lastCall(found),
     pot(found),

@@ -1,8 +1,8 @@
 // A territory's own week: what was entered for its payout, and the check-in period that is running.
-import { rnCompleted, rnPot, rnToday, rnVoid, totOf, usDate } from '../../session/index.ts'
+import { rnCompleted, rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, warning } from '../figures.ts'
-import { salesOf } from '../sales.ts'
+import { slipSales, weekSales } from '../sales.ts'
 import { page, whenChanged, type Payout, type RepWeek } from '../state.ts'
 import { oemWords } from '../words.ts'
 
@@ -14,12 +14,11 @@ const payeesOf = (lines: Payout[]): number =>
 const leadsTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
-function payoutCard({ week, sold, spiff: lines }: RepWeek): Markup {
+function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const bank = lines.filter(line => !isCash(line))
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
-  const done = sold.filter(rnCompleted)
   return html`<section id="payouts" class="card">
     <div class="head">
       <h2>Incentives — week ending ${usDate(week)}</h2>
@@ -41,7 +40,7 @@ function payoutCard({ week, sold, spiff: lines }: RepWeek): Markup {
       },
       {
         label: 'Spiff collected',
-        value: usd(totOf(done, 'incentive_total')),
+        value: usd(collected),
         about: "billed on this week's completed documents",
       },
     ])}</div>
@@ -60,18 +59,18 @@ function sheetState(end: string): Markup {
   return warning(`started${mileage} — not turned in`)
 }
 
-function checkinCard({ per, inv, vis, paid: all }: RepWeek): Markup {
+function checkinCard({ per, told, paid: all }: RepWeek): Markup {
   const { list, open, start, end, startKnown } = per
-  const done = inv.filter(rnCompleted)
-  const sales = salesOf(done, page.OEMV)
-  const left = inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
+  const done = told.slips.filter(rnCompleted)
+  const sales = [...weekSales(told.weeks, true), ...slipSales(done, page.OEMV)]
+  const left = totOf(told.weeks, 'waiting')
   const paid = all.filter(line => !isCash(line))
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
     const own = sales.filter(({ week_ending }) => week_ending === week)
     const figures = [
       ...(['reg', 'regNet', 'oem', 'oemNet'] as const).map(field => usd(totOf(own, field))),
-      vis.filter(({ week_ending }) => week_ending === week).length,
+      totOf(own, 'calls'),
       usd(paidIn(paid.filter(({ rn_spiff_runs }) => rn_spiff_runs.week_ending === week))),
     ]
     return html`<tr><td>${usDate(week)}</td>${figures.map(figure => html`<td class="n">${figure}</td>`)}</tr>`
@@ -93,16 +92,16 @@ function checkinCard({ per, inv, vis, paid: all }: RepWeek): Markup {
       {
         label: 'OEM sales',
         value: usd(totOf(sales, 'oem')),
-        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(sales.filter(({ isOem }) => isOem).length, 'OEM slip')}${oemWords(done)}`,
+        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(done.length, 'OEM slip')}${oemWords(done)}`,
       },
       {
         label: 'Calls',
-        value: number(vis.length),
+        value: number(totOf(sales, 'calls')),
         about: left ? `${counted(left, 'document')} not yet completed` : 'every document on the period is completed',
       },
       {
         label: 'Spiff collected',
-        value: usd(totOf(done, 'incentive_total')),
+        value: usd(totOf(told.weeks, 'incentive')),
         about: `${usd(paidIn(paid))} paid out this period`,
       },
     ])}</div>

@@ -3,7 +3,7 @@ import { totOf } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { chart, legend } from '../chart.ts'
 import { muted, usd, warning } from '../figures.ts'
-import { booksOf, countedDocs, ownOf, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
+import { booksOf, countedSlips, ownOf, weeksOf, type Book, type Week } from '../sales.ts'
 import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
@@ -39,12 +39,12 @@ const feet: [label: string, field: Field][] = [
 ]
 
 function salesCard(): Markup {
-  const { WEEKS, TERRS, TERR, ACCTS, DATA } = page
+  const { WEEKS, TERRS, TERR, ACCTS, DATA, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
-  const sales = salesOf(countedDocs(page), page.OEMV)
+  const slips = countedSlips(page)
   const lines = booksOf(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
-    const weeks = weeksOf(WEEKS, ownOf(book, sales, page))
+    const weeks = weeksOf(WEEKS, ownOf(book, slips, OEMV, page))
     return {
       ...book,
       weeks,
@@ -66,7 +66,7 @@ function salesCard(): Markup {
   }
   const labels = columns.map(({ label }) => label)
   return html`<h2>Sales by ${isMonths ? 'month' : 'week'}</h2>
-    <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart: each territory's cell is its regular sales with OEM beneath in gold, and the foot gives both as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from each account's price list. Calls are every visit recorded.${cardWords()}${oemWords(DATA.inv)}</p>
+    <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart: each territory's cell is its regular sales with OEM beneath in gold, and the foot gives both as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from each account's price list. Calls are every visit recorded.${cardWords()}${oemWords(DATA.slips)}</p>
     ${chart(labels, totals('reg'), totals('oem'))}
     ${legend}
     <div class="scroll"><table id="salesTbl" class="weeks" data-nosort>
@@ -99,7 +99,7 @@ export function showNewest(card: HTMLElement): void {
 export const wireSales = (): void =>
   whenChanged(['period'], () => {
     // Rows of nothing would pass for weeks without a sale.
-    $('sales').hidden = page.UNREAD.includes('the documents')
+    $('sales').hidden = page.UNREAD.includes('the documents and calls')
     draw($('sales'), salesCard())
     showNewest($('sales'))
   })

@@ -2,37 +2,28 @@
 import { totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
-/** One part at one account, as the database reckons it between the first count and the last. */
+/** One part in one territory, as the database reckons it between the first count of each shelf and the last. */
 export interface SoldPart {
-  account_id: string
+  territory_id: string | null
   part: string
   sold: number
   restocked: number
-  /** The store's own service price. */
-  price: number | null
+  /** At each store's own service price. */
   revenue: number | null
-}
-
-export interface Moved {
-  parts: number
-  sold: number
-  restocked: number
-  revenue: number
-  /** Sold, but without a price, so without revenue. */
+  /** On how many it was, and on how many of them it sold without a price, so without revenue. */
+  shelves: number
   unpriced: number
 }
 
-export const movedOf = (rows: SoldPart[]): Moved => ({
-  parts: rows.length,
+export type Moved = ReturnType<typeof movedOf>
+
+export const movedOf = (rows: SoldPart[]) => ({
+  shelves: totOf(rows, 'shelves'),
   sold: totOf(rows, 'sold'),
   restocked: totOf(rows, 'restocked'),
   revenue: totOf(rows, 'revenue'),
-  unpriced: rows.filter(({ price, sold }) => !Number(price) && Number(sold) > 0).length,
+  unpriced: totOf(rows, 'unpriced'),
 })
-
-/** A part that neither sold nor was restocked says nothing. */
-export const measured = (rows: SoldPart[]): SoldPart[] =>
-  rows.filter(({ sold, restocked }) => Number(sold) || Number(restocked))
 
 export const mostSold = (rows: SoldPart[], most = 12) =>
   [...grouped(rows, ({ part }) => part)]

@@ -5,7 +5,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { number, usd } from '../figures.ts'
 import { booksOf } from '../sales.ts'
 import { changed, page, whenChanged } from '../state.ts'
-import { measured, mostSold, movedOf, shareOf, type Moved, type SoldPart } from './sold-rows.ts'
+import { mostSold, movedOf, shareOf, type Moved, type SoldPart } from './sold-rows.ts'
 
 /** Whatever the weeks, the year is the same: it is asked for once. */
 export const readSold = newest(
@@ -16,7 +16,7 @@ export const readSold = newest(
       p_accounts: page.TERR ? page.ACCTS.map(({ id }) => id) : (null as never),
     }),
   async ({ data, error }) => {
-    page.SOLD = { rows: measured((data ?? []) as unknown as SoldPart[]), error: error?.message ?? null }
+    page.SOLD = { rows: (data ?? []) as unknown as SoldPart[], error: error?.message ?? null }
     await changed('sold')
     return !error
   },
@@ -28,9 +28,9 @@ const figures = ({ sold, restocked }: Moved) =>
 function soldTables(rows: SoldPart[]): Markup {
   const { TERR, TERRS, ACCTS } = page
   const all = movedOf(rows)
-  const rowHtml = ({ terr, ids }: ReturnType<typeof booksOf>[number]) => {
-    const own = movedOf(rows.filter(({ account_id }) => ids.has(account_id)))
-    return html`<tr><td>${terr.name}</td><td class="n">${number(own.parts)}</td>${figures(own)}<td class="n">${usd(own.revenue)}</td></tr>`
+  const rowHtml = ({ terr }: ReturnType<typeof booksOf>[number]) => {
+    const own = movedOf(rows.filter(({ territory_id }) => territory_id === terr.id))
+    return html`<tr><td>${terr.name}</td><td class="n">${number(own.shelves)}</td>${figures(own)}<td class="n">${usd(own.revenue)}</td></tr>`
   }
   return html`<div class="scroll"><table id="soldTbl">
       <thead><tr><th>Territory</th>${['Parts measured', 'Sold', 'Restocked', 'Shelf change', 'Revenue'].map(

@@ -1,16 +1,15 @@
 // The figures of the whole span, at the head of the page.
-import { rnCompleted, rnToday, rnVoid, totOf } from '../../session/index.ts'
+import { rnToday, totOf } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, type Stat } from '../figures.ts'
-import { countedDocs, salesOf } from '../sales.ts'
+import { countedSlips, slipSales, weekSales, type Sale } from '../sales.ts'
 import { spanLabel } from '../span.ts'
-import { page, whenChanged, type Doc } from '../state.ts'
+import { page, whenChanged, type Slip } from '../state.ts'
 import { known, oemWords } from '../words.ts'
 
-/** What these documents and the old Runsheets of the span come to: a territory's, or an account's. */
-export function salesStats(docs: Doc[], slips = ''): Stat[] {
-  const { WEEKS, CARDS, OEMV } = page
-  const sales = salesOf(docs, OEMV)
+/** What these sales and the old Runsheets of the span come to: a territory's, or an account's. */
+export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
+  const { WEEKS, CARDS } = page
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))
   return [
     {
@@ -21,7 +20,7 @@ export function salesStats(docs: Doc[], slips = ''): Stat[] {
     {
       label: 'OEM sales',
       value: usd(totOf(sales, 'oem')),
-      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${slips}priced from the price list${oemWords(docs)}`,
+      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${count}priced from the price list${oemWords(slips)}`,
     },
   ]
 }
@@ -36,20 +35,22 @@ function revenue(): Stat {
 }
 
 function stats(): Stat[] {
-  const { WEEKS, DATA } = page
-  const docs = countedDocs(page)
-  const slips = docs.filter(({ kind }) => kind === 'oem').length
+  const { WEEKS, DATA, OEMV } = page
+  const slips = countedSlips(page)
+  const sales = [...weekSales(DATA.weeks.filter(({ is_internal }) => !is_internal)), ...slipSales(slips, OEMV)]
   return [
     revenue(),
-    ...salesStats(docs, `${counted(slips, 'OEM slip')}, `).map(stat => known('the documents', stat)),
-    known('the calls', {
+    ...salesStats(sales, slips, `${counted(slips.length, 'OEM slip')}, `).map(stat =>
+      known('the documents and calls', stat),
+    ),
+    known('the documents and calls', {
       label: 'Calls',
-      value: number(DATA.vis.length),
+      value: number(totOf(DATA.weeks, 'calls')),
       about: `visits recorded, ${spanLabel(WEEKS)}`,
     }),
-    known('the documents', {
+    known('the documents and calls', {
       label: 'Not yet completed',
-      value: number(DATA.inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length),
+      value: number(totOf(DATA.weeks, 'waiting')),
       about: 'documents on these weeks still unsigned or unsubmitted',
     }),
   ]

@@ -1,32 +1,36 @@
 // What the application's own documents come to, week by week.
 import { rnCompleted, rnSnapWeekEnd, sum, type SlipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import type { Account, Doc } from '../state.ts'
+import type { Account, Told } from '../state.ts'
 import type { Figures } from './figure.ts'
 
 /** By territory and week ending. */
 export type AppFigures = Map<string, Map<string, Figures>>
 
 /** Documents that net to nothing are a figure, none are not. */
-const totalOf = (amounts: (number | null)[]) => (amounts.length ? sum(amounts) : null)
-
-function figuresOf(docs: Doc[], values: ReadonlyMap<string, SlipValue>): Figures {
-  const slips = docs.flatMap(({ kind, id }) => (kind === 'oem' ? (values.get(id) ?? []) : []))
-  return {
-    sales: totalOf(docs.filter(({ kind }) => kind !== 'oem').map(({ cost_total }) => cost_total)),
-    // A slip without a single price says nothing of its worth.
-    oem_sales: totalOf(slips.filter(({ net, blind }) => net || !blind.length).map(({ net }) => net)),
-  }
+const totalOf = (amounts: (number | null)[]) => {
+  const some = amounts.filter(amount => amount !== null)
+  return some.length ? sum(some) : null
 }
 
 /** Whole histories move with an account that moves. */
-export function appFigures(docs: Doc[], accounts: Account[], values: ReadonlyMap<string, SlipValue>): AppFigures {
+export function appFigures(told: Told, accounts: Account[], values: ReadonlyMap<string, SlipValue>): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
-  const byTerritory = grouped(docs.filter(rnCompleted), ({ account_id }) => territoryOf.get(account_id) ?? '')
-  const weeksOf = (some: Doc[]) =>
-    [...grouped(some, ({ week_ending }) => rnSnapWeekEnd(week_ending ?? ''))].map(([week, own]): [string, Figures] => [
-      week,
-      figuresOf(own, values),
-    ])
-  return new Map([...byTerritory].map(([territory, some]) => [territory, new Map(weeksOf(some))]))
+  const weeks = told.weeks.filter(({ is_internal }) => !is_internal)
+  const slips = told.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))
+  const weekOf = ({ week_ending }: { week_ending: string | null }) => rnSnapWeekEnd(week_ending ?? '')
+  const sales = grouped(weeks, week => `${week.territory_id ?? ''} ${weekOf(week)}`)
+  const oem = grouped(slips, slip => `${territoryOf.get(slip.account_id)} ${weekOf(slip)}`)
+  const figures: AppFigures = new Map()
+  for (const key of new Set([...sales.keys(), ...oem.keys()])) {
+    const [territory, week] = key.split(' ') as [string, string]
+    const priced = oem.get(key)?.flatMap(({ id }) => values.get(id) ?? []) ?? []
+    if (!figures.has(territory)) figures.set(territory, new Map())
+    figures.get(territory)!.set(week, {
+      sales: totalOf(sales.get(key)?.map(({ net }) => net) ?? []),
+      // A slip without a single price says nothing of its worth.
+      oem_sales: totalOf(priced.filter(({ net, blind }) => net || !blind.length).map(({ net }) => net)),
+    })
+  }
+  return figures
 }

@@ -1,8 +1,8 @@
 // What the quota tracker reads.
-import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { filedWithin } from '../../session/index.ts'
-import { docColumns } from '../read.ts'
+import { readTold } from '../read.ts'
 import { price } from '../slips.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
@@ -53,21 +53,8 @@ export const readStored = (weeks: string[], territory?: string) =>
     return territory ? stored.eq('territory_id', territory) : stored
   })
 
-/** By the accounts in view: all documents of a year in one read take the database ten times as long. */
-export async function readApp(weeks: string[]): Promise<{ app: AppFigures; error: string | null }> {
-  const [from, to] = filedWithin({ list: weeks })
-  const docs = await forIds(
-    page.ACCTS.map(({ id }) => id),
-    some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_invoice_summary')
-          .select(docColumns)
-          .in('account_id', some)
-          .gte('week_ending', from)
-          .lte('week_ending', to),
-      ),
-  )
-  const unpriced = await price(docs.data)
-  return { app: appFigures(docs.data, page.ACCTS, page.OEMV), error: docs.error?.message ?? unpriced }
+export async function readApp(weeks: string[], territory?: string): Promise<{ app: AppFigures; error: string | null }> {
+  const told = await readTold(client, ...filedWithin({ list: weeks }), territory ?? null)
+  const unpriced = await price(told.data.slips)
+  return { app: appFigures(told.data, page.ACCTS, page.OEMV), error: told.error?.message ?? unpriced }
 }

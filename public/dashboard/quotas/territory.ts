@@ -31,7 +31,7 @@ async function read(wanted: string | number | null): Promise<Found | { why: stri
   const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
   if (!PLAN) return found
   const weeks = planWeeks(PLAN)
-  const [stored, own] = await Promise.all([readStored(weeks, territory), readApp(weeks)])
+  const [stored, own] = await Promise.all([readStored(weeks, territory), readApp(weeks, territory)])
   return {
     ...found,
     stored: storedByWeek(stored.data),

@@ -1,5 +1,5 @@
 // Which cards each rung of the report shows, from top to bottom. Two in brackets stand side by side.
-import type { Markup } from '../../theme/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
 import { callsCard } from '../charts/calls/card.ts'
 import { dealerMixCard } from '../charts/dealer.ts'
 import { productBlock } from '../charts/products/block.ts'
@@ -19,7 +19,7 @@ export function cardsOf(report: Report): Line[] {
   // Whatever else is shown, products are known by what was reported sold.
   const sales = { ...report, upto: activeMonths(report.year, 'revenue') }
   if (chosen.product) return [[trendCard(sales), productShareCard(sales)], productCard(sales), lineCard(sales)]
-  const products = isStorePage() ? [] : productBlock(sales)
+  const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [soldWords()]
   if (chosen.dealer)
     return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
   // Where the year is known from unread documents alone, there is nothing to draw.
@@ -31,6 +31,14 @@ export function cardsOf(report: Report): Line[] {
     ...products,
   ]
 }
+
+/** In place of the products, which come last. */
+const soldWords = (): Markup =>
+  html`<p class="card muted">${
+    page.SOLD.error === null
+      ? 'Reading what the dealers reported selling…'
+      : `What the dealers reported selling could not be read: ${page.SOLD.error}`
+  }</p>`
 
 /** A territory, a group, all stores of a login, or the whole organisation. */
 function rankedCard(report: Report): Markup {

@@ -33,6 +33,7 @@ export function drawHead(report: Report): void {
 /** Where the reader stands, and the ways from there. */
 export function drawPlace(): void {
   $('title').textContent = title()
+  $('everySheet').textContent = page.VIEW === 'store' ? `${storeName()} — ${title()}` : title()
   draw($('crumb'), crumb())
   drawWays()
 }
@@ -43,6 +44,7 @@ function drawChoices(): void {
   $('segSeg').hidden = page.VIEW !== 'report' || !!chosen.dealer || !!chosen.group || segments.size < 2
   press('segSeg', chosen.segment ?? 'all')
   press('metricSeg', chosen.metric)
+  $('metricSeg').querySelector<HTMLButtonElement>('[value=revenue]')!.disabled = !page.SOLD.isRead
   redraw($('year'), html`${page.YEARS.map(year => html`<option>${year}</option>`)}`)
   $<HTMLSelectElement>('year').value = String(chosen.year)
 }
@@ -76,7 +78,11 @@ function tiles(report: Report): Markup {
     ),
     tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
-      ? tile('Revenue guide', other ? usd(other) : '—', 'what the dealer reported selling')
+      ? tile(
+          'Revenue guide',
+          other ? usd(other) : page.SOLD.isRead || page.SOLD.error !== null ? '—' : '…',
+          'what the dealer reported selling',
+        )
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unread)

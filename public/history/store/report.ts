@@ -260,8 +260,9 @@ export function drawReport(): void {
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), about())
   const left = columns.length - onPaper
-  $('rrLatest').textContent =
-    left > 0 ? `The latest ${onPaper} periods. The total counts ${left} more before them.` : ''
+  const latest = left > 0 && `The latest ${onPaper} periods. The total counts ${left} more before them. `
+  // Within the table it stays on the sheet with the sums.
+  draw($('rrPaper'), html`<tr><td colspan="${onPaper + 4}">${latest}${about()}</td></tr>`)
   drawLaborCost()
   showLatest(columns)
 }

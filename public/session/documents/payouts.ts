@@ -11,7 +11,9 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
       .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
       .gte('rn_spiff_runs.week_ending', from)
       .lte('rn_spiff_runs.week_ending', to)
-  const answer = await (ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some))) : rnFetchAll(ask))
+  // By the store of their run: the week then finds its few lines, where their own would bring all of them.
+  const ofStores = (some: string[]) => rnFetchAll(() => ask().in('rn_spiff_runs.account_id', some))
+  const answer = await (ids ? forIds(ids, ofStores) : rnFetchAll(ask))
   const data = answer.data.flatMap(line => {
     const week_ending = weekOf(weeks, line.rn_spiff_runs.week_ending!)
     return week_ending ? { ...line, rn_spiff_runs: { week_ending } } : []

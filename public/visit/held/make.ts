@@ -130,7 +130,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   tell(
     'heldDocMsg',
     [
-      `No signal — made ${counted(docs.length, 'document')} on this device. Sign and submit here; they send when the signal returns.`,
+      `No signal — made ${counted(docs.length, 'document')} on this device. Sign and submit them here.`,
       left.length && `Special orders left off (they need signal to request): ${left.join(', ')}.`,
       unpriced && `${unpriced} ${unpriced === 1 ? 'line has' : 'lines have'} no price on this account.`,
     ]

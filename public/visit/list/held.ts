@@ -35,8 +35,8 @@ export const heldCounts = (account: string): HeldVisit[] =>
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
 /** An account's calls, newest first. One that was closed on this device is closed, though nobody else knows yet. */
-export const callsOf = (account: string): PastVisit[] =>
-  (page.VISITS_BY.get(account) ?? []).map(visit => ({
+export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
+  known.map(visit => ({
     ...visit,
     status: heldVisitJob(visit.id)?.payload.head.status ?? visit.status,
   }))

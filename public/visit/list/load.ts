@@ -4,7 +4,7 @@ import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
-import { page } from '../state.ts'
+import { page, type PastVisit } from '../state.ts'
 
 export type Arrived = Pick<
   Row<'rn_special_orders'>,
@@ -50,6 +50,7 @@ export async function loadStock(): Promise<void> {
   ])
   // What the van held when it was last asked is better than nothing.
   if (error) return
+  page.IS_NEW_VAN = !data.length
   // Two spellings of one product are one balance.
   const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
   page.AVAIL = new Map([...known].map(key => [key, 0]))
@@ -91,8 +92,8 @@ const readStores = (ids: string[]) =>
     forIds(ids, some =>
       rnFetchAll(() =>
         client
-          .from('rn_visits')
-          .select('id, account_id, visit_date, week_ending, status, updated_at')
+          .from('rn_recent_visits')
+          .select('id, account_id, visit_date, week_ending, status, updated_at, calls')
           .in('account_id', some)
           .order('visit_date', { ascending: false }),
       ),
@@ -131,7 +132,7 @@ export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelve
     page.SHELVES_LOADED = true
   }
   if (!visits.error) {
-    page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
+    page.VISITS_BY = grouped(visits.data as PastVisit[], ({ account_id }) => account_id)
     page.VISITS_LOADED = true
   }
   if (arrived) ARRIVED_ALL = arrived

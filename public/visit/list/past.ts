@@ -3,6 +3,7 @@ import { lots, rnFetchAll } from '../../data/index.ts'
 import { tidy } from '../../session/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
+import { totalOf, visitsOf } from '../history.ts'
 import { accountWith, page } from '../state.ts'
 import { callsOf } from './held.ts'
 import { asking, crumb, show } from '../views.ts'
@@ -11,7 +12,7 @@ export async function showHistory(id: string): Promise<void> {
   const account = accountWith(id)
   if (!account) return
   const isWanted = asking()
-  const visits = callsOf(id)
+  const visits = callsOf(id, await visitsOf(id, true))
   const answers = await Promise.all(
     lots(visits.map(visit => visit.id)).map(some =>
       rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some)),
@@ -36,6 +37,6 @@ export async function showHistory(id: string): Promise<void> {
       <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
     })}`,
   )
-  tell('histMsg', '')
+  tell('histMsg', visits.length < totalOf(visits) ? 'The earlier calls could not be read.' : '')
   show('history')
 }

@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { fixedWords } from '../paper/sync.ts'
+import { otherwiseWords } from '../paper/sync.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
@@ -58,7 +58,7 @@ function storeRow({ id, name }: Account): Markup {
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
-    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span>`)}</td>
+    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span> <a href="accounts.html?a=${id}&t=${page.TERR?.id}#shelf">Add them first</a>`)}</td>
     <td>${visits[0] ? mdOf(visits[0].visit_date) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
@@ -92,8 +92,8 @@ export function renderPick(): void {
   draw(
     $('fixedList'),
     html`${fixed.map(
-      ({ account_id, doc }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${fixedWords(doc)}</span>
+      ({ account_id, doc, missing = [] }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing)}</span>
     <button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the ${rnKindWord(doc.kind)}</button>
   </li>`,
     )}`,

@@ -38,8 +38,14 @@ function billed(doc: FollowedPaper): string {
 }
 
 /** What a document that is out of the rep's hands goes on saying, though the call says something else by now. */
-export const fixedWords = (doc: FollowedPaper): string =>
+const fixedWords = (doc: FollowedPaper): string =>
   `The ${docNamed(doc)} is fixed and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
+
+const lack = (missing: string[]) => `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
+
+/** The same for the Visits list, where nobody has the sheet before them. */
+export const otherwiseWords = (doc: FollowedPaper, missing: string[]): string =>
+  [doc.says.length && fixedWords(doc), missing.length && `${lack(missing)}.`].filter(Boolean).join(' ')
 
 export interface Synced {
   note: string
@@ -58,10 +64,8 @@ export function wordsOf(followed: Followed | null | undefined): Synced {
     )
   }
   if (missing.length) {
-    const [are, them] = missing.length > 1 ? ['are', 'them'] : ['is', 'it']
-    notes.push(
-      `${missing.join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`,
-    )
+    const them = missing.length > 1 ? 'them' : 'it'
+    notes.push(`${lack(missing)} — press Invoice or Submit for delivery to raise ${them}`)
   }
   const fixed = docs.filter(({ says }) => says.length).map(doc => ` ${fixedWords(doc)}`)
   if (fixed.length) fixed.push(' To add to the fixed lines, start a new order.')

@@ -1,7 +1,7 @@
 // Which stores the machines of a tab belong to: a proposal, which a person decides on.
 import { custKey, norm } from '../../../session/index.ts'
+import type { StoreTab } from '../../../workbook-reader/equipment.ts'
 import type { Account, Settings } from '../../state.ts'
-import type { StoreTab } from './book.ts'
 
 export interface MatchedTab extends StoreTab {
   /** The tab bills another maker's machines. */

@@ -1,9 +1,9 @@
 // The machines of a workbook as they are written: one row for each machine and account, under an id that every import of it makes again.
 import type { Insert } from '../../../data/index.ts'
 import { idFor } from '../../../theme/index.ts'
+import type { Machine, StoreTab } from '../../../workbook-reader/equipment.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { accountWith, page } from '../../state.ts'
-import type { Machine, StoreTab } from './book.ts'
 import { matchEquipmentAccount, type MatchedTab } from './match.ts'
 
 export interface EquipmentReview {

@@ -1,5 +1,6 @@
 // What a dealer bought on each call, as bars and as a list.
 import { newest } from '../../../page/index.ts'
+import { sum } from '../../../session/index.ts'
 import { draw, html, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import type { Report } from '../../report.ts'
@@ -41,8 +42,8 @@ function drawCalls(content: Markup): void {
 
 /** Whether the months count more documents than this login may open. */
 function isShort(calls: Call[], { key }: Dealer, year: number): boolean {
-  const months = page.MONTHS.filter(row => row.isLive && row.dealer === key && row.year === year)
-  return months.reduce((sum, { visits }) => sum + visits, 0) > calls.filter(({ document }) => document).length
+  const own = page.PURCHASES.filter(row => row.isLive && row.dealer === key && row.year === year)
+  return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ document }) => document).length
 }
 
 function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {

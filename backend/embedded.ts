@@ -1,0 +1,205 @@
+// The embedded engine, as seen from here: a thread that speaks Postgres's own protocol, and the folder that its data is in.
+import { on, once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { Session } from 'node:inspector'
+import { createRequire } from 'node:module'
+import { Duplex } from 'node:stream'
+import { Worker } from 'node:worker_threads'
+import type pg from 'pg'
+import { moveWhole } from './disk.ts'
+import { stopWith } from './settings.ts'
+
+/** What the thread is told as it starts. */
+export interface Given {
+  /** Folder that the data is kept in; without one it lives in memory. */
+  dataDir?: string | undefined
+  /** A file with a dump to start from; for an engine in memory. */
+  from?: string | undefined
+  /** Postgres itself, compiled once for all threads. */
+  program: WebAssembly.Module
+  /** When the statement under way has to end, by the clock that only goes forward; 0 while none has a limit. */
+  due: BigInt64Array
+}
+
+export interface Embedded {
+  /** What the driver needs to reach it. */
+  line: pg.PoolConfig
+  dump: () => Promise<Blob>
+  /** Ends the statement under way. */
+  hurry: () => void
+  close: () => Promise<void>
+}
+
+/** The engine writes its log in files of this size, and needs room for a whole one. */
+const logFile = 16 * 2 ** 20
+
+const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
+
+/** `known`: the folder has held a database before. Without one its disk is missing, and nothing is made in its place. */
+export async function openEmbedded(dataDir?: string, from?: string, known = false): Promise<Embedded> {
+  if (known && dataDir && !filesIn(dataDir).length) lost(dataDir)
+  const due = new BigInt64Array(new SharedArrayBuffer(8))
+  let thread: Worker | null = null
+  async function wake(): Promise<Worker> {
+    thread = await start({ dataDir, from, due })
+    thread.once('exit', () => {
+      thread = null
+    })
+    return thread
+  }
+  /** A server would come back by itself, too. */
+  async function wakeAgain(): Promise<Worker> {
+    if (!dataDir) throw new Error('the engine has stopped')
+    const { bavail, bsize } = statfsSync(dataDir)
+    if (bavail * bsize < 2 * logFile) throw new Error(`${dataDir} has no room left`)
+    return wake()
+  }
+  await (dataDir ? openFolder(dataDir, wake) : wake())
+  const watching = setInterval(() => endWhatIsOver(due), 250).unref()
+  return {
+    line: {
+      stream: () => lineTo(async () => thread ?? wakeAgain()),
+      user: 'postgres',
+      database: 'postgres',
+      ssl: false,
+      // One engine, one connection: the pool queues whoever comes while a transaction runs.
+      max: 1,
+      idleTimeoutMillis: 0,
+      allowExitOnIdle: true,
+    },
+    async dump() {
+      thread!.ref()
+      thread!.postMessage('dump')
+      for await (const [answer] of on(thread!, 'message')) if (answer instanceof Blob) return answer
+      throw new Error('the engine has stopped')
+    },
+    hurry() {
+      Atomics.store(due, 0, 1n)
+      endWhatIsOver(due)
+    },
+    async close() {
+      clearInterval(watching)
+      if (thread) await end(thread)
+    },
+  }
+}
+
+let program: Promise<WebAssembly.Module> | null = null
+
+async function start(given: Omit<Given, 'program'>): Promise<Worker> {
+  program ??= readFile(createRequire(import.meta.url).resolve('@electric-sql/pglite/pglite.wasm')).then(file =>
+    WebAssembly.compile(file),
+  )
+  const workerData: Given = { ...given, program: await program }
+  const thread = new Worker(new URL('./thread.js', import.meta.url), { workerData, name: 'engine' })
+  let why = new Error('the engine ended as it started')
+  thread.on('error', (error: Error) => {
+    why = error
+  })
+  await new Promise<void>((ready, failed) => {
+    thread.once('message', () => ready()).once('exit', () => failed(why))
+  })
+  // It holds the process only while somebody waits for it.
+  thread.unref()
+  return thread
+}
+
+async function end(thread: Worker): Promise<void> {
+  thread.ref()
+  thread.postMessage('close')
+  await once(thread, 'exit')
+}
+
+/** What the driver takes for its connection to a server. */
+function lineTo(wake: () => Promise<Worker>): Duplex {
+  let thread: Worker
+  const send = (pieces: Uint8Array[]) => thread.postMessage(Buffer.concat(pieces))
+  const line = new Duplex({
+    read() {},
+    write(piece: Uint8Array, _, done) {
+      send([piece])
+      done()
+    },
+    writev(pieces, done) {
+      send(pieces.map(({ chunk }) => chunk as Uint8Array))
+      done()
+    },
+    final(done) {
+      line.push(null)
+      done()
+    },
+  })
+  async function connect(): Promise<void> {
+    thread = await wake()
+    const hear = (answer: unknown) => {
+      if (answer instanceof Uint8Array) line.push(answer)
+    }
+    let why: Error | undefined
+    thread.on('message', hear)
+    thread.once('error', (error: Error) => {
+      why = error
+    })
+    thread.once('exit', () => line.destroy(why))
+    line.once('close', () => thread.off('message', hear))
+    thread.ref()
+    line.emit('connect')
+  }
+  const nothing = () => {}
+  return Object.assign(line, {
+    connect: () => void connect().catch((error: Error) => line.destroy(error)),
+    setNoDelay: nothing,
+    setKeepAlive: nothing,
+    ref: () => thread.ref(),
+    unref: () => thread.unref(),
+  })
+}
+
+/** Makes `statement_timeout` hold. Its thread is busy until a statement ends: only the debugger's way in is open meanwhile. */
+function endWhatIsOver(due: BigInt64Array): void {
+  const end = Atomics.load(due, 0)
+  if (!end || process.hrtime.bigint() < end) return
+  const session = new Session()
+  session.connect()
+  session.on('NodeWorker.attachedToWorker', ({ params: { sessionId } }) => {
+    const params = { expression: `globalThis.endStatement?.(${end}n)` }
+    const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params })
+    session.post('NodeWorker.sendMessageToWorker', { sessionId, message })
+  })
+  session.post('NodeWorker.enable', { waitForDebuggerOnStart: false })
+  setTimeout(() => session.disconnect(), 1000).unref()
+}
+
+/** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
+async function openFolder(dataDir: string, wake: () => Promise<Worker>): Promise<void> {
+  const found = filesIn(dataDir)
+  if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
+  try {
+    if (!found.length) await make(dataDir)
+    await wake()
+  } catch (error) {
+    damaged(dataDir, (error as Error).message)
+  }
+}
+
+/** Made beside its place: what was cut off half way is no database. */
+async function make(dataDir: string): Promise<void> {
+  const draft = `${dataDir}.new`
+  rmSync(draft, { recursive: true, force: true })
+  mkdirSync(draft, { recursive: true, mode: 0o700 })
+  await end(await start({ dataDir: draft, due: new BigInt64Array(1) }))
+  rmSync(dataDir, { recursive: true, force: true })
+  moveWhole(draft, dataDir)
+}
+
+export const damaged = (folder: string, why: string) =>
+  stopWith(
+    `The database in ${folder} can't be opened: ${why}. ` +
+      'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
+  )
+
+const lost = (folder: string) =>
+  stopWith(
+    `The database in ${folder} is gone: its keys are still beside it. ` +
+      'Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
+  )

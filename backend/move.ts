@@ -1,0 +1,91 @@
+// `npm run move`: the books leave the embedded engine for the Postgres server in DATABASE_URL.
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import type pg from 'pg'
+import { openEngine, transaction } from './engine.ts'
+import { takeFolder } from './lock.ts'
+import { migrate } from './migrate.ts'
+import { readSettings, stopWith } from './settings.ts'
+
+interface Table {
+  name: string
+  columns: string
+  /** The column that the database numbers by itself. */
+  numbered: string | null
+  /** What undoes and restores its links to other tables: rows come table by table. */
+  unlink: string | null
+  link: string | null
+}
+
+const tables = `
+  select c.oid::regclass::text as name,
+    (select string_agg(quote_ident(attname), ', ') from pg_attribute
+     where attrelid = c.oid and attnum > 0 and not attisdropped and attgenerated = '') as columns,
+    (select attname from pg_attribute where attrelid = c.oid and attidentity <> '') as numbered,
+    string_agg('drop constraint ' || quote_ident(conname), ', ') as unlink,
+    string_agg('add constraint ' || quote_ident(conname) || ' ' || pg_get_constraintdef(k.oid), ', ') as link
+  from pg_class c left join pg_constraint k on conrelid = c.oid and contype = 'f'
+  where relkind = 'r' and relnamespace in ('public'::regnamespace, 'private'::regnamespace, 'auth'::regnamespace)
+  group by c.oid`
+
+/** Copies every row into a database that has the same tables and no distributor yet. */
+export async function copyRows(from: pg.Pool, to: pg.Pool): Promise<void> {
+  const { rows: all } = await to.query<Table>(tables)
+  await transaction(from, source =>
+    transaction(to, async target => {
+      const each = async (change: (table: Table) => string | false) => {
+        for (const table of all) {
+          const text = change(table)
+          if (text) await target.query(`alter table ${table.name} ${text}`)
+        }
+      }
+      await each(({ unlink }) => unlink ?? false)
+      // Whatever triggers made of the rows is among them.
+      await each(() => 'disable trigger user')
+      for (const { name, columns, numbered } of all) {
+        await target.query(`delete from ${name}`)
+        await source.query(`declare found no scroll cursor for select to_json(t)::text as row from ${name} t`)
+        for (;;) {
+          const { rows } = await source.query<{ row: string }>('fetch 1000 from found')
+          if (!rows.length) break
+          await target.query(
+            `insert into ${name} (${columns}) overriding system value select ${columns} from json_populate_recordset(null::${name}, $1)`,
+            [`[${rows.map(({ row }) => row).join()}]`],
+          )
+        }
+        await source.query('close found')
+        if (numbered)
+          await target.query(
+            `select setval(pg_get_serial_sequence('${name}', '${numbered}'), max(${numbered})) from ${name}`,
+          )
+      }
+      await each(() => 'enable trigger user')
+      await each(({ link }) => link ?? false)
+    }),
+  )
+}
+
+async function move(): Promise<void> {
+  const { data, databaseUrl: url } = readSettings()
+  if (!url) return stopWith('Name the Postgres server in DATABASE_URL.')
+  if (!takeFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
+  const dataDir = join(data, 'db')
+  const [from, to] = [await openEngine({ dataDir, known: true }), await openEngine({ url })]
+  await migrate(from.pool)
+  await migrate(to.pool)
+  const { rowCount } = await to.pool.query('select from distributors limit 1')
+  if (rowCount) stopWith('The database in DATABASE_URL already has a distributor. Name an empty one.')
+  await copyRows(from.pool, to.pool)
+  await Promise.all([from.close(), to.close()])
+  // A start that forgets DATABASE_URL must not go on with these.
+  renameSync(dataDir, `${dataDir}-moved`)
+  console.log(
+    `The books are in DATABASE_URL now: start with it from here on. What they were stays in ${dataDir}-moved.`,
+  )
+}
+
+if (process.argv[1] === import.meta.filename)
+  await move().catch((error: Error) => {
+    console.error('said' in error ? error.message : error)
+    process.exitCode = 1
+  })

@@ -1,0 +1,43 @@
+// Migrations that were released stand in databases that we don't see, and never run there again. So they are frozen: their marks are kept in
+// `supabase/released.txt`, and a change is a new file.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { markOf, migrations, migrationsDir } from './migrate.ts'
+
+const marksOf = (dir: string) => new Map(migrations(dir).map(({ file, text }) => [basename(file), markOf(text)]))
+
+const listIn = (dir: string) => join(dir, '../released.txt')
+
+/** The names and marks of what was released; none before the first release. */
+export function releasedIn(dir = migrationsDir): Map<string, string> {
+  const list = listIn(dir)
+  const lines = existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : []
+  return new Map(lines.map(line => line.split(' ') as [string, string]))
+}
+
+/** What would part the databases that stand from those made anew. */
+export function faultsIn(dir = migrationsDir): string[] {
+  const released = releasedIn(dir)
+  const marks = marksOf(dir)
+  const names = [...marks.keys()]
+  const last = names.findLastIndex(name => released.has(name))
+  return [
+    ...[...released]
+      .filter(([name, mark]) => marks.get(name) !== mark)
+      .map(([name]) => `${name} was released: put it back as it was, and write what changes into a new file.`),
+    ...names
+      .slice(0, Math.max(last, 0))
+      .filter(name => !released.has(name))
+      .map(name => `${name} comes before what was released: let \`npx supabase migration new\` name it.`),
+  ]
+}
+
+/** Freezes all that there is. */
+export function release(dir = migrationsDir): void {
+  const faults = faultsIn(dir)
+  if (faults.length) throw new Error(faults.join('\n'))
+  writeFileSync(listIn(dir), [...marksOf(dir)].map(([name, mark]) => `${name} ${mark}\n`).join(''))
+}
+
+// `npm version` runs this file.
+if (process.argv[1] === import.meta.filename) release()

@@ -1,0 +1,38 @@
+// Requests run under roles of the server. Where one is missing or has no rights each of them would be refused: better, nothing starts.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type pg from 'pg'
+import { isOutage, transaction } from './engine.ts'
+import { stopWith } from './settings.ts'
+
+const roles = ['anon', 'authenticated', 'service_role']
+
+/** Makes the roles where they are missing, or says who can. */
+export async function readyRoles(pool: pg.Pool): Promise<void> {
+  const { rows } = await pool.query<{ me: string }>('select quote_ident(current_user) as me')
+  const refused = (error: Error) => {
+    if (isOutage(error)) throw error
+    stopWith(
+      `The user in DATABASE_URL can't act for those who send requests: ${error.message}. An administrator of that server ` +
+        `runs backend/roles.sql there, and then: grant ${roles.join(', ')} to ${rows[0]!.me};`,
+    )
+  }
+  await pool.query(readFileSync(join(import.meta.dirname, 'roles.sql'), 'utf8')).catch(refused)
+  await transaction(pool, async client => {
+    for (const role of roles) await client.query(`set local role ${role}`)
+  }).catch(refused)
+}
+
+/** A dump that was put back before the roles were there, or by somebody else, has left their rights behind. */
+export async function checkRights(pool: pg.Pool): Promise<void> {
+  const {
+    rows: [found],
+  } = await pool.query(`
+    select has_table_privilege('authenticated', 'public.distributors', 'select')
+       and exists (select from pg_default_acl where defaclrole = current_user::regrole) as whole`)
+  if (!found.whole)
+    stopWith(
+      'This database was put back without the rights of those who send requests. Put the dump back once more, into an empty ' +
+        'database: after backend/roles.sql, and as a user of the same name as before.',
+    )
+}

@@ -1,0 +1,124 @@
+// The embedded Postgres itself. It has a thread of its own, because a statement keeps its thread busy until it ends. This is plain
+// JavaScript: a new thread starts without the loader that our other files are read with.
+import { fsyncSync, openAsBlob } from 'node:fs'
+import { parentPort, workerData } from 'node:worker_threads'
+import { PGlite } from '@electric-sql/pglite'
+import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
+import { NodeFS } from '@electric-sql/pglite/nodefs'
+
+/** @type {import('./embedded.ts').Given} */
+const { dataDir, from, program, due } = workerData
+const server = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
+
+const kept = dataDir
+  ? { fs: filesOf(dataDir), settings: ['fsync=on', 'wal_sync_method=fsync'] }
+  : // What is only kept in memory has a small log: a dump holds all of it.
+    { initDbStartParams: ['--wal-segsize=1'], settings: ['wal_recycle=off'] }
+const lite = new PGlite({
+  ...kept,
+  ...(from ? { loadDataDir: await openAsBlob(from) } : {}),
+  startParams: [...PGlite.defaultStartParams, ...kept.settings.flatMap(setting => ['-c', setting])],
+  pgliteWasmModule: program,
+  extensions: { btree_gist },
+})
+await lite.waitReady
+// Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
+await lite.exec(`set max_stack_depth = '200kB'`)
+
+/**
+ * What the engine's program shows of itself: places in its memory, and how to read a setting.
+ * @typedef {object} Inside
+ * @property {number} _QueryCancelPending
+ * @property {number} _InterruptPending
+ * @property {(name: number, missing: 1, restricted: 0) => number} _GetConfigOption
+ */
+const inside = /** @type {typeof lite.Module & Inside} */ (lite.Module)
+let stopped = false
+Object.assign(inside, { onAbort: () => (stopped = true) })
+
+server.on('message', async message => {
+  if (message === 'dump') return server.postMessage(await lite.dumpDataDir('none'))
+  if (message === 'close') return lite.close().then(() => process.exit())
+  const answers = [...messagesIn(message)].map(run)
+  server.postMessage(Buffer.concat(answers))
+})
+server.postMessage('ready')
+
+/**
+ * What was sent in one go, message by message: each may change how long the next one has.
+ * @param {Uint8Array} sent
+ */
+function* messagesIn(sent) {
+  const { buffer, byteOffset, length } = sent
+  const view = new DataView(buffer, byteOffset, length)
+  // The first one of a connection has no letter before its length.
+  for (let at = 0, end; at < length; at = end) {
+    end = sent[at] ? at + 1 + view.getInt32(at + 1) : at + view.getInt32(at)
+    yield sent.subarray(at, end)
+  }
+}
+
+/** @param {Uint8Array} message */
+function run(message) {
+  const time = timeLimit()
+  Atomics.store(due, 0, time && process.hrtime.bigint() + time * 1_000_000n)
+  // The one before may have ended by itself in the moment in which it was told to.
+  set(inside._QueryCancelPending, 0)
+  const answer = lite.execProtocolRawSync(message)
+  Atomics.store(due, 0, 0n)
+  if (!stopped) return answer
+  // Whatever is sent to an engine that has stopped for good, mostly for want of room, ends in an endless loop.
+  throw new Error(/\0M([^\0]+)/.exec(Buffer.from(answer).toString())?.[1] ?? 'the engine stopped')
+}
+
+function timeLimit() {
+  const stack = inside.stackSave()
+  const setting = inside._GetConfigOption(inside.stringToUTF8OnStack('statement_timeout'), 1, 0)
+  inside.stackRestore(stack)
+  return BigInt(inside.UTF8ToString(setting))
+}
+
+/** @param {number} flag @param {number} value */
+function set(flag, value) {
+  new Int32Array(inside.wasmMemory.buffer)[flag / 4] = value
+}
+
+Object.assign(globalThis, {
+  /**
+   * Ends a statement as a server's handler of the signal does it. The next one may have begun by the time that this is heard.
+   * @param {bigint} end
+   */
+  endStatement(end) {
+    if (Atomics.load(due, 0) !== end) return
+    set(inside._QueryCancelPending, 1)
+    set(inside._InterruptPending, 1)
+  },
+})
+
+/**
+ * What the engine's program shows of its way to the files of this machine. `tryFSOperation` tells it of a failure in its own terms.
+ * @typedef {object} FileLayer
+ * @property {{ fsync?: (file: { nfd: number, node: { mode: number } }) => void }} stream_ops
+ * @property {(work: () => void) => void} tryFSOperation
+ */
+
+/**
+ * The files of a folder, for the engine. By itself it does nothing where it should wait for the disk.
+ * @param {string} folder
+ */
+function filesOf(folder) {
+  const files = new NodeFS(folder)
+  const init = files.init.bind(files)
+  files.init = async (...given) => {
+    const made = await init(...given)
+    made.emscriptenOpts.preRun?.push(({ FS, NODEFS }) => {
+      const layer = /** @type {FileLayer} */ (/** @type {unknown} */ (NODEFS))
+      layer.stream_ops.fsync = ({ nfd, node }) => {
+        // Folders can't be waited for everywhere.
+        if (process.platform !== 'win32' || !FS.isDir(node.mode)) layer.tryFSOperation(() => fsyncSync(nfd))
+      }
+    })
+    return made
+  }
+  return files
+}

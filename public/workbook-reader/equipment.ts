@@ -1,0 +1,97 @@
+// A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
+import { rowsOf, toCents, type Cell } from '../session/index.ts'
+import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
+
+export interface Machine {
+  part_no: string
+  serial_no: string | null
+  placed_on: string | null
+  cost: number | null
+  note: string | null
+}
+
+export interface StoreTab {
+  name: string
+  customer_no: string
+  tab: string
+  items: Machine[]
+  sumCost: number
+}
+
+export interface EquipmentBook {
+  accounts: StoreTab[]
+  /** What could not be read as it was written. */
+  notes: string[]
+}
+
+const isIndex = (tab: string) => tabName(tab) === 'index'
+
+/** The number of the row that heads the machines; 0 without one. */
+const headOf = (rows: Rows) => rows.findIndex((_, i) => /^equipment$/i.test(cell(rows, i + 1, 1))) + 1
+
+export const isEquipmentBook = ({ SheetNames, Sheets }: WorkBook): boolean =>
+  SheetNames.some(isIndex) && SheetNames.some(tab => !isIndex(tab) && headOf(rowsOf(Sheets[tab]!)) > 0)
+
+/** A day as a sheet counts them. Far from any machine it is some other figure. */
+export function fromSerialDate(days: Cell | undefined): string | null {
+  if (typeof days !== 'number') return null
+  const date = new Date((days - 25_569) * 86_400_000)
+  const year = date.getUTCFullYear()
+  return year >= 1990 && year <= 2100 ? date.toISOString().slice(0, 10) : null
+}
+
+/** What somebody typed for a date, and the sheet kept as text. */
+const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
+
+/** "(2) 937" is two machines, and the cost on that line is the pair's. */
+function machinesOn(rows: Rows, row: number, note: (words: string) => void): Machine[] {
+  const [part, serials, placed, price] = [1, 2, 3, 4].map(column => cell(rows, row, column)) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
+  const count = Math.max(1, Number(many))
+  const [date, cost] = [fromSerialDate(rows[row - 1]![2]), rows[row - 1]![3]]
+  const isDated = isDateText(serials)
+  if (isDated) note(`a date (${serials}) is in the serial column — kept as a note`)
+  if (placed && !date) note(`date "${placed}" not understood — left blank`)
+  if (price && typeof cost !== 'number') note(`cost "${price}" is not a number — left blank`)
+  const each = isDated ? [] : serials.split('/').flatMap(serial => serial.trim() || [])
+  return Array.from({ length: count }, (_, i) => ({
+    part_no,
+    serial_no: each[i] ?? null,
+    placed_on: date,
+    cost: typeof cost === 'number' ? toCents(cost / count) : null,
+    note: isDated ? `sheet had "${serials}" in the serial column` : null,
+  }))
+}
+
+function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreTab {
+  const total = rows.findIndex((_, i) => i >= head && /^total:?$/i.test(cell(rows, i + 1, 3)))
+  const items: Machine[] = []
+  for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {
+    if (cell(rows, row, 1)) items.push(...machinesOn(rows, row, words => notes.push(`${tab} row ${row}: ${words}`)))
+  }
+  return {
+    name: cell(rows, 1, 1) || tab,
+    customer_no: /customer\s*#\s*:?\s*([a-z\d-]+)/i.exec(cell(rows, 4, 1))?.[1] ?? '',
+    tab,
+    items,
+    sumCost: toCents(items.reduce((all, { cost }) => all + (cost ?? 0), 0)),
+  }
+}
+
+export function parseEquipmentBook({ SheetNames, Sheets }: WorkBook, say: (words: string) => void): EquipmentBook {
+  const book: EquipmentBook = { accounts: [], notes: [] }
+  const tabs = SheetNames.filter(tab => !isIndex(tab))
+  for (const [i, tab] of tabs.entries()) {
+    say(`Reading tab ${i + 1} of ${SheetNames.length}: ${tab}…`)
+    const rows = rowsOf(Sheets[tab]!)
+    const head = headOf(rows)
+    if (head) book.accounts.push(readTab(tab, rows, head, book.notes))
+    else book.notes.push(`${tab}: no Equipment header — skipped`)
+  }
+  return book
+}

@@ -1,0 +1,119 @@
+// What one dropped file holds. Runs beside the page, which goes on answering meanwhile: everything here is told what it must know.
+import {
+  dressed,
+  exactPart,
+  normPart,
+  openWorkbook,
+  partLayers,
+  resolvePart,
+  rnSetWeekEnd,
+  rnVisitDateCheck,
+} from '../session/index.ts'
+import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from './equipment.ts'
+import { cardName, parseCard, type Card } from './runsheet/card.ts'
+import type { KeyOf, Unread, WorkBook } from './runsheet/cells.ts'
+import { parseSpiff } from './runsheet/people.ts'
+import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
+import { parseShelf } from './runsheet/shelf.ts'
+import { storeBooks, type StoreBook } from './runsheet/stores.ts'
+import { parseVisits } from './runsheet/visits.ts'
+
+export interface Known {
+  products: { part_no: string; part_short: string | null }[]
+  weekEndsOn: number
+  today: string
+}
+
+/** One store's card. */
+export interface CardReading {
+  /** The tab of a chain's workbook that it stands on. */
+  store: string | null
+  /** What it calls the account. */
+  name: string
+  card: Card
+  su: boolean
+  info: boolean
+  spiff: ReturnType<typeof parseSpiff>
+  shelf: ReturnType<typeof parseShelf>
+  priced: Priced
+  /** Why the tab of prices gave nothing. */
+  unpriced: string | null
+  visits: ReturnType<typeof parseVisits>
+}
+
+export interface FileReading {
+  cards: CardReading[]
+  equipment?: EquipmentBook
+  /** Why nothing, or nothing further, was read. */
+  skip?: string
+}
+
+const messageOf = (error: unknown) => (error instanceof Error && error.message) || String(error)
+
+function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: string): CardReading | Unread {
+  const read = parseCard(wb)
+  if (!read.ok) return { ok: false, why: 'no Set Up Sheet or Info Sheet' }
+  const card = { ...read.card, ...over?.card }
+  const [shelf, pricing] = [parseShelf(wb, keyOf), parsePricing(wb, keyOf)]
+  markupFromPricing(card, pricing)
+  const priced = applyPricing(shelf, pricing, card.markup, keyOf)
+  return {
+    store: over?.tab ?? null,
+    name: over?.name ?? cardName(card, file),
+    card,
+    su: read.su,
+    info: read.info,
+    spiff: parseSpiff(wb),
+    shelf,
+    priced,
+    unpriced: pricing.ok ? null : pricing.why,
+    visits: parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) => rnVisitDateCheck(date, week, today)),
+  }
+}
+
+/** What the page says to this thread, and what it answers. */
+export type Asked = { known: Known } | { file: File }
+export type Told = { says: string } | { reading: FileReading }
+
+export type ReadFile = (file: File, say: (words: string) => void) => Promise<FileReading>
+
+export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
+  rnSetWeekEnd(weekEndsOn)
+  const layers = partLayers(products)
+  const keys = new Map<string, string>()
+  // Each cell of a grid asks.
+  const keyOf = (part: string) => {
+    const known = keys.get(part)
+    if (known !== undefined) return known
+    const key = exactPart(resolvePart(layers, part)?.part_no) || normPart(part)
+    keys.set(part, key)
+    return key
+  }
+
+  return async (file, say) => {
+    say(`Opening ${file.name}…`)
+    let book: WorkBook
+    try {
+      book = await openWorkbook(file, dressed)
+    } catch (error) {
+      return { cards: [], skip: `could not read — ${messageOf(error)}` }
+    }
+    const cards: CardReading[] = []
+    try {
+      say(`${file.name}: ${book.SheetNames.length} tabs — working out what kind of workbook it is…`)
+      if (isEquipmentBook(book)) return { cards, equipment: parseEquipmentBook(book, say) }
+      say(`${file.name}: reading the card…`)
+      const stores = storeBooks(book, file.name, keyOf)
+      if (stores.length > 1)
+        say(`${file.name}: ${stores.length} stores, one tab each — reading each as its own account…`)
+      for (const store of stores) {
+        const card = readCard(store, file.name, keyOf, today)
+        if ('why' in card) return { cards, skip: card.why }
+        cards.push(card)
+      }
+      return { cards }
+    } catch (error) {
+      return { cards, skip: `failed while reading — ${messageOf(error)}` }
+    }
+  }
+}

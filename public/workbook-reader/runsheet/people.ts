@@ -1,0 +1,136 @@
+// Who earns incentives at a store, off the tab that has "spiff" in its name.
+import { norm } from '../../session/names.ts'
+import { rowsOf } from '../../session/workbook/workbook.ts'
+import { splitAddress } from './addresses.ts'
+import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
+
+export interface SpiffPerson {
+  name: string
+  employee_id: string
+  kind: 'advisor' | 'technician'
+  sort: number
+  account_number: string
+  address: string
+  city: string
+  state: string
+  postal_code: string
+}
+
+export interface Spiff {
+  ok: true
+  sheetName: string
+  people: SpiffPerson[]
+  /** Notes that somebody typed among the names. */
+  ignored: string[]
+  /** Blocks whose payout accounts were found by what stands in the column, and what the column is headed. */
+  rescued: { kind: SpiffPerson['kind']; header: string; col: number }[]
+  advisors: number
+  technicians: number
+}
+
+const nameHeading = /^(service\s*writer|advisor|technician|tech|name)$/i
+const technicians = /^tech/i
+const advisors = /^(service\s*writer|advisor)$/i
+
+/** A heading and the people under it, up to the next one. */
+interface Block {
+  /** Rows as the sheet counts them. */
+  heads: number
+  last: number
+  kind: SpiffPerson['kind']
+  name: number
+  /** 0 where there is no such column. */
+  payout: number
+  address: number
+}
+
+function blocksOf(rows: Rows): Block[] {
+  const columnIn = (row: number, heading: RegExp) =>
+    (rows[row - 1] ?? []).findIndex((_, i) => heading.test(cell(rows, row, i + 1))) + 1
+  const heads = rows.flatMap((_, i) => (columnIn(i + 1, nameHeading) ? i + 1 : []))
+  return heads.map((row, i) => {
+    const name = columnIn(row, nameHeading)
+    const heading = cell(rows, row, name)
+    const isTechnician = technicians.test(heading) || (i > 0 && !advisors.test(heading))
+    return {
+      heads: row,
+      last: (heads[i + 1] ?? rows.length + 1) - 1,
+      kind: isTechnician ? 'technician' : 'advisor',
+      name,
+      payout: columnIn(row, /^(account\s*number|ssn)$/i),
+      address: columnIn(row, /^address$/i),
+    }
+  })
+}
+
+const isNineDigits = (text: string) => /^\d{9}$/.test(text.replace(/[\s-]/g, ''))
+const looksLikeAccount = (text: string) => /^\d[\d\s-]{9,}$/.test(text) && !isNineDigits(text)
+
+/** The column beside the names, when what stands in it are payout accounts whatever it is headed; else 0. */
+function payoutsBeside(rows: Rows, { heads, last, name }: Block): number {
+  if (name < 2) return 0
+  const texts = rows.slice(heads, last).flatMap((_, i) => cell(rows, heads + 1 + i, name - 1) || [])
+  const accounts = texts.filter(looksLikeAccount).length
+  return accounts >= 3 && accounts >= texts.length * 0.6 ? name - 1 : 0
+}
+
+/**
+ * A payout goes to exactly this number. A sheet keeps fifteen digits of a figure, so a longer one may end in a false 0; and where the
+ * column is not clearly headed, nine digits are a social security number, which is nobody's to keep.
+ */
+function payoutAccount(rows: Rows, row: number, { heads, payout }: Block): string {
+  const text = cell(rows, row, payout)
+  const value = rows[row - 1]?.[payout - 1]
+  if (typeof value === 'number' && value >= 1e15 && (value % 10 === 0 || !Number.isSafeInteger(value))) return ''
+  return isNineDigits(text) && !/^account/i.test(cell(rows, heads, payout)) ? '' : text
+}
+
+export function splitEmployeeId(text: string): { name: string; employee_id: string } {
+  const [, name, employee_id] = /^(.*?)[\s,]+(\d[\d-]{5,})$/s.exec(text.trim()) ?? []
+  return name === undefined ? { name: text.trim(), employee_id: '' } : { name: name.trim(), employee_id: employee_id! }
+}
+
+/** Running totals and lines for signatures. */
+const isNobody = (text: string) =>
+  /^((dealership\s*|grand\s*)?total|(svc\.?|parts)\s*mngr\.?$)/i.test(text) || !/\p{L}/u.test(text)
+
+const isName = (text: string) => text.length <= 40 && text.split(/\s+/).length <= 4 && !/[.!?]$/.test(text)
+
+export function parseSpiff(book: WorkBook): Spiff | (Unread & { sheetName?: string }) {
+  const sheetName = book.SheetNames.find(name => /spiff/i.test(name))
+  if (sheetName === undefined) return { ok: false, why: 'no spiff tab' }
+  const rows = rowsOf(book.Sheets[sheetName]!)
+  const blocks = blocksOf(rows)
+  if (!blocks.length) return { ok: false, why: 'found the tab, but no header row it recognises', sheetName }
+
+  const spiff: Spiff = { ok: true, sheetName, people: [], ignored: [], rescued: [], advisors: 0, technicians: 0 }
+  const known = new Set<string>()
+  for (const block of blocks) {
+    const { heads, last, kind } = block
+    if (!block.payout && (block.payout = payoutsBeside(rows, block)))
+      spiff.rescued.push({ kind, header: cell(rows, heads, block.payout), col: block.payout })
+    let sort = 0
+    for (let row = heads + 1; row <= last; row++) {
+      const text = cell(rows, row, block.name)
+      const { name, employee_id } = splitEmployeeId(text)
+      if (isNobody(text) || isNobody(name)) continue
+      if (!isName(name)) {
+        spiff.ignored.push(text)
+        continue
+      }
+      if (known.has(`${kind} ${norm(name)}`)) continue
+      known.add(`${kind} ${norm(name)}`)
+      spiff.people.push({
+        name,
+        employee_id,
+        kind,
+        sort: sort++,
+        account_number: payoutAccount(rows, row, block),
+        ...splitAddress(cell(rows, row, block.address)),
+      })
+    }
+  }
+  spiff.advisors = spiff.people.filter(({ kind }) => kind === 'advisor').length
+  spiff.technicians = spiff.people.length - spiff.advisors
+  return spiff
+}

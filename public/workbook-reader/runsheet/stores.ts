@@ -1,0 +1,78 @@
+// A chain may keep one workbook for all its stores, a tab each. It is read as one workbook a store.
+import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
+import { storeAddress } from './addresses.ts'
+import { stemOf, type Card } from './card.ts'
+import { sheetOf, tabName, textOf, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'
+import { parseShelf } from './shelf.ts'
+
+export interface StoreBook {
+  /** Any reader takes it. */
+  wb: WorkBook
+  /** What the store's own tab says, for a chain of several: `card` is laid over what `parseCard` reads. */
+  over: {
+    tab: string
+    name: string
+    card: Partial<Pick<Card, 'name' | 'address' | 'city' | 'state' | 'postal_code' | 'parts_manager'>>
+  } | null
+}
+
+const common = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
+
+/** Only what stands on it makes a tab a store's: a row that names at least three parts of the shelf. */
+const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
+  rowsOf(sheet)
+    .slice(0, 12)
+    .some(row => {
+      const texts = row.slice(2, 200).flatMap(value => textOf(value) || [])
+      return texts.filter(text => parts.has(keyOf(text))).length >= 3
+    })
+
+const trimmed = (sheet: WorkSheet | undefined) =>
+  (sheet ? textsOf(sheet).slice(0, 4) : []).map(row => row.map(text => text.trim()))
+
+/** What the "Set Up Sheet" says beside "Name of Store". */
+function chainName(book: WorkBook, file: string): string {
+  for (const row of trimmed(sheetOf(book, 'set up sheet'))) {
+    const at = row.findIndex(text => /^name of store$/i.test(text))
+    const name = at < 0 ? undefined : row.slice(at + 1).find(Boolean)
+    if (name) return name
+  }
+  return stemOf(file)
+}
+
+function overOf(sheet: WorkSheet, tab: string, chain: string): StoreBook['over'] {
+  const top = trimmed(sheet)
+  const manager = top.find(([label = '']) => /^(mgr|manager)$/i.test(label))?.[1]
+  const [, number] = /#\s*(\d+)/.exec(tab) ?? []
+  const name = `${chain} ${number ? `#${number}` : tab.trim()}`
+  return {
+    tab,
+    name,
+    card: {
+      name,
+      ...storeAddress(top[1]?.[1] ?? ''),
+      ...(manager && manager !== '0' && { parts_manager: manager }),
+    },
+  }
+}
+
+/** `file` is the workbook's name. */
+export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
+  const whole = [{ wb: book, over: null }]
+  if (!sheetOf(book, 'set up sheet') || sheetOf(book, 'runsheet')) return whole
+  const shelf = parseShelf(book, keyOf)
+  const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
+  if (parts.size < 3) return whole
+  const tabs = book.SheetNames.filter(name => !common.test(tabName(name)) && isGrid(book.Sheets[name]!, parts, keyOf))
+  if (!tabs.length) return whole
+
+  const others = book.SheetNames.filter(name => !tabs.includes(name))
+  const chain = chainName(book, file)
+  return tabs.map(tab => {
+    const sheet = book.Sheets[tab]!
+    return {
+      wb: { ...book, SheetNames: [...others, 'Runsheet'], Sheets: { ...book.Sheets, Runsheet: sheet } },
+      over: tabs.length > 1 ? overOf(sheet, tab, chain) : null,
+    }
+  })
+}

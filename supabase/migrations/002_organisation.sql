@@ -1,0 +1,481 @@
+-- The tenant, its territories, its logins, what each login may do, and how far it reaches.
+
+-- What the signed-in login holds. Row rules call these as `(select private.x())`, and lists as `in (select * from private.x())`: so each runs
+-- once a statement. They are in plpgsql, whose plans a session keeps; planned anew each time they would cost more than most reads. The lists
+-- are parallel restricted: every worker process would make its own, which costs short reads more than long ones gain.
+-- All stand on the views `private.me` and `private.my_scopes` at the end of this file.
+
+create function private.my_distributor() returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select distributor_id from private.me);
+end $$;
+
+create function private.my_role() returns text
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select role from private.me);
+end $$;
+
+create function private.is_admin() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where is_admin);
+end $$;
+
+create function private.works() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where works);
+end $$;
+
+-- An admin role or a sales manager.
+create function private.manages() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where is_admin or role = 'sales_manager');
+end $$;
+
+create function private.is_store() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where is_store);
+end $$;
+
+-- The distributor, for an admin role alone.
+create function private.administered() returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select distributor_id from private.me where is_admin);
+end $$;
+
+create function rn_can(cap text) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from private.me m
+    where m.is_super
+      or exists (select from rn_role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap)
+      or exists (select from role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap));
+end $$;
+
+-- As `rn_can`; an admin role also delivers and pulls orders, whatever the grid says.
+create function private.may(cap text) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return rn_can(cap) or cap in ('deliver', 'pull_orders') and private.is_admin();
+end $$;
+
+-- The territories that a working login runs or oversees itself.
+create function private.held_territories() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  m record;
+begin
+  select * into m from private.me;
+  return array (
+    select id from territories
+    where distributor_id = m.distributor_id and m.works
+      and (id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
+end $$;
+
+-- Those that it reaches: with `see_all_territories` every one.
+create function private.worked_territories() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  m record;
+begin
+  select * into m from private.me;
+  return array (
+    select id from territories
+    where distributor_id = m.distributor_id and m.works
+      and (m.sees_all or id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
+end $$;
+
+-- Those in anybody's reach: `see_all_territories` opens them to warehouse people and drivers too, to read reports.
+create function private.my_territories() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  if private.works() then return private.worked_territories(); end if;
+  return array (select t.id from private.me m join territories t on t.distributor_id = m.distributor_id where m.sees_all);
+end $$;
+
+-- The stores that a working login reaches, retired ones included. Those on no territory are the admins' alone.
+create function private.worked_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
+declare
+  m record;
+begin
+  select * into m from private.me;
+  if m.works and m.sees_all then
+    return query select id from accounts where distributor_id = m.distributor_id and (m.is_admin or territory_id is not null);
+  elsif m.works then
+    return query select id from accounts where distributor_id = m.distributor_id and territory_id = m.territory_id;
+    return query
+      select a.id from private.my_scopes s join accounts a on a.distributor_id = m.distributor_id and a.territory_id = s.scope_id
+      where s.scope_kind = 'territory' and s.scope_id is distinct from m.territory_id;
+  end if;
+end $$;
+
+-- The store that the act under way is at, once the login was found to work it. Rules ask about it first: an act reads and writes so often that
+-- listing all stores each time would take longer than the rest of it.
+create function private.this_store() returns uuid language sql stable parallel safe as $$
+  select nullif(current_setting('fieldhand.store', true), '')::uuid $$;
+
+create function private.enter_store(store uuid) returns void language plpgsql as $$
+begin
+  if store is distinct from private.this_store() and store in (select * from private.worked_accounts()) then
+    perform set_config('fieldhand.store', store::text, true);
+  end if;
+end $$;
+
+-- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
+-- Rules ask this first, since it costs less than a list.
+create function private.reach() returns text
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (
+    select case
+      when is_store then 'own stores'
+      when works and sees_all and (is_admin or not exists (select from accounts where distributor_id = m.distributor_id and territory_id is null)) then 'every store'
+      when works then 'stores' end
+    from private.me m);
+end $$;
+
+-- The stores that a store login reads: its home store, and those of the groups handed to it.
+create function private.own_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 10 set search_path = public, pg_temp as $$
+begin
+  return query
+    select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id and a.id = m.dealer_id where m.is_store
+    union
+    select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id
+    where m.is_store and a.group_id in (select scope_id from private.my_scopes where scope_kind = 'group');
+end $$;
+
+-- The stores in anybody's reach.
+create function private.my_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
+begin
+  return query select * from private.worked_accounts();
+  return query select * from private.own_accounts();
+end $$;
+
+-- The one store that a store login writes to.
+create function private.my_home_store() returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select a.id from private.me m join accounts a on a.id = m.dealer_id and a.distributor_id = m.distributor_id where m.is_store);
+end $$;
+
+-- The price lists whose prices this login reads; null = all. One territory in reach that names no list opens all.
+create function private.my_price_lists() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  if private.is_admin() or private.my_role() = 'warehouse_manager' then return null; end if;
+  if not private.works() then return '{}'; end if;
+  return (
+    select case when count(*) = count(l.id) then coalesce(array_agg(distinct l.price_list_id), '{}') end
+    from unnest(private.worked_territories()) t (id)
+    left join rn_territory_price_lists l on l.territory_id = t.id);
+end $$;
+
+-- A name for records whose author the caller cannot read.
+create function rn_person_name(p_id uuid) returns text
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select p.name from private.me m join profiles p on p.distributor_id = m.distributor_id where p.id = p_id and not m.is_store);
+end $$;
+
+-- Today where the distributor is: business days are never the UTC date.
+create function private.today(distributor uuid) returns date
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return now() at time zone coalesce((select timezone from rn_distributor_settings where distributor_id = distributor), 'America/Denver');
+end $$;
+
+-- The week ending that work of a day is booked under: up to two days late it still belongs to the week just closed.
+create function private.pay_week(day date, distributor uuid) returns date
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  closes integer := coalesce((select week_ends_on from rn_distributor_settings where distributor_id = distributor), 5);
+  late integer := (extract(dow from day)::integer - closes + 7) % 7;
+begin
+  return day - late + case when late > 2 then 7 else 0 end;
+end $$;
+
+create function private.has_begun(week date, distributor uuid) returns boolean language sql stable as $$
+  select week - 6 <= private.today(distributor) $$;
+
+-- What is booked under a week of a mistyped year, no page shows again.
+create function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
+begin
+  perform private.check((week > private.today(distributor) + 366) is not true,
+    to_char(week, 'MM/DD/YYYY') || ' is more than a year ahead — check the year.');
+  perform private.check((week < '2000-01-01') is not true, to_char(week, 'MM/DD/YYYY') || ' is long past — check the year.');
+end $$;
+
+-- Row rules that many tables share. What the whole distributor lives by is written by its admin roles:
+create procedure private.admins_write(rows_of regclass, refusal text) language plpgsql as $$
+begin
+  execute format('create policy adds on %s for insert with check (private.check(distributor_id = (select private.administered()), %L))', rows_of, refusal);
+  execute format('create policy changes on %s for update using (distributor_id = (select private.administered()))', rows_of);
+  execute format('create policy removes on %s for delete using (distributor_id = (select private.administered()))', rows_of);
+end $$;
+
+-- and what belongs to a store, by its `account_id`, is read and written by whoever works the store. Rows that outlive it are the admins' then.
+create procedure private.store_workers_write(rows_of regclass, outlives boolean default false) language plpgsql as $$
+declare
+  ours text := 'distributor_id = (select private.my_distributor())';
+  here text := 'account_id = (select private.this_store())';
+  worked text := 'account_id in (select * from private.worked_accounts())';
+  admins text := 'distributor_id = (select private.administered())';
+begin
+  execute format('create policy store_workers on %s using (%s and (%s or %s or %s)) with check (private.check(%2$s and (%3$s or %6$s), %7$L))', rows_of,
+    ours, here, case when outlives then admins else '(select private.reach()) = ''every store''' end, worked,
+    case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
+end $$;
+
+-- Made outside the application; nobody writes them here.
+create table distributors (
+  id uuid primary key default gen_random_uuid(),
+  name text not null
+);
+
+alter table distributors enable row level security;
+create policy reads on distributors for select using (id = (select private.my_distributor()));
+
+create table territories (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  name text not null check (name ~ '\S')
+);
+create unique index territories_name on territories (distributor_id, lower(name));
+
+-- Every login reads all of them: the names are on every list. What a login works on is told by the stores it can read.
+alter table territories enable row level security;
+create policy reads on territories for select using (distributor_id = (select private.my_distributor()));
+call private.admins_write('territories', 'Only a distributor admin can add a territory.');
+
+-- A territory's throw-away account goes with it, unless it has been used.
+create function private.keep_busy_territory() returns trigger language plpgsql as $$
+declare
+  own uuid[] := array (
+    select a.id from accounts a join rn_account_settings s on s.account_id = a.id where a.territory_id = old.id and s.internal_kind is not null);
+begin
+  perform private.check(not exists (select from accounts where territory_id = old.id and id <> all (own)),
+    'This territory still has accounts. Move them out first.');
+  perform private.check(not exists (
+    select from rn_visits where account_id = any (own) union all select from rn_payments where account_id = any (own)
+    union all select from rn_account_equipment where account_id = any (own)),
+    'This territory''s throw-away account has been used, so the territory stays. Rename it instead.');
+  perform private.check(not exists (
+    select from rn_stock_locations l
+    where l.territory_id = old.id
+      and (exists (select from rn_stock_moves where location_id = l.id)
+        or exists (select from rn_stock_docs where l.id in (location_id, counterparty_location_id)))),
+    'This territory''s van has stock on the books, so the territory stays. Rename it instead.');
+  delete from accounts where id = any (own);
+  return old;
+end $$;
+create trigger rn_territories_10_busy before delete on territories for each row execute function private.keep_busy_territory();
+
+create function private.drop_coverage() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from role_assignments where distributor_id = old.distributor_id and scope_kind = 'territory' and scope_id = old.id;
+  return null;
+end $$;
+create trigger rn_territories_30_coverage after delete on territories for each row execute function private.drop_coverage();
+
+-- One row per login, made and removed by the function `admin-users`.
+create table profiles (
+  id uuid primary key references auth.users on delete cascade,
+  name text,
+  email text not null,
+  role text not null check (role in ('admin', 'super_admin', 'distributor_admin', 'sales_manager', 'warehouse_manager',
+                                     'fieldhand', 'driver', 'manager', 'advisor', 'parts')),
+  distributor_id uuid references distributors,
+  territory_id uuid references territories on delete set null,
+  -- A store login's home store. No key: a store with logins is kept by its own guard.
+  dealer_id uuid,
+  emp_id text,
+  retired_at timestamptz
+);
+create index on profiles (distributor_id, role);
+create index on profiles (territory_id);
+create index on profiles (dealer_id);
+
+alter table profiles enable row level security;
+create policy reads on profiles for select using (
+  id = (select auth.uid())
+  or distributor_id = (select private.my_distributor()) and case (select private.my_role())
+    when 'admin' then true
+    when 'super_admin' then true
+    when 'distributor_admin' then role not in ('admin', 'super_admin')
+    when 'sales_manager' then role not in ('admin', 'super_admin', 'distributor_admin')
+    when 'fieldhand' then dealer_id in (select * from private.worked_accounts())
+    else false
+  end);
+create policy places on profiles for update using (
+  distributor_id = (select private.my_distributor()) and case (select private.my_role())
+    when 'admin' then true
+    when 'super_admin' then true
+    when 'distributor_admin' then role not in ('admin', 'super_admin')
+    when 'sales_manager' then id = (select auth.uid()) or role = 'fieldhand'
+    else false
+  end);
+
+-- Role, scope and address of a login decide what it may do: pages write its territory and nothing else.
+revoke insert, update, delete on profiles from authenticated;
+grant update (territory_id) on profiles to authenticated;
+
+-- A manager moves people between the territories it oversees itself, however many more it may see.
+create function private.guard_placing() returns trigger language plpgsql as $$
+declare
+  own uuid[] := case when private.is_admin() then private.worked_territories() else private.held_territories() end;
+begin
+  perform private.check((old.territory_id <> all (own) or new.territory_id <> all (own)) is not true,
+    'You can only place people on territories you oversee.');
+  return new;
+end $$;
+create trigger rn_profiles_10_placing before update on profiles for each row
+  when (private.from_page() and new.territory_id is distinct from old.territory_id) execute function private.guard_placing();
+
+-- Several stores under one roof. The sibling product renames and removes them.
+create table account_groups (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  name text not null,
+  parent_group_id uuid references account_groups,
+  unique (distributor_id, name)
+);
+
+-- Whoever makes a group reads it back.
+alter table account_groups enable row level security;
+create policy reads on account_groups for select using (
+  distributor_id = (select private.my_distributor())
+  and ((select private.manages()) or (select private.may('manage_groups'))));
+create policy adds on account_groups for insert with check (private.check(
+  (select private.may('manage_groups')) and distributor_id = (select private.my_distributor()), 'Your login may not make account groups.'));
+
+-- What a login oversees beyond its own territory or store. A row outlives the login it names.
+create table role_assignments (
+  id uuid primary key default gen_random_uuid(),
+  person_id uuid not null,
+  person_name text,
+  role text not null,
+  scope_kind text not null check (scope_kind in ('territory', 'group')),
+  scope_id uuid not null,
+  distributor_id uuid not null references distributors,
+  -- A day that has begun everywhere: pages read their new rows back by the device's own date.
+  starts_on date not null default (now() at time zone 'Etc/GMT+12')::date,
+  ends_on date
+);
+create index on role_assignments (person_id);
+create index on role_assignments (distributor_id, scope_kind, scope_id);
+
+-- May the caller, who could issue this store login, also give it the stores of this group? Stores that the caller doesn't work take somebody
+-- who manages groups.
+create function private.may_extend(person uuid, through uuid) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.works()
+    and (private.my_role() <> 'distributor_admin' or rn_can('manage_users') or rn_can('approve_login_request'))
+    and exists (select from account_groups where id = through and distributor_id = private.my_distributor())
+    and (rn_can('manage_groups')
+      or not exists (select from accounts where group_id = through and id not in (select * from private.worked_accounts())))
+    and exists (
+      select from profiles
+      where id = person and role in ('manager', 'advisor', 'parts') and dealer_id in (select * from private.worked_accounts()));
+end $$;
+
+-- Below a manager everybody reads the rows of the logins that it can read: its own, and a rep those of its stores.
+alter table role_assignments enable row level security;
+create policy reads on role_assignments for select using (
+  distributor_id = (select private.my_distributor())
+  and ((select private.manages()) or person_id in (select id from profiles)));
+create policy adds on role_assignments for insert with check (
+  case scope_kind
+    when 'territory' then private.check(distributor_id = (select private.administered()),
+      'Only a distributor admin sets the territories somebody oversees.')
+    else private.check(private.may_extend(person_id, scope_id) and distributor_id = (select private.my_distributor()),
+      'Your login may not give this login further stores.')
+  end);
+create policy removes on role_assignments for delete using (
+  distributor_id = (select private.my_distributor())
+  and case scope_kind when 'territory' then (select private.is_admin()) else private.may_extend(person_id, scope_id) end);
+
+-- Whoever resets a login could sign in as it. Does the caller work every store that it reaches, or soon will?
+create function rn_reaches_login(p_id uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from private.me m join profiles p on p.distributor_id = m.distributor_id
+    where p.id = p_id and not exists (
+      select from accounts a
+      where a.distributor_id = p.distributor_id and a.id not in (select * from private.worked_accounts())
+        and (case when p.dealer_id is null then a.territory_id = p.territory_id else a.id = p.dealer_id end
+          or a.territory_id is not null and p.role = 'fieldhand' and exists (
+            select from rn_role_capabilities c
+            where c.distributor_id = p.distributor_id and c.role = p.role and c.capability = 'see_all_territories')
+          or exists (
+            select from role_assignments s
+            where s.person_id = p.id and s.role = p.role and s.scope_id in (a.territory_id, a.group_id)
+              and coalesce(s.ends_on, 'infinity') >= private.today(p.distributor_id)))));
+end $$;
+
+-- Which role may do what. A row grants, nothing denies.
+create table rn_role_capabilities (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  role text not null check (role in ('distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver')),
+  capability text not null check (capability in (
+    'invoice', 'see_all_territories', 'report_all_territories', 'approve_special_order', 'approve_time_off', 'approve_spiff_change',
+    'approve_new_account', 'approve_term_change', 'approve_login_request', 'set_quotas', 'build_stock_order', 'pull_bulk', 'pull_orders',
+    'verify', 'deliver')),
+  unique (distributor_id, role, capability)
+);
+
+alter table rn_role_capabilities enable row level security;
+create policy reads on rn_role_capabilities for select using (
+  distributor_id = (select private.my_distributor()) and (select private.manages()));
+create policy adds on rn_role_capabilities for insert with check (private.check(
+  distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
+create policy removes on rn_role_capabilities for delete using (distributor_id = (select private.administered()));
+
+-- The same for the two capabilities that the sibling product applies as well.
+create table role_capabilities (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  role text not null check (role in ('distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver')),
+  capability text not null check (capability in ('manage_users', 'manage_groups')),
+  unique (distributor_id, role, capability)
+);
+
+alter table role_capabilities enable row level security;
+create policy reads on role_capabilities for select using (
+  distributor_id = (select private.my_distributor()) and (select private.manages()));
+create policy adds on role_capabilities for insert with check (private.check(
+  distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
+create policy removes on role_capabilities for delete using (distributor_id = (select private.administered()));
+
+-- The signed-in login while it holds anything: one that is retired or has no distributor is not here.
+create view private.me as
+select id, distributor_id, role, territory_id, dealer_id,
+       role in ('admin', 'super_admin') as is_super,
+       role in ('admin', 'super_admin', 'distributor_admin') as is_admin,
+       role in ('admin', 'super_admin', 'distributor_admin', 'sales_manager', 'fieldhand') as works,
+       role in ('manager', 'advisor', 'parts') as is_store,
+       role in ('admin', 'super_admin', 'distributor_admin') or exists (
+         select from rn_role_capabilities c
+         where c.distributor_id = p.distributor_id and c.role = p.role and c.capability = 'see_all_territories') as sees_all
+from profiles p
+where id = (select auth.uid()) and distributor_id is not null and retired_at is null;
+
+-- What it oversees today beyond its own territory or store. Rows written for a role that it no longer has grant nothing.
+create view private.my_scopes as
+select a.scope_kind, a.scope_id
+from private.me m
+join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
+where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');

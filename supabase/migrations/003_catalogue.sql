@@ -1,0 +1,189 @@
+-- Products and what they cost: the catalogue, its kits, the price lists and their dated prices.
+
+create table rn_products (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  part_no text not null check (part_no ~ '\S'),
+  part_short text,
+  description text,
+  category text,
+  size text,
+  size_oz numeric,
+  treat_gallons numeric,
+  case_qty integer check (case_qty > 0),
+  contains_raw text,
+  is_kit boolean not null default false,
+  oem text,
+  special_order boolean not null default false,
+  kind text not null default 'product' check (kind in ('product', 'equipment', 'promo')),
+  report_as text,
+  bill_no text,
+  updated_at timestamptz not null default now(),
+  unique (distributor_id, part_no)
+);
+
+alter table rn_products enable row level security;
+create policy reads on rn_products for select using (distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_products', 'Only a distributor admin can change the catalogue.');
+
+-- The name that all spellings of a part share: the catalogue's, else its own key without leading zeros.
+create function private.part_name(catalogued text, written text) returns text language sql immutable parallel safe as $$
+  select coalesce(catalogued, regexp_replace(private.part_key(written), '^0+(?=.)', '')) $$;
+
+-- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
+-- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
+create view rn_part_canon with (security_invoker = true) as
+with form as (
+  select distributor_id, id, part_no, description, part_no as written, 1 as tier from rn_products
+  union all
+  select distributor_id, id, part_no, description, part_short, 2 from rn_products
+), key as (
+  select distributor_id, id, part_no, description, private.part_name(null, written) as name, s.k, s.tier
+  from form, lateral (
+    select private.part_key(written), form.tier union all
+    select zeros || private.part_name(null, written), 3 from (values (''), ('0'), ('00')) z (zeros)) s (k, tier)
+), best as (
+  select *, min(tier) over (partition by distributor_id, name, k) as top from key where name <> ''
+)
+select distinct on (distributor_id, name, k) distributor_id, k, id as product_id, part_no, description,
+       min(id::text) over w <> max(id::text) over w as ambiguous, name
+from best where tier = top
+window w as (partition by distributor_id, name, k)
+order by distributor_id, name, k, best.part_no, id;
+
+-- The product that a written part number means, if there is one. Found by its name: working out all spellings of a catalogue takes a thousand
+-- times as long.
+create index on rn_products (distributor_id, private.part_name(null, part_no));
+create index on rn_products (distributor_id, private.part_name(null, part_short));
+create function private.product_of(written text, distributor uuid default private.my_distributor()) returns setof rn_products
+language plpgsql stable security definer rows 1 set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
+begin
+  return query
+    select p.* from rn_part_canon c join rn_products p on p.id = c.product_id
+    where c.distributor_id = distributor and c.name = private.part_name(null, written) and c.k = private.part_key(written) and not c.ambiguous;
+end $$;
+
+-- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
+create function private.keep_bill_no() returns trigger language plpgsql as $$
+begin
+  if private.from_page() then new.bill_no := old.bill_no; end if;
+  if old.is_kit and old.bill_no = old.part_short and (new.part_short, new.is_kit) is distinct from (old.part_short, old.is_kit) then
+    new.bill_no := null;
+  end if;
+  return new;
+end $$;
+create trigger rn_products_10_bill_no before insert or update on rn_products for each row execute function private.keep_bill_no();
+
+-- A kit whose two spellings differ only in leading zeros is billed under the longer one, unless that is another product's own number.
+-- Every other billing number is loaded from the accounting system and stays.
+create function private.number_kits() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  distributor uuid;
+begin
+  for distributor in select distinct distributor_id from written loop
+    update rn_products k set bill_no = n.bill_no
+    from (
+      select k.id, case when not exists (
+        select from rn_products o where o.distributor_id = distributor and o.part_no = l.longer and o.id <> k.id) then l.longer end as bill_no
+      from rn_products k, lateral (select case when length(k.part_short) > length(k.part_no) then k.part_short else k.part_no end as longer) l
+      where k.distributor_id = distributor and k.is_kit and k.part_short <> k.part_no and ltrim(k.part_short, '0') = ltrim(k.part_no, '0')
+    ) n
+    where k.id = n.id and k.bill_no is distinct from n.bill_no and (k.bill_no is null or k.bill_no in (k.part_no, k.part_short));
+  end loop;
+  return null;
+end $$;
+create trigger rn_products_30_numbers after insert on rn_products referencing new table as written
+  for each statement execute function private.number_kits();
+create trigger rn_products_31_numbers after update on rn_products referencing new table as written
+  for each statement execute function private.number_kits();
+
+-- What a kit contains.
+create table rn_product_components (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  parent_id uuid not null references rn_products on delete cascade,
+  component_part_no text not null,
+  qty numeric not null default 1 check (qty > 0),
+  position integer not null,
+  resolved_id uuid references rn_products on delete set null,
+  unique (parent_id, position)
+);
+create index on rn_product_components (distributor_id);
+
+alter table rn_product_components enable row level security;
+create policy reads on rn_product_components for select using (distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_product_components', 'Only a distributor admin can change the catalogue.');
+
+create function private.follow_kit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.distributor_id := coalesce((select distributor_id from rn_products where id = new.parent_id), new.distributor_id);
+  return new;
+end $$;
+create trigger rn_product_components_20_distributor before insert or update of parent_id, distributor_id on rn_product_components
+  for each row execute function private.follow_kit();
+
+-- A price sheet for each commercial arrangement.
+create table rn_price_lists (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  name text not null,
+  oem boolean not null default false,
+  source_sheet text,
+  imported_at timestamptz,
+  unique (distributor_id, name)
+);
+
+alter table rn_price_lists enable row level security;
+create policy reads on rn_price_lists for select using (
+  (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_price_lists', 'Only a distributor admin can change the price lists.');
+
+-- Dated prices: of a product's rows on one list the latest that has begun is in force.
+create table rn_price_list_items (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  price_list_id uuid not null references rn_price_lists on delete cascade,
+  product_id uuid not null references rn_products on delete cascade,
+  effective_from date not null,
+  price numeric,
+  price_source text check (price_source in ('manual', 'master', 'oem')),
+  advisor_spiff numeric,
+  tech_spiff numeric,
+  incentive numeric,
+  updated_at timestamptz not null default now(),
+  unique (price_list_id, product_id, effective_from)
+);
+create index on rn_price_list_items (distributor_id);
+create index on rn_price_list_items (product_id, effective_from);
+
+alter table rn_price_list_items enable row level security;
+-- No lists named means that all are carried, hence `is not false`.
+create policy reads on rn_price_list_items for select using (
+  distributor_id = (select private.my_distributor()) and (price_list_id = any ((select private.my_price_lists())::uuid[])) is not false);
+call private.admins_write('rn_price_list_items', 'Only a distributor admin can change the price lists.');
+
+create function private.pli_fill_dist() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  lists uuid := (select distributor_id from rn_price_lists where id = new.price_list_id);
+  products uuid := (select distributor_id from rn_products where id = new.product_id);
+begin
+  new.distributor_id := coalesce(new.distributor_id, lists);
+  -- An id that names nothing is left to its foreign key.
+  perform private.check((new.distributor_id <> lists or new.distributor_id <> products) is not true,
+    'That price list or product belongs to another distributor.');
+  return new;
+end $$;
+create trigger rn_pli_fill_dist before insert or update of distributor_id, price_list_id, product_id on rn_price_list_items
+  for each row execute function private.pli_fill_dist();
+
+-- The price in force today, one row for each list and product. The newest row counts, priced or not.
+create view rn_current_prices with (security_invoker = true) as
+select distinct on (i.price_list_id, i.product_id) i.id, i.price_list_id, i.product_id, i.price, i.price_source,
+       i.advisor_spiff, i.tech_spiff, i.incentive, i.effective_from
+from rn_price_list_items i
+join (select id, private.today(id) as today from distributors offset 0) d on d.id = i.distributor_id
+where i.effective_from <= d.today
+order by i.price_list_id, i.product_id, i.effective_from desc;

@@ -1,0 +1,175 @@
+-- The shelf of a store, and what each line on it costs and sells at.
+
+-- One row for each store and part, in walking order. A line that is put away stays, inactive.
+create table rn_account_products (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  part_no text not null,
+  product_id uuid references rn_products on delete set null,
+  par numeric,
+  service_label text,
+  advisor_incentive numeric,
+  tech_incentive numeric,
+  alt_incentive numeric,
+  container_incentive numeric,
+  additional_parts numeric,
+  labor_time numeric,
+  size_gallons numeric,
+  qts_per_service numeric,
+  retail_price numeric,
+  labor_price numeric,
+  labor_rate numeric,
+  markup numeric,
+  in_revenue boolean not null default true,
+  active boolean not null default true,
+  source text not null default 'card' check (source in ('card', 'manual', 'visit')),
+  shop_edits jsonb,
+  sort integer not null default 0,
+  updated_at timestamptz,
+  unique (account_id, part_no)
+);
+create index on rn_account_products (distributor_id) where product_id is null;
+
+alter table rn_account_products enable row level security;
+call private.store_workers_write('rn_account_products');
+-- Incentives that were asked for on a line are approved for its store.
+create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
+  when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
+
+-- A device whose clock runs ahead must not keep everybody's later saves out: nobody's are older than a state from the future.
+create function private.is_overtaken(sent timestamptz, stands timestamptz) returns boolean
+language sql stable parallel safe as $$
+  select sent < stands and stands <= now() + interval '5 minutes' $$;
+
+-- What a call changes of the shelf goes along with it, and can be on its way for days.
+create function private.keep_later_shelf() returns trigger language plpgsql as $$
+begin
+  return old;
+end $$;
+create trigger rn_account_products_11_late before update on rn_account_products for each row
+  when (private.from_page() and private.is_overtaken(new.updated_at, old.updated_at)) execute function private.keep_later_shelf();
+
+-- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
+-- sends the figures it knew, and one approval landing in between must not fail a whole shelf. A part that comes back to the shelf, or onto another
+-- line, brings those that it had there last, however it is written.
+create function private.keep_incentives() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stand numeric[] := case tg_op when 'UPDATE' then array[old.advisor_incentive, old.tech_incentive, old.alt_incentive] end;
+begin
+  if (select spiff_approval from rn_distributor_settings where distributor_id = new.distributor_id) is not true
+    or private.may('approve_spiff_change') then return new; end if;
+  if tg_op = 'INSERT' or new.part_no <> old.part_no then
+    stand := coalesce((
+      select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
+      where account_id = new.account_id and (private.part_name(null, part_no) = private.part_name(null, new.part_no)
+        or product_id = coalesce(new.product_id, (select id from private.product_of(new.part_no))))
+      order by effective_from desc, part_no = new.part_no desc limit 1), stand);
+  end if;
+  if stand is not null then
+    new.advisor_incentive := stand[1]; new.tech_incentive := stand[2]; new.alt_incentive := stand[3];
+  end if;
+  return new;
+end $$;
+create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive, part_no on rn_account_products for each row
+  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive, new.part_no)
+    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive, old.part_no))
+  execute function private.keep_incentives();
+create trigger rn_sc_gate_new before insert on rn_account_products for each row
+  when (private.from_page()) execute function private.keep_incentives();
+
+-- A product that comes in, or gets another spelling, takes over the lines that were waiting for it.
+create function private.resolve_shelves() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  distributor uuid;
+begin
+  if tg_op = 'UPDATE' then
+    if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
+  end if;
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
+      private.product_of(w.part_no, distributor) p
+    where l.distributor_id = distributor and l.product_id is null and l.part_no = w.part_no;
+  end loop;
+  return null;
+end $$;
+create trigger rn_products_40_shelves after insert on rn_products referencing new table as written
+  for each statement execute function private.resolve_shelves();
+create trigger rn_products_41_shelves after update on rn_products referencing old table as was new table as written
+  for each statement execute function private.resolve_shelves();
+
+-- A page may have read the catalogue before the product came in. A line that it writes, or respells, without a product gets the one it means.
+create function private.resolve_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  lines uuid[];
+  distributor uuid;
+begin
+  if tg_op = 'INSERT' then
+    lines := array(select id from written where product_id is null);
+  else
+    lines := array(select n.id from written n join was w on w.id = n.id
+                   where n.product_id is null and (w.product_id is not null or w.part_no <> n.part_no));
+  end if;
+  if lines = '{}' then return null; end if;
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = p.id
+    from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
+    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = w.part_no;
+  end loop;
+  return null;
+end $$;
+create trigger rn_account_products_20_product after insert on rn_account_products
+  referencing new table as written for each statement execute function private.resolve_lines();
+create trigger rn_account_products_21_product after update on rn_account_products
+  referencing old table as was new table as written for each statement execute function private.resolve_lines();
+
+-- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
+-- Of a cost that is withheld from the reader nothing follows: only a typed retail is known.
+-- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
+-- Multiplied before it is divided: a third times three would fall short of half a cent.
+create function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
+  container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
+  labor_time numeric, labor_rate numeric, labor_price numeric, is_withheld boolean default false)
+returns table (services_per_container numeric, incentive_per_container numeric, incentive_per_service numeric, cost_per_service numeric,
+  cost_with_incentives numeric, container_cost_with_incentives numeric, retail_parts numeric, markup_in_force numeric, labor_charge numeric,
+  labor_rate_in_force numeric, total_service numeric, revenue_per_container numeric)
+language sql immutable as $$
+  select s.services, i.billed, i.a_service, c.a_service, c.basis, cost + coalesce(i.billed, 0), r.retail,
+    case when cost is null then null when retail_price is null then markup when c.basis > 0 then (retail_price - c.basis) / c.basis end,
+    w.charge,
+    case when labor_price is null then labor_rate when labor_time > 0 then labor_price / labor_time end,
+    t.a_service, t.a_service * s.held / s.used
+  from (select case when coalesce(advisor, tech, alt) is not null then coalesce(advisor, 0) + coalesce(tech, 0) + coalesce(alt, 0) end as pot,
+               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 / qts_per_service end as services,
+               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 else 1 end as held,
+               case when size_gallons > 0 and qts_per_service > 0 then qts_per_service else 1 end as used) s,
+  lateral (select coalesce(container_incentive, round(s.pot * s.held / s.used, 2)) as billed) b,
+  lateral (select b.billed, b.billed * s.used / s.held as a_service) i,
+  lateral (select cost * case when qts_per_service > 0 then qts_per_service else 1 end / greatest(coalesce(size_gallons, 0) * 4, 1) as a_service) p,
+  lateral (select p.a_service, p.a_service + coalesce(i.a_service, 0) as basis) c,
+  lateral (select case when cost is not null then coalesce(retail_price, c.basis * (1 + markup))
+                       when is_withheld then retail_price end as retail) r,
+  lateral (select coalesce(labor_price, labor_time * labor_rate) as charge) w,
+  lateral (select case when is_withheld and r.retail is null then null
+             when coalesce(r.retail, w.charge, additional_parts) is not null
+             then coalesce(r.retail, 0) + coalesce(additional_parts, 0) + coalesce(w.charge, 0) end as a_service) t $$;
+
+-- The price in force of each active line, one row for each store and part. Whose costs the login reads is asked for beside the day: with a
+-- subquery among its arguments the engine would call the function line by line, which takes ten times as long.
+create view rn_account_pricing with (security_invoker = true) as
+select l.account_id, l.part_no, c.price as container_cost, f.*
+from rn_account_products l
+join (select id, private.today(id) as today, private.my_price_lists() as lists from distributors offset 0) d on d.id = l.distributor_id
+left join rn_account_settings a on a.account_id = l.account_id
+left join rn_distributor_settings s on s.distributor_id = l.distributor_id
+left join lateral (select i.price from rn_price_list_items i
+                   where i.price_list_id = a.price_list_id and i.product_id = l.product_id and i.effective_from <= d.today
+                   order by i.effective_from desc limit 1) c on true
+cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l.advisor_incentive, l.tech_incentive, l.alt_incentive,
+  l.container_incentive, l.additional_parts, l.retail_price, coalesce(l.markup, a.markup, s.default_markup, 0.67), l.labor_time,
+  coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any (d.lists)) is false) f
+where l.active;

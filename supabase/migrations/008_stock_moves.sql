@@ -1,0 +1,506 @@
+-- What the vans and the warehouse hold. On hand is the sum of signed movements, and each hangs on its paper.
+set local check_function_bodies = off;
+
+-- One signed movement of one part at one location: above 0 it arrives, below 0 it leaves.
+create table rn_stock_moves (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  location_id uuid not null references rn_stock_locations on delete restrict,
+  product_id uuid references rn_products on delete set null,
+  part_no text not null,
+  qty numeric(12,3) not null,
+  reason text not null check (reason in ('count', 'purchase', 'transfer', 'load', 'sale', 'return', 'placement')),
+  stock_doc_id uuid references rn_stock_docs on delete restrict,
+  invoice_id uuid,
+  equipment_id uuid,
+  counted numeric(12,3),
+  expected numeric(12,3),
+  note text,
+  created_by uuid,
+  occurred_at timestamptz not null default now(),
+  created_at timestamptz not null default now()
+);
+create index on rn_stock_moves (location_id, part_no);
+create index on rn_stock_moves (stock_doc_id);
+create index on rn_stock_moves (invoice_id);
+create index on rn_stock_moves (equipment_id);
+create index on rn_stock_moves (location_id, reason, occurred_at);
+create unique index rn_stock_moves_transfer_once on rn_stock_moves (stock_doc_id, location_id, part_no) where reason = 'transfer';
+
+-- The machines at the stores this login works, by the rules of their own table, which comes later.
+create function private.my_machines() returns setof uuid language sql stable set search_path = public, pg_temp as $$
+  select id from rn_account_equipment $$;
+
+-- A machine leaves and comes back in turns. One of its movements taken out from among the others would let it come back twice.
+create function private.has_moved_since(machine uuid, moment timestamptz) returns boolean
+language sql stable security definer set search_path = public, pg_temp as $$
+  select exists (select from rn_stock_moves where equipment_id = machine and created_at > moment) $$;
+
+alter table rn_stock_moves enable row level security;
+create policy reads on rn_stock_moves for select using (distributor_id = (select private.my_distributor()) and (
+  (select private.is_admin())
+  or location_id = any ((select private.seen_locations())::uuid[])
+  or reason = 'transfer' and exists (select from rn_stock_docs d where d.id = stock_doc_id)
+  or equipment_id in (select * from private.my_machines())));
+create policy adds on rn_stock_moves for insert with check (distributor_id = (select private.my_distributor()));
+-- Taken out again with the customer's document, or when a machine's paper could not be finished.
+create policy removes on rn_stock_moves for delete using (distributor_id = (select private.my_distributor()) and (
+  invoice_id is not null and (select private.is_admin())
+  or equipment_id is not null and not private.has_moved_since(equipment_id, created_at) and exists (
+    select from rn_stock_docs d
+    where d.id = stock_doc_id and d.kind = 'equipment' and d.created_by = (select auth.uid()) and d.created_at > now() - interval '1 day')));
+
+-- Sales and what comes back from them don't tell what there is of a part: it has to be put there once, or counted.
+create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
+  select reason = 'count' or qty > 0 and reason <> 'return' $$;
+
+-- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share.
+create table private.stock (
+  location_id uuid not null references rn_stock_locations on delete cascade,
+  part_no text not null,
+  name text not null generated always as (private.part_name(null, part_no)) stored,
+  qty numeric not null,
+  last_moved timestamptz not null,
+  known boolean not null,
+  primary key (location_id, part_no)
+);
+create index on private.stock (location_id, name);
+
+-- Those who move something at a location take turns from here on: so nobody waits for a part that is held by somebody who waits for theirs, and
+-- sums that are added up anew miss nothing. A load moves its van before the warehouse; so does whoever moves things at several.
+create function private.keep_stock() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  places uuid[];
+  parts text[];
+begin
+  if tg_op = 'INSERT' then
+    perform from rn_stock_locations where id in (select location_id from written) order by kind, id for no key update;
+    insert into private.stock as s (location_id, part_no, qty, last_moved, known)
+    select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty)) from written group by 1, 2
+    on conflict (location_id, part_no) do update set
+      qty = s.qty + excluded.qty, last_moved = greatest(s.last_moved, excluded.last_moved), known = s.known or excluded.known;
+    return null;
+  end if;
+
+  if tg_op = 'DELETE' then
+    select array_agg(location_id), array_agg(part_no) into places, parts from (select distinct location_id, part_no from was) m;
+  else
+    -- Most updates only forget a document or a product that is gone.
+    select array_agg(location_id), array_agg(part_no) into places, parts
+    from (
+      select distinct m.location_id, m.part_no
+      from was join written n using (id), lateral (values (was.location_id, was.part_no), (n.location_id, n.part_no)) m (location_id, part_no)
+      where (was.location_id, was.part_no, was.qty, was.reason, was.occurred_at)
+        is distinct from (n.location_id, n.part_no, n.qty, n.reason, n.occurred_at)) m;
+  end if;
+  if places is null then return null; end if;
+  perform from rn_stock_locations where id = any (places) order by kind, id for no key update;
+  delete from private.stock s using unnest(places, parts) m (location_id, part_no)
+  where s.location_id = m.location_id and s.part_no = m.part_no;
+  insert into private.stock (location_id, part_no, qty, last_moved, known)
+  select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty))
+  from unnest(places, parts) m (location_id, part_no) join rn_stock_moves using (location_id, part_no) group by 1, 2;
+  return null;
+end $$;
+create trigger rn_stock_moves_40_stock_insert after insert on rn_stock_moves referencing new table as written
+  for each statement execute function private.keep_stock();
+create trigger rn_stock_moves_40_stock_update after update on rn_stock_moves referencing old table as was new table as written
+  for each statement execute function private.keep_stock();
+create trigger rn_stock_moves_40_stock_delete after delete on rn_stock_moves referencing old table as was
+  for each statement execute function private.keep_stock();
+
+-- For functions that reckon with the stock of a van which their caller may not look at.
+create function private.stock_at(location uuid) returns setof private.stock
+language sql stable security definer set search_path = public, pg_temp as $$
+  select * from private.stock where location_id = location $$;
+
+-- A part that never moved has no row: never counted is not zero. Nor is one `known` that has only been sold. The view runs as its owner and
+-- tests the location.
+create view rn_stock_on_hand with (security_barrier = true) as
+select location_id, part_no, qty as on_hand, last_moved, known
+from private.stock
+where location_id = any ((select private.seen_locations())::uuid[]);
+revoke insert, update, delete on rn_stock_on_hand from authenticated;
+
+-- Waits for the movements that are under way at a location and holds up others: each of them refers to its row.
+create function private.hold_location(place uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform from rn_stock_locations where id = place and distributor_id = private.my_distributor() for update;
+end $$;
+
+create function private.stamp_stock_move() returns trigger language plpgsql as $$
+begin
+  if new.reason = 'count' then perform private.hold_location(new.location_id); end if;
+  new.occurred_at := now();
+  new.created_at := now();
+  return new;
+end $$;
+create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
+  for each row when (auth.uid() is not null) execute function private.stamp_stock_move();
+
+-- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
+-- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product. Compiling it would take a hundred times as
+-- long as running it.
+create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
+returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
+language sql stable set search_path = public, pg_temp set jit = off as $$
+  with line as materialized (
+    select l.part_no, p.id as product_id, round(l.counted, 3) as counted, l.seen, private.part_name(p.part_no, l.part_no) as product
+    from jsonb_to_recordset(sheet) l (part_no text, counted numeric, seen jsonb)
+    left join private.product_of(l.part_no) p on true
+  ), shown as materialized (
+    select l.part_no, s.key as spelling, s.value::numeric as on_hand from line l, jsonb_each_text(l.seen) s
+  ), held as (
+    select coalesce(s.part_no, l.part_no) as part_no, sum(m.qty) as qty, sum(m.own) as own
+    from (
+      select part_no, on_hand as qty, coalesce(moved.qty, 0) as own
+      from rn_stock_on_hand
+      left join (select part_no, sum(qty) as qty from rn_stock_moves where stock_doc_id = doc and location_id = place group by part_no) moved
+        using (part_no)
+      where location_id = place
+    ) m
+    left join shown s on s.spelling = m.part_no
+    left join lateral (select part_no from private.product_of(m.part_no) where s.spelling is null) p on true
+    left join (select distinct on (product) product, part_no from line order by product, part_no) l
+      on s.spelling is null and l.product = private.part_name(p.part_no, m.part_no)
+    group by 1
+  )
+  select l.part_no, l.product_id, l.counted, coalesce((select sum(on_hand) from shown s where s.part_no = l.part_no), 0),
+         coalesce(h.qty, 0), coalesce(h.own, 0)
+  from line l left join held h using (part_no)
+  where l.counted < 'Infinity' $$;
+
+-- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
+-- here for the ticket and then finds the first one's movements.
+create function private.guard_stock_moves() returns trigger
+language plpgsql set search_path = public, pg_temp as $$
+declare
+  covered uuid[] := private.covered_locations();
+  goods text;
+begin
+  perform from rn_stock_docs where id in (select stock_doc_id from written) order by id for no key update;
+  perform from rn_account_equipment where id in (select equipment_id from written) order by id for no key update;
+
+  perform private.check(not exists (
+    select from written w join rn_stock_docs d on d.id = w.stock_doc_id
+    where w.reason = 'load' and d.kind = 'load' and (d.status <> 'draft' or exists (
+      select from rn_stock_moves m where m.stock_doc_id = d.id and m.id not in (select id from written)))),
+    'This load has already been received.');
+  perform private.check(not exists (
+    select from written w join rn_stock_docs d on d.id = w.stock_doc_id where w.reason = 'load' and d.kind = 'load' and private.awaits_pull(d)),
+    'The warehouse pulls this load first.');
+
+  perform private.check(not exists (
+    select from written w join rn_stock_docs d on d.id = w.stock_doc_id
+    where w.reason = 'transfer' and d.kind = 'transfer' and d.received_at is null),
+    'Both ends sign before stock moves.');
+
+  perform private.check(not exists (
+    select from written w
+    left join rn_stock_docs d on d.id = w.stock_doc_id and d.distributor_id = w.distributor_id
+    left join rn_stock_locations l on l.id = w.location_id
+    where w.invoice_id is not null
+      or (w.equipment_id is not null) <> (d.kind = 'equipment')
+      or case d.kind
+        when 'count' then w.reason = 'count' and w.location_id = d.location_id and w.location_id = any (covered)
+        when 'receipt' then w.reason = 'purchase' and w.qty > 0 and w.location_id = d.location_id and w.location_id = any (covered)
+        when 'load' then w.reason = 'load' and w.qty > 0 and w.location_id = d.location_id and w.location_id = any (covered)
+        when 'transfer' then w.reason = 'transfer' and d.status = 'draft' and d.counterparty_location_id = any (covered) and exists (
+          select from rn_stock_doc_lines r
+          where r.stock_doc_id = d.id and r.part_no = w.part_no and r.qty_requested > 0
+            and w.qty = case w.location_id when d.location_id then -r.qty_requested when d.counterparty_location_id then r.qty_requested end)
+        when 'equipment' then w.location_id = d.location_id and (w.reason, w.qty) in (('placement', -1), ('return', 1)) and exists (
+          select from rn_account_equipment e
+          where e.id = w.equipment_id and e.part_no = w.part_no and (
+            l.id = any (covered) or l.kind = 'warehouse' and w.qty < 0
+            -- The van that served the store when the machine came, or one that it left from.
+            or l.territory_id = e.territory_id
+            or exists (select from rn_stock_moves m where m.equipment_id = e.id and m.location_id = l.id and m.created_at < w.created_at)))
+        else false end is not true)
+    and not exists (
+      select from (
+        select id, qty, lag(qty) over (partition by equipment_id order by created_at, id) as before
+        from rn_stock_moves where equipment_id in (select equipment_id from written)) story
+      where qty = before and id in (select id from written)),
+    'This movement does not fit its document.');
+
+  -- Goods leave the warehouse by a load. One that is not in the catalogue may well be a machine, but then a van gives it.
+  select string_agg(distinct w.part_no, ', ') into goods
+  from written w
+  left join private.product_of(w.part_no) p on true
+  where w.reason = 'placement' and (p.kind <> 'equipment' or p.id is null and w.location_id <> all (covered)
+      and exists (select from rn_stock_locations where id = w.location_id and kind = 'warehouse'))
+    and not exists (select from rn_stock_moves m
+                    where m.equipment_id = w.equipment_id and m.location_id = w.location_id and m.created_at < w.created_at);
+  perform private.check(goods is null, format('The catalogue does not call %s a machine, so it can''t be placed as one.', goods));
+
+  perform private.check(not exists (
+    select from rn_stock_moves where stock_doc_id in (select stock_doc_id from written where reason = 'transfer')
+    group by stock_doc_id, part_no having sum(qty) <> 0),
+    'A transfer moves the same goods at both vans.');
+  return null;
+end $$;
+create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
+  for each statement when (private.from_page()) execute function private.guard_stock_moves();
+
+-- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+create function private.guard_count() returns trigger
+language plpgsql set search_path = public, pg_temp as $$
+declare
+  outdated text;
+begin
+  select string_agg(r.part_no, ', ' order by r.part_no) into outdated
+  from (
+    select location_id, jsonb_agg(jsonb_build_object('part_no', part_no, 'counted', counted)) as sheet
+    from written where reason = 'count' and counted is not null group by location_id
+  ) w, private.counted_rows(w.location_id, null, w.sheet) r
+  where r.held <> r.counted;
+  perform private.check(outdated is null,
+    format('Stock has moved since this count was begun: %s. Empty those boxes, post the rest, and count them again.', outdated));
+  return null;
+end $$;
+create trigger rn_stock_moves_50_count after insert on rn_stock_moves referencing new table as written
+  for each statement when (private.from_page()) execute function private.guard_count();
+create trigger rn_stock_moves_31_login after insert on rn_stock_moves for each row execute function private.own_login('created_by');
+
+-- What a fully stocked van carries; 0 = none of it, no row = no level.
+create table rn_van_par (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  location_id uuid not null references rn_stock_locations on delete cascade,
+  part_no text not null,
+  par numeric(12,3) not null check (par >= 0),
+  updated_by uuid,
+  updated_at timestamptz,
+  unique (location_id, part_no)
+);
+
+alter table rn_van_par enable row level security;
+create policy reads on rn_van_par for select using (location_id = any ((select private.seen_locations())::uuid[]));
+create policy writes on rn_van_par
+  using (location_id = any ((select private.covered_locations())::uuid[]))
+  with check (private.check(
+    location_id = any ((select private.covered_locations())::uuid[]) and distributor_id = (select private.my_distributor()),
+    'This stock location is outside your reach.'));
+create trigger rn_van_par_10_login after insert or update on rn_van_par for each row execute function private.own_login('updated_by');
+
+-- An arrived special order that came along is to be delivered: its store gets a call that holds the part, and no paper yet. Where a call is
+-- open already, its sheet fills in arrivals by itself.
+create function private.open_calls(load rn_stock_docs) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  today date := private.today(load.distributor_id);
+  store record;
+  call uuid;
+begin
+  for store in
+    select a.id, a.territory_id, array_agg(l.id) as lines,
+           (select coalesce(max(sort), 0) from rn_account_products where account_id = a.id) as shelf_end
+    from rn_stock_doc_lines l
+    join rn_special_orders o on o.id = l.special_order_id and o.distributor_id = load.distributor_id
+    join accounts a on a.id = o.account_id
+    where l.stock_doc_id = load.id and l.qty_received > 0
+      and o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
+      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
+      and not exists (select from rn_visits v where v.account_id = a.id and v.status = 'open')
+    group by a.id
+  loop
+    insert into rn_visits (distributor_id, account_id, territory_id, visit_date, week_ending, source, status)
+    values (load.distributor_id, store.id, store.territory_id, today, private.pay_week(today, load.distributor_id), 'app', 'open')
+    returning id into call;
+    insert into rn_visit_lines (distributor_id, visit_id, part_no, product_id, par_at_visit, ordered, sort)
+    select load.distributor_id, call, coalesce(shelf.part_no, p.part_no, l.part_no), (array_agg(p.id))[1], max(shelf.par), sum(l.qty_received),
+           coalesce(max(shelf.sort), store.shelf_end + 1)
+    from rn_stock_doc_lines l
+    left join rn_products p on p.id = l.product_id
+    left join lateral (
+      select part_no, par, sort from rn_account_products s
+      where s.account_id = store.id and (s.product_id = l.product_id or s.part_no = l.part_no)
+      order by s.active desc, s.sort limit 1
+    ) shelf on true
+    where l.id = any (store.lines)
+    group by 3;
+  end loop;
+end $$;
+
+-- Puts an arrived special order onto the ticket that its van is filling, else onto a new one out of this warehouse. Answers whether there
+-- is a van.
+create function private.load_special_order(special uuid, warehouse uuid) returns boolean
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  wanted record;
+  ticket rn_stock_docs;
+begin
+  select o.distributor_id, o.qty, coalesce(p.id, c.id) as product_id, coalesce(p.part_no, c.part_no, o.part_no) as part_no,
+         a.name as store, v.id as van into wanted
+  from rn_special_orders o
+  join accounts a on a.id = o.account_id
+  left join rn_stock_locations v on v.territory_id = a.territory_id
+  left join rn_products p on p.id = o.product_id
+  left join private.product_of(o.part_no, o.distributor_id) c on true
+  where o.id = special;
+  if wanted.van is null then
+    update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
+    return false;
+  end if;
+
+  select * into ticket from rn_stock_docs
+  where location_id = wanted.van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
+    and not private.has_moved(id)
+  order by doc_date desc, created_at desc limit 1 for update;
+  if not found then
+    insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
+    values (wanted.distributor_id, wanted.van, warehouse, 'load', 'draft', auth.uid()) returning * into ticket;
+  end if;
+  insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
+  select wanted.distributor_id, ticket.id, wanted.product_id, wanted.part_no, wanted.qty, coalesce(max(sort), -1) + 1,
+         'Special order for ' || wanted.store, case when ticket.created_at < now() then now() end, special
+  from rn_stock_doc_lines where stock_doc_id = ticket.id;
+  -- A ticket made in this act says how many lines it was made with.
+  update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
+  where id = ticket.id and created_at = now();
+  update rn_special_orders set loaded_at = now() where id = special;
+  return true;
+end $$;
+
+create function private.post_load() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  missed record;
+begin
+  -- A rep's receipt has written its own movements by now; a verify has not.
+  if not private.has_moved(new.id) then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+    select distributor_id, new.location_id, product_id, part_no, qty_received, 'load', new.id, auth.uid()
+    from rn_stock_doc_lines where stock_doc_id = new.id and qty_received > 0 order by sort;
+  end if;
+  -- What the van takes on, the warehouse gives.
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select distributor_id, new.counterparty_location_id, product_id, part_no, -qty, 'load', new.id, created_by
+  from rn_stock_moves where stock_doc_id = new.id and new.counterparty_location_id is not null;
+  perform private.open_calls(new);
+
+  -- A special order of which nobody has said anything came onto the ticket while it was being signed: it goes with the next one. One that
+  -- was not there stays in the warehouse.
+  for missed in
+    select l.special_order_id as id, l.qty_received is null as is_unseen
+    from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id
+    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0
+      and o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
+  loop
+    if missed.is_unseen then
+      perform private.load_special_order(missed.id, new.counterparty_location_id);
+    else
+      update rn_special_orders set loaded_at = null where id = missed.id;
+    end if;
+  end loop;
+  return null;
+end $$;
+create trigger rn_stock_docs_30_load after update on rn_stock_docs
+  for each row when (new.kind = 'load' and new.status = 'posted' and old.status = 'draft') execute function private.post_load();
+
+-- What somebody does at a van or in the warehouse happens as a whole. Each act runs as its caller, answers what is on hand then, and changes
+-- nothing when it is sent again.
+
+create function private.on_hand(place uuid) returns jsonb language sql stable as $$
+  select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'on_hand', on_hand, 'last_moved', last_moved) order by part_no), '[]')
+  from rn_stock_on_hand where location_id = place $$;
+
+-- Receives a load: `p_lines` is what was counted in, as `id`, `part_no`, `asked` and `received`, and `p_seen` the ticket as the person knows it
+-- (the `seen` of a signature). Null: it is not there any more. `changed`: the lines that somebody has put on or corrected since; nothing is
+-- written. Else it is on the van, `mine` where this login has received it, and `otherwise` says what was taken otherwise than counted.
+create function rn_load_receive(p_load uuid, p_lines jsonb, p_seen jsonb) returns jsonb
+language plpgsql as $$
+declare
+  load rn_stock_docs;
+  changed jsonb;
+begin
+  -- Waits for whoever adds to it, signs it or receives it at this moment.
+  select * into load from rn_stock_docs where id = p_load and kind = 'load' for no key update;
+  if not found then return null; end if;
+
+  if load.status = 'draft' and not private.has_moved(load.id) then
+    select jsonb_agg(l order by sort, id) into changed from private.unseen_lines(load.id, p_seen) l;
+    if changed is not null then return jsonb_build_object('changed', changed); end if;
+
+    update rn_stock_doc_lines l
+    set qty_received = coalesce((select received from jsonb_to_recordset(p_lines) c (id uuid, received numeric) where c.id = l.id), 0)
+    where stock_doc_id = load.id;
+    insert into rn_stock_doc_lines (id, distributor_id, stock_doc_id, product_id, part_no, qty_requested, qty_received, sort, added_at)
+    select c.id, load.distributor_id, load.id, p.id, c.part_no, case when load.verified_by is null then c.asked else 0 end, c.received,
+           (select coalesce(max(sort), -1) from rn_stock_doc_lines where stock_doc_id = load.id) + row_number() over (), now()
+    from jsonb_to_recordset(p_lines) c (id uuid, part_no text, asked numeric, received numeric)
+    left join private.product_of(c.part_no, load.distributor_id) p on true
+    where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
+  end if;
+  if load.status = 'draft' then update rn_stock_docs set status = 'posted' where id = load.id; end if;
+
+  return (
+    select jsonb_build_object(
+      'otherwise', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'counted', counted, 'taken', taken)) filter (where counted <> taken), '[]'),
+      'mine', load.status = 'draft' or exists (select from rn_stock_moves where stock_doc_id = load.id and location_id = load.location_id and created_by = auth.uid()),
+      'hand', private.on_hand(load.location_id))
+    from (
+      select coalesce(l.part_no, c.part_no) as part_no, coalesce(round(c.received, 3), 0) as counted, coalesce(l.qty_received, 0) as taken
+      from jsonb_to_recordset(p_lines) c (id uuid, part_no text, received numeric)
+      full join (select * from rn_stock_doc_lines where stock_doc_id = load.id) l on l.id = c.id
+    ) line);
+end $$;
+
+create function private.adjust(count uuid, place uuid, sheet jsonb) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(
+    exists (select from rn_stock_docs where id = count and kind = 'count' and location_id = place and created_by = auth.uid()),
+    'This count can no longer be changed.');
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, counted, expected, created_by)
+  select d.distributor_id, d.location_id, r.product_id, r.part_no, r.counted - r.held, 'count', d.id, r.counted, r.held, auth.uid()
+  from rn_stock_docs d, private.counted_rows(d.location_id, d.id, sheet) r
+  where d.id = count and r.counted <> r.held;
+end $$;
+
+-- Brings a location to what was counted there. `p_lines` are the sheet's rows: `part_no`, `counted` (null = not counted) and `seen`, what
+-- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is
+-- written, unless the person has been told before (`p_told`): then the ledger counts as it stands now.
+create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb, p_told boolean default false) returns jsonb
+language plpgsql as $$
+declare
+  moved jsonb;
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  perform private.hold_location(p_location);
+  if not p_told then
+    select jsonb_agg(jsonb_build_object('part_no', part_no, 'by', held - own - was) order by part_no) into moved
+    from private.counted_rows(p_location, p_id, p_lines) where held - own <> was;
+  end if;
+  if moved is null then
+    insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
+    select p_id, private.my_distributor(), p_location, 'count', 'posted',
+           format('%s counted, %s adjusted', count(*), count(*) filter (where counted <> held))
+    from private.counted_rows(p_location, p_id, p_lines)
+    on conflict (id) do nothing;
+    perform private.adjust(p_id, p_location, p_lines);
+  end if;
+  return jsonb_build_object('moved', moved, 'hand', private.on_hand(p_location));
+end $$;
+
+-- Puts on the shelf what a supplier has brought: `part_no` and `qty`. Answers what stands under that id, which may be an earlier press's.
+create function rn_receipt_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
+language plpgsql as $$
+begin
+  insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
+  select p_id, private.my_distributor(), p_location, 'receipt', 'posted',
+         format('%s line%s, %s units received', count(*), case when count(*) <> 1 then 's' end, trim_scale(round(sum(qty), 3)))
+  from jsonb_to_recordset(p_lines) l (qty numeric)
+  on conflict (id) do nothing;
+  if found then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+    select private.my_distributor(), p_location, p.id, l.part_no, l.qty, 'purchase', p_id, auth.uid()
+    from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)
+    left join private.product_of(l.part_no) p on true;
+  end if;
+  return jsonb_build_object(
+    'received', (select jsonb_object_agg(part_no, qty) from rn_stock_moves where stock_doc_id = p_id), 'hand', private.on_hand(p_location));
+end $$;

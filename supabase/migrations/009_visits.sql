@@ -1,0 +1,243 @@
+-- Calls on stores: one row a call, one line a part that was counted, ordered or lost on it.
+set local check_function_bodies = off;
+
+-- A record may name anybody of the distributor: work held on a device is sent under whichever login is there by then.
+-- Somebody whose login is gone passes too, or the last calls of a rep who left could never be sent.
+create function private.is_colleague(person uuid) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor());
+end $$;
+
+-- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
+create function private.paper_says(call uuid) returns text
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (
+    select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
+    from rn_invoices where visit_id = call);
+end $$;
+
+create table rn_visits (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null,
+  account_name text,
+  territory_id uuid,
+  visit_date date not null,
+  week_ending date,
+  notes text,
+  source text not null default 'import' check (source in ('app', 'import')),
+  status text not null default 'open' check (status in ('open', 'complete')),
+  visited_by uuid,
+  outcome text check (outcome = 'no_sale'),
+  outcome_reason text,
+  carried_by_rep boolean not null default false,
+  -- Calls that have become part of this one: devices may still hold saves of them.
+  merged uuid[] not null default '{}',
+  created_at timestamptz not null default now(),
+  -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
+  updated_at timestamptz not null default now()
+);
+create index on rn_visits (account_id, visit_date);
+create index on rn_visits (distributor_id, week_ending, id);
+create index on rn_visits (account_id) where status = 'open';
+create index on rn_visits using gin (merged) where merged <> '{}';
+
+alter table rn_visits enable row level security;
+call private.store_workers_write('rn_visits');
+create policy colleagues on rn_visits as restrictive
+  with check (private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
+
+create function private.keep_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  paper text;
+begin
+  new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
+  -- A page that can't tell which day closes the week leaves it out.
+  if new.source = 'app' and private.from_page() then
+    new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
+  end if;
+  if tg_op = 'INSERT' then return new; end if;
+  -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
+  if private.is_overtaken(new.updated_at, old.updated_at) then return old; end if;
+
+  new.source := old.source;
+  new.created_at := old.created_at;
+  -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
+  -- who takes the delivery back reopens the call himself.
+  paper := private.paper_says(new.id);
+  if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
+    new.status := paper;
+  end if;
+  return new;
+end $$;
+create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
+
+-- Its paper names the store, too.
+create function private.keep_store_of_paper() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_invoices where visit_id = old.id and status <> 'void'),
+    'This visit has a document, so it stays with its store. Void the document first.');
+  return new;
+end $$;
+create trigger rn_visits_11_store before update of account_id on rn_visits
+  for each row when (old.account_id <> new.account_id and private.from_page()) execute function private.keep_store_of_paper();
+
+create function private.keep_committed_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_invoices where visit_id = old.id and status in ('ordered', 'issued', 'signed')),
+    'This visit has a submitted or signed document, so it cannot be deleted. Void the document first.');
+  return old;
+end $$;
+create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
+
+-- Store by store off the index, not by a count over every call.
+create view rn_last_visit with (security_invoker = true) as
+select a.id as account_id, v.visit_date as last_visit
+from accounts a
+cross join lateral (select visit_date from rn_visits where account_id = a.id order by visit_date desc limit 1) v;
+
+-- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
+-- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.
+create index on rn_visits (account_id) where least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60;
+create view rn_doubtful_visits with (security_invoker = true) as
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.updated_at
+from accounts a
+cross join lateral (
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and (least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60)
+  union
+  select id, visit_date, week_ending, updated_at from rn_visits
+  where account_id = a.id and visit_date > current_date - 60 and greatest(visit_date, week_ending) > current_date + 6) v;
+
+-- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
+create table rn_visit_lines (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  visit_id uuid not null references rn_visits on delete cascade,
+  account_id uuid,
+  part_no text not null,
+  product_id uuid references rn_products on delete set null,
+  par_at_visit numeric,
+  counted numeric,
+  suggested numeric,
+  ordered numeric,
+  lost_qty numeric,
+  lost_unit_value numeric(12,2),
+  -- The week that its lost sale counts in, where the call's own was turned in by the time that somebody wrote it down.
+  lost_week date,
+  note text,
+  sort integer,
+  delivered numeric,
+  unique (visit_id, part_no)
+);
+create index on rn_visit_lines (distributor_id, lost_week) where lost_week is not null;
+
+alter table rn_visit_lines enable row level security;
+call private.store_workers_write('rn_visit_lines');
+
+create function private.keep_visit_line() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  week date;
+begin
+  select account_id, week_ending into new.account_id, week from rn_visits where id = new.visit_id;
+  -- What a sheet has told of already stays on it, also when it is corrected.
+  new.lost_week := case
+    when new.lost_qty is null then null
+    when old.lost_qty is null then nullif(private.open_week(week, new.account_id), week)
+    else old.lost_week end;
+  -- An order stated anew has not gone out short yet.
+  if tg_op = 'UPDATE' and new.ordered is distinct from old.ordered and new.delivered is not distinct from old.delivered then
+    new.delivered := null;
+  end if;
+  return new;
+end $$;
+create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
+
+-- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself. Behind row rules the index of those could
+-- not be used, and each new call would look through all that were ever made.
+create function private.standing_call(call uuid) returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call);
+end $$;
+
+-- The save itself, for whoever holds the lock of the call that stands.
+create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
+declare
+  sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
+  call rn_visits;
+begin
+  sent.id := private.standing_call(sent.id);
+  select * into call from rn_visits where id = sent.id for no key update;
+  if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
+    -- Somebody else may have saved in the very same instant.
+    return jsonb_build_object('visit', call, 'newer', case when (call.updated_at, call.visited_by) is distinct from (sent.updated_at, sent.visited_by) then (
+      select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
+  end if;
+
+  insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
+                         outcome, outcome_reason, updated_at)
+  values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
+          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at)
+  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
+  on conflict (id) do update set
+    account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
+    notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
+    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at
+  returning * into call;
+
+  delete from rn_visit_lines
+  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
+    -- One that came in meanwhile stays, unless this save has the part, too.
+    and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
+  perform private.write_rows('rn_visit_lines', (
+    select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
+    from jsonb_array_elements(p_lines) l), 'id');
+  return jsonb_build_object('visit', call, 'newer', null);
+end $$;
+
+-- Whoever saves a call, raises or signs its paper does so one at a time, also while it is not on file yet. Its paper comes before the call itself,
+-- as single requests take them: else one would wait for the other.
+create function private.lock_call(call uuid) returns void language plpgsql as $$
+begin
+  perform pg_advisory_xact_lock(hashtextextended(call::text, 0));
+  perform from rn_invoices where visit_id = call order by id for no key update;
+end $$;
+
+-- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one, and writes its order onto paper that is still
+-- the rep's own. `p_seen`: when the state was saved that its sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off;
+-- without them all that it lacks.
+-- Answers the call as it stands and, where another state was kept, that state's lines; else `followed`, what became of its paper. A save that has
+-- landed before changes nothing.
+create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
+returns jsonb language plpgsql as $$
+declare
+  id constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
+  before jsonb;
+  answer jsonb;
+begin
+  perform private.enter_store((p_visit ->> 'account_id')::uuid);
+  perform private.lock_call(id);
+  before := private.ordered_on(id);
+  answer := private.save_call(p_visit, p_lines, p_seen, p_gone);
+  if answer ->> 'newer' is null and answer -> 'visit' ->> 'status' = 'open' then
+    answer := answer || jsonb_build_object('followed', private.follow_call(id, before));
+  end if;
+  return answer;
+end $$;
+
+-- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+create function private.take_lines_along() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  execute format('update %I set account_id = $1 where %I = $2', tg_argv[0], tg_argv[1]) using new.account_id, new.id;
+  return null;
+end $$;
+create trigger rn_visits_40_lines after update of account_id on rn_visits for each row
+  when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_visit_lines', 'visit_id');

@@ -1,0 +1,587 @@
+-- The paper of a call: invoices, OEM slips and credit memos.
+-- A document is inked when it carries a signature or its printed copy came back signed; ink moves no status, Submit does.
+set local check_function_bodies = off;
+
+create table rn_invoices (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null,
+  territory_id uuid,
+  visit_id uuid references rn_visits on delete set null,
+  raised_by uuid,
+  kind text not null check (kind in ('product', 'oem', 'credit')),
+  product_kind text check (product_kind in ('product', 'equipment', 'promo')),
+  status text not null default 'draft' check (status in ('draft', 'ordered', 'issued', 'signed', 'void')),
+  document_no text,
+  doc_date date not null default private.today(private.my_distributor()),
+  week_ending date,
+  customer_no text,
+  salesperson text,
+  bill_to_name text,
+  bill_to_address text,
+  bill_to_city text,
+  bill_to_state text,
+  bill_to_postal_code text,
+  ship_to_name text,
+  ship_to_address text,
+  ship_to_city text,
+  ship_to_state text,
+  ship_to_postal_code text,
+  ship_to_ref text,
+  customer_po text,
+  notes text,
+  tax_amount numeric(12,2),
+  signature text check (private.is_ink(signature)),
+  signed_on_paper boolean not null default false,
+  signed_at timestamptz,
+  received_by text,
+  paid_by text check (paid_by in ('charge', 'check', 'cash', 'card')),
+  -- The signature's own id, made on the device: a moment tells two people's ink not apart.
+  ink_id uuid,
+  signature_cleared_at timestamptz,
+  signature_cleared_by uuid,
+  signature_clears integer not null default 0,
+  ordered_at timestamptz,
+  pulled_by uuid,
+  pulled_at timestamptz,
+  -- The lines that were seen by whoever pulled it, each with `id`, `part_no` and `qty`. Null where the page named none.
+  pulled_lines jsonb,
+  warehouse_confirmed_at timestamptz,
+  rides_on uuid references rn_stock_docs on delete set null,
+  delivered_at timestamptz,
+  delivered_by uuid,
+  printed_at timestamptz,
+  sent_at timestamptz,
+  voided_at timestamptz,
+  spiff_paid_outside_at timestamptz,
+  is_test boolean not null default false,
+  created_at timestamptz not null default clock_timestamp(),
+  unique (distributor_id, document_no)
+);
+create index on rn_invoices (visit_id);
+create index on rn_invoices (account_id, doc_date);
+-- In the order in which a week's documents are paged: otherwise the engine may well walk through all documents by their ids.
+create index on rn_invoices (distributor_id, week_ending, id);
+create index on rn_invoices (distributor_id, doc_date, created_at);
+create index on rn_invoices (rides_on);
+create index on rn_invoices (distributor_id, status) where ordered_at is not null;
+create index on rn_invoices (account_id) where status in ('draft', 'ordered', 'issued');
+
+alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
+
+-- Ink that was taken off again, from documents and from the paper of machines, and what it was given for.
+create table private.cleared_ink (
+  paper_id uuid not null,
+  image text,
+  signed_at timestamptz,
+  given_for text not null
+);
+create index on private.cleared_ink (paper_id);
+
+create function private.clear_ink(paper uuid, image text, signed_at timestamptz, given_for text) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  insert into private.cleared_ink values (paper, md5(image), signed_at, given_for) $$;
+
+-- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
+create function private.is_borrowed_ink(paper uuid, drawn text, signed timestamptz, signs_for text) returns boolean
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from private.cleared_ink
+    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end);
+end $$;
+
+-- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
+create function private.makes_deliveries() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.my_role() in ('warehouse_manager', 'driver') and (private.may('deliver') or private.may('pull_orders'));
+end $$;
+
+-- A store reads its own paper once it is signed.
+alter table rn_invoices enable row level security;
+create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and (
+  account_id = (select private.this_store()) or case (select private.reach())
+    when 'every store' then true
+    when 'stores' then account_id in (select * from private.worked_accounts())
+    when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
+    else ordered_at is not null and (select private.makes_deliveries()) end));
+create policy adds on rn_invoices for insert with check (private.check(
+  distributor_id = (select private.my_distributor())
+  and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())),
+  'That store is outside your reach.'));
+create policy changes on rn_invoices for update
+  using (distributor_id = (select private.my_distributor()) and (
+    account_id = (select private.this_store()) or case (select private.reach())
+      when 'every store' then true
+      when 'stores' then account_id in (select * from private.worked_accounts())
+      else ordered_at is not null and (select private.makes_deliveries()) end))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and (
+      account_id = (select private.this_store()) or (select private.makes_deliveries()) or account_id in (select * from private.worked_accounts())),
+    'That store is outside your reach.'));
+create policy removes on rn_invoices for delete using (distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) or status <> 'void' and account_id in (select * from private.worked_accounts())));
+create policy colleagues on rn_invoices as restrictive
+  with check (private.check(private.is_colleague(raised_by) and private.is_colleague(delivered_by), 'That person does not belong to this distributor.'));
+
+-- What a page may write
+
+-- Goods come off the van of the store's territory, or of another one in the login's reach.
+create function private.giving_territory(asked uuid, store uuid) returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store);
+end $$;
+
+create function private.check_call(call uuid, store uuid) returns void language plpgsql as $$
+declare
+  visit record;
+begin
+  if call is null then return; end if;
+  select source, account_id into visit from rn_visits where id = call;
+  perform private.check(found, 'The visit of this document has not been saved yet.');
+  perform private.check(visit.source <> 'import', 'This visit was imported and invoiced at the time. No document can be raised on it.');
+  perform private.check(visit.account_id = store, 'That visit belongs to another store.');
+end $$;
+
+create function private.guard_new_invoice() returns trigger language plpgsql as $$
+begin
+  -- An id on file is left to the key: that refusal tells the page that its first try landed. The lock keeps the row until then.
+  perform from rn_invoices where id = new.id for key share;
+  if found then return new; end if;
+
+  perform private.enter_store(new.account_id);
+  perform private.check(rn_can('invoice') and new.account_id = private.this_store(),
+    'Your login may not raise documents for this store.');
+  perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
+    'This distributor is not set up yet, so its documents cannot be numbered.');
+  perform private.check_call(new.visit_id, new.account_id);
+  perform private.check(new.status = 'draft' or new.status = 'ordered' and new.kind <> 'credit', 'A new document starts as a draft.');
+
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
+  new.ink_id := null;
+  new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
+  new.pulled_by := null; new.pulled_at := null; new.pulled_lines := null; new.warehouse_confirmed_at := null; new.rides_on := null;
+  new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
+  if new.status = 'draft' then new.ordered_at := null; end if;
+  new.created_at := clock_timestamp();
+  -- A page that can't tell which day closes the week leaves it out.
+  new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
+  return new;
+end $$;
+create trigger rn_invoices_10_guard_insert before insert on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_new_invoice();
+
+-- What a signature is given for: the addressee, and the lines with their prices.
+create function private.signed_for(document rn_invoices) returns text
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return md5(jsonb_build_array(
+    document.account_id, document.kind, document.customer_no, document.tax_amount,
+    document.bill_to_name, document.bill_to_address, document.bill_to_city, document.bill_to_state, document.bill_to_postal_code,
+    document.ship_to_name, document.ship_to_address, document.ship_to_city, document.ship_to_state, document.ship_to_postal_code,
+    (select jsonb_agg(l order by l) from (
+      select jsonb_build_array(part_no, description, qty, unit, unit_price, unit_incentive) as l
+      from rn_invoice_lines where invoice_id = document.id) lines))::text);
+end $$;
+
+-- Whoever signs does so for what was shown: with another mark it has changed since. Drivers sign for prices that they may not read.
+create function private.mark(document rn_invoices) returns text
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears));
+end $$;
+
+create function private.lines_stand(document uuid, seen jsonb) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  with stands as (
+    select id, part_no, qty from rn_invoice_lines where invoice_id = document
+  ), shown as (
+    select id, part_no, qty from jsonb_to_recordset(seen) s (id uuid, part_no text, qty numeric(12,3))
+  )
+  select not exists ((table stands except table shown) union all (table shown except table stands)) $$;
+
+-- The last week that a territory has turned in. That closes those before it, too.
+create function private.closed_until(territory uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null);
+end $$;
+
+-- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more. A week that
+-- was typed some days late goes with the one that ends nearest.
+create function private.open_week(week date, store uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  place record;
+  closed date;
+begin
+  select distributor_id, territory_id into place from accounts where id = store;
+  closed := private.closed_until(place.territory_id);
+  -- A day earlier, the two days of grace make it the nearest.
+  return case when least(week, private.pay_week(week - 1, place.distributor_id)) <= closed
+    then private.pay_week(closed + 7, place.distributor_id) else week end;
+end $$;
+
+-- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
+create function private.only_delivers(was rn_invoices, wanted rn_invoices) returns boolean language plpgsql as $$
+begin
+  if private.may('deliver') then
+    was.customer_po := wanted.customer_po; was.printed_at := wanted.printed_at;
+    if wanted.signature is not null or wanted.signed_on_paper then
+      was.signature := wanted.signature; was.signed_on_paper := wanted.signed_on_paper; was.signed_at := wanted.signed_at;
+      was.received_by := wanted.received_by; was.paid_by := wanted.paid_by; was.ink_id := wanted.ink_id;
+    end if;
+    if wanted.status = 'signed' then
+      was.status := wanted.status; was.delivered_at := wanted.delivered_at; was.delivered_by := wanted.delivered_by;
+      was.doc_date := wanted.doc_date; was.week_ending := wanted.week_ending;
+    end if;
+  end if;
+  if private.may('pull_orders') then
+    was.pulled_by := wanted.pulled_by; was.pulled_lines := wanted.pulled_lines;
+    was.warehouse_confirmed_at := wanted.warehouse_confirmed_at; was.rides_on := wanted.rides_on;
+  end if;
+  return was is not distinct from wanted;
+end $$;
+
+create function private.guard_invoice() returns trigger language plpgsql as $$
+declare
+  frozen constant text := 'This document has been submitted, so its store, addresses and dates can no longer change.';
+  was_inked constant boolean := old.signature is not null or old.signed_on_paper;
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+  -- The document with all that this update may change. What no line below names is frozen with the ink, and once the paper is submitted.
+  allowed rn_invoices := old;
+begin
+  -- Kept without a word: what the database alone writes, clocks that come without their status, and a handover that has happened.
+  new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
+  new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
+  new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
+  new.signature_clears := old.signature_clears;
+  -- Without a week it would be on no sheet.
+  new.week_ending := coalesce(new.week_ending, old.week_ending);
+  if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
+  if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
+  if old.delivered_at is not null then
+    new.doc_date := old.doc_date; new.week_ending := old.week_ending;
+  elsif new.status = 'signed' then
+    -- A delivery booked for a later week stays there, and one without a week gets none.
+    new.week_ending := case when old.week_ending is not null then private.open_week(
+      greatest(old.week_ending, new.week_ending, private.pay_week(new.doc_date, old.distributor_id)), old.account_id) end;
+  end if;
+  if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
+    new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
+  end if;
+  if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
+  new.pulled_lines := case
+    when new.pulled_by is not distinct from old.pulled_by then old.pulled_lines when new.pulled_by is not null then new.pulled_lines end;
+
+  -- The pull sheet counts the rows that come back, so a pull that may not be, or one of other figures than stand there, is no error.
+  if new.pulled_by is distinct from old.pulled_by then
+    if old.status <> 'ordered' or not private.may('pull_orders') then return null; end if;
+    perform private.check(new.pulled_by is null or new.pulled_by = auth.uid(), 'This can only be recorded under your own login.');
+    if new.pulled_lines is not null and not private.lines_stand(old.id, new.pulled_lines) then return null; end if;
+  end if;
+
+  perform private.check(private.works() or private.only_delivers(old, new), 'Your login may not change this on a delivery.');
+
+  if new.status <> old.status then
+    perform private.check(old.status <> 'void', 'A void document is never changed back.');
+    perform private.check(new.status <> 'ordered' or new.kind <> 'credit', 'A credit memo is not sent to the warehouse.');
+    perform private.check(new.status <> 'signed' or inked, 'Capture the signature first — Submit is the last step.');
+    perform private.check((old.status, new.status) in (('draft', 'ordered'), ('draft', 'issued'), ('ordered', 'signed'), ('issued', 'signed'),
+      ('ordered', 'void'), ('issued', 'void'), ('signed', 'void')), format('This document is %s and cannot become %s.', old.status, new.status));
+  end if;
+  allowed.status := new.status;
+  allowed.ordered_at := new.ordered_at; allowed.voided_at := new.voided_at;
+  allowed.delivered_at := new.delivered_at; allowed.delivered_by := new.delivered_by;
+
+  if (new.signature, new.signed_on_paper, new.signed_at, new.received_by, new.paid_by, new.ink_id)
+     is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by, old.ink_id) then
+    perform private.check('void' not in (old.status, new.status), 'A void document is never changed back.');
+    perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
+    if inked then
+      perform private.check(not private.is_borrowed_ink(new.id, new.signature, new.signed_at, private.signed_for(new)),
+        'This signature was given for other lines. It has to be signed again.');
+    end if;
+    allowed.signature := new.signature; allowed.signed_on_paper := new.signed_on_paper; allowed.signed_at := new.signed_at;
+    allowed.received_by := new.received_by; allowed.paid_by := new.paid_by; allowed.ink_id := new.ink_id;
+  end if;
+
+  allowed.customer_po := new.customer_po; allowed.notes := new.notes;
+  allowed.printed_at := new.printed_at; allowed.spiff_paid_outside_at := new.spiff_paid_outside_at;
+  if new.customer_po is distinct from old.customer_po and was_inked and old.delivered_at is not null and old.status <> 'void' then
+    perform private.check(private.is_admin()
+      or coalesce((select rep_po_after_close from rn_distributor_settings where distributor_id = old.distributor_id), true),
+      'This document is closed. Only a distributor admin can change its PO.');
+  end if;
+
+  if old.status = 'draft' or new.status = 'signed' and old.status <> 'signed' then
+    allowed.doc_date := new.doc_date; allowed.week_ending := new.week_ending;
+  end if;
+  if old.status = 'ordered' then
+    allowed.pulled_by := new.pulled_by; allowed.pulled_lines := new.pulled_lines;
+    if (new.warehouse_confirmed_at, new.rides_on) is distinct from (old.warehouse_confirmed_at, old.rides_on) then
+      perform private.check(private.may('pull_orders'), 'Your login may not change this on a delivery.');
+      allowed.warehouse_confirmed_at := new.warehouse_confirmed_at; allowed.rides_on := new.rides_on;
+    end if;
+  end if;
+  if not was_inked and old.status in ('draft', 'ordered', 'issued') and old.delivered_at is null then allowed.tax_amount := new.tax_amount; end if;
+
+  if old.status = 'draft' then
+    -- Put right to another store, it leaves the call behind.
+    if new.account_id <> old.account_id and new.visit_id = old.visit_id then new.visit_id := null; end if;
+    if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id, new.account_id); end if;
+    -- Calls are merged, whoever has signed for what.
+    allowed.visit_id := coalesce(new.visit_id, old.visit_id);
+    if not was_inked then
+      if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
+        new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+      end if;
+      allowed := new;
+      allowed.warehouse_confirmed_at := old.warehouse_confirmed_at; allowed.rides_on := old.rides_on;
+    end if;
+  end if;
+  perform private.check(allowed is not distinct from new, frozen);
+
+  -- The goods are given where the store signs for them, or stands when unsigned paper is issued: its former rep's van is not emptied. Paper
+  -- that was signed before it came here, without signal, names the van itself.
+  if old.status = 'draft' and (inked and not was_inked or not inked and new.status = 'issued') then
+    new.territory_id := private.giving_territory(
+      case when new.signed_at < old.created_at then old.territory_id else (select territory_id from accounts where id = new.account_id) end,
+      new.account_id);
+  end if;
+  return new;
+end $$;
+create trigger rn_invoices_10_guard_update before update on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_invoice();
+
+-- An order without lines is left behind by a raise that failed half way. One whose ink was cleared has been signed for.
+create function private.guard_committed_invoice() returns trigger language plpgsql as $$
+begin
+  perform private.check(old.status in ('draft', 'void')
+    or old.status = 'ordered' and old.signature is null and not old.signed_on_paper and old.signature_clears = 0 and old.delivered_at is null
+      and not exists (select from rn_invoice_lines where invoice_id = old.id),
+    'This document has been submitted. Void it instead of deleting it.');
+  perform private.check(old.status <> 'draft' or private.is_admin() or not exists (
+    select from rn_payments where invoice_id = old.id and created_at >= old.created_at and moved_from is null and private.is_turned_in(rn_payments)),
+    'This week has been turned in, so its money can no longer change.');
+  return old;
+end $$;
+create trigger rn_invoices_10_guard_delete before delete on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_committed_invoice();
+
+-- What the database writes itself: number, salesperson, clocks, and the clearing of the ink
+
+-- The territory's rep is who raised the document when that person holds the territory, else whose home it is, else who covers it.
+create function private.salesperson(document rn_invoices) returns text
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select salesperson from rn_territory_settings where territory_id = document.territory_id and salesperson ~ '\S'), (
+    select split_part(p.email, '@', 1)
+    from profiles p
+    left join rn_distributor_settings s on s.distributor_id = p.distributor_id,
+    lateral (select p.id = coalesce(document.raised_by, auth.uid()) as raised,
+                    p.role in ('fieldhand', 'sales_manager', 'distributor_admin', 'super_admin', 'admin') and p.retired_at is null as works) w,
+    lateral (select w.works and p.territory_id = document.territory_id as home,
+                    w.works and exists (select from role_assignments a
+                      where a.person_id = p.id and a.role = p.role and a.scope_kind = 'territory' and a.scope_id = document.territory_id
+                        and private.today(p.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity')) as covers) h
+    where p.distributor_id = document.distributor_id and (w.raised or h.home or h.covers)
+    order by case when w.raised and (s.salesperson_from = 'creator' or h.home or h.covers) then 1 when h.home then 2 when h.covers then 3 else 4 end,
+             array_position(array['fieldhand', 'sales_manager'], p.role), p.name
+    limit 1));
+end $$;
+
+-- Documents are numbered without a gap, so everybody waits until those before are through. In turn: a row would go to whoever happens to ask
+-- when it is free.
+create function private.await_number(distributor uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('number ' || distributor, 0)) $$;
+
+create function private.next_number(distributor uuid) returns text
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  number text;
+begin
+  update rn_distributor_settings set last_document = last_document + 1 where distributor_id = distributor
+    returning document_prefix || '-' || lpad(last_document::text, greatest(6, length(last_document::text)), '0') into number;
+  return number;
+end $$;
+
+create function private.stamp_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+begin
+  if tg_op = 'INSERT' then
+    if current_setting('fieldhand.numbers', true) = 'last' then
+      new.document_no := new.id;
+    else
+      -- The call before the number, as whoever raises all of its paper takes them.
+      perform from rn_visits where id = new.visit_id for no key update;
+      perform private.await_number(new.distributor_id);
+      -- Only now is it certain that the id is new, and no number is spent on one that is not.
+      perform from rn_invoices where id = new.id for key share;
+      if found then return new; end if;
+      new.document_no := private.next_number(new.distributor_id);
+    end if;
+    new.is_test := coalesce((select proving_mode from rn_distributor_settings where distributor_id = new.distributor_id), false);
+    new.salesperson := private.salesperson(new);
+  else
+    if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
+    if not inked and (old.signature is not null or old.signed_on_paper) then
+      perform private.clear_ink(old.id, old.signature, old.signed_at, private.signed_for(old));
+      new.signature_cleared_at := now(); new.signature_cleared_by := auth.uid(); new.signature_clears := old.signature_clears + 1;
+      if new.status = 'signed' then new.status := case when new.ordered_at is null then 'issued' else 'ordered' end; end if;
+    end if;
+  end if;
+
+  new.signed_at := case when inked then coalesce(new.signed_at, now()) end;
+  new.ink_id := case when inked then new.ink_id end;
+  if new.status is distinct from old.status then
+    if new.status = 'ordered' then new.ordered_at := coalesce(new.ordered_at, now()); end if;
+    if new.status = 'void' then new.voided_at := coalesce(new.voided_at, now()); end if;
+    if new.status = 'signed' then
+      new.delivered_at := coalesce(new.delivered_at, now());
+      new.delivered_by := coalesce(new.delivered_by, auth.uid());
+    end if;
+  end if;
+  return new;
+end $$;
+create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
+
+-- What a document moves
+
+create function private.release_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  -- Money taken on a draft goes with it. What had moved there from void paper was booked before, and goes back; what is older than the draft
+  -- was taken on submitted paper that had its id.
+  if old.status = 'draft' then
+    delete from rn_payments
+    where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is null and created_at >= old.created_at;
+    update rn_payments set invoice_id = moved_from, moved_from = null
+    where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is not null;
+  end if;
+  perform private.carry_special_orders(old.id, true);
+  return old;
+end $$;
+create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
+
+-- A slip moves nothing; a credit memo's quantities are negative, so its goods come back onto the van. A number that only the accounting system
+-- knows would stand beside the van's stock of the part, so such goods move under the catalogue's own.
+create function private.move_van_stock() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if old.status = 'draft' and new.status = 'issued' and new.kind <> 'oem' then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+    select new.distributor_id, van.id, l.product_id, coalesce(p.part_no, l.part_no), -l.qty,
+           case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
+    from rn_stock_locations van, rn_invoice_lines l
+    left join rn_products p on p.id = l.product_id and private.part_name(null, l.part_no)
+      not in (private.part_name(null, p.part_no), private.part_name(null, coalesce(p.part_short, p.part_no)))
+    where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
+  elsif new.status = 'void' then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+    select distributor_id, location_id, product_id, part_no, -qty, 'return', invoice_id, auth.uid() from rn_stock_moves where invoice_id = new.id;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoices_40_stock after update on rn_invoices for each row
+  when (old.status <> new.status) execute function private.move_van_stock();
+
+-- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
+create function private.hand_over_machines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  most numeric;
+begin
+  if new.status = 'void' then
+    delete from rn_account_equipment where invoice_id = new.id;
+    return null;
+  end if;
+  if exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then return null; end if;
+  -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is refused before any goods change hands.
+  select max(floor(l.qty)) into most
+  from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
+  perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
+  if new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id) then
+    insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
+                                      ownership, source, invoice_id)
+    select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,
+           l.unit_price + coalesce(l.unit_incentive, 0), 'owned', 'sale', new.id
+    from rn_invoice_lines l
+    join rn_products p on p.id = l.product_id and p.kind = 'equipment',
+    generate_series(1, floor(l.qty)::integer) nth
+    where l.invoice_id = new.id;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoices_50_machines after update on rn_invoices for each row
+  when (old.status <> new.status) execute function private.hand_over_machines();
+
+-- A special order that has arrived goes to its store on a line of its part: the oldest one whole, whatever the line's quantity, further ones
+-- while some of the quantity is left. When its line goes, another document of the call that has the part takes it over; without one the
+-- order counts as arrived again. So goods are never billed twice, nor ordered again.
+create function private.carry_special_orders(document uuid, going boolean default false) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  d record;
+begin
+  select distributor_id, account_id, visit_id into d from rn_invoices where id = document;
+  if not exists (select from rn_special_orders where account_id = d.account_id
+                 and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
+
+  with line as (
+    select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
+    from rn_invoices i
+    join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
+    left join lateral (select id from private.product_of(l.part_no, d.distributor_id) where l.product_id is null) c on true,
+    lateral (select coalesce(l.product_id::text, c.id::text, private.part_name(null, l.part_no)) as part) p
+    where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
+    group by i.id, p.part
+  ), waiting as (
+    select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
+             partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
+    from rn_special_orders o
+    left join lateral (select id from private.product_of(o.part_no, d.distributor_id) where o.product_id is null) c on true,
+    lateral (select coalesce(o.product_id::text, c.id::text, private.part_name(null, o.part_no)) as part) p
+    where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
+  ), settled as (
+    select w.id, case
+      when here.part is not null then case when w.invoice_id = document or w.before < here.qty then document end
+      when w.invoice_id = document then (select carrier from line where part = w.part order by created_at, carrier limit 1)
+    end as carrier
+    from waiting w left join line here on here.carrier = document and here.part = w.part
+  )
+  update rn_special_orders o set invoice_id = s.carrier, invoiced_at = case when s.carrier is not null then now() end
+  from settled s
+  where o.id = s.id and o.invoice_id is distinct from s.carrier and (o.invoice_id is null or o.invoice_id = document);
+end $$;
+
+create function private.release_special_orders() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.carry_special_orders(new.id);
+  return null;
+end $$;
+create trigger rn_invoices_55_specials after update on rn_invoices for each row
+  when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
+
+-- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first. Without any paper left
+-- a stop where nothing was sold is over again, and every other call is still to be worked.
+create function private.settle_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  call record;
+  says text;
+begin
+  if new.status is not distinct from old.status and new.visit_id is not distinct from old.visit_id then return null; end if;
+  for call in select id, status, outcome from rn_visits where id in (old.visit_id, new.visit_id) order by id for no key update loop
+    says := coalesce(private.paper_says(call.id), case call.outcome when 'no_sale' then 'complete' else 'open' end);
+    update rn_visits set status = says where id = call.id and status <> says;
+  end loop;
+  return null;
+end $$;
+create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();

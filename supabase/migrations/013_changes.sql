@@ -1,0 +1,378 @@
+-- Requests that change what is on file once they are approved: incentives, terms, stores and their logins. Then one queue over all kinds.
+-- Taking an approval back gives back only what still stands as that approval left it. What was set since is named in `kept`.
+
+-- Incentive changes: the three figures of a shelf line, while the distributor holds them for approval
+
+create table rn_spiff_changes (
+  like private.request including all,
+  distributor_id uuid not null references distributors,
+  territory_id uuid,
+  account_id uuid not null references accounts on delete cascade,
+  account_name text,
+  account_product_id uuid references rn_account_products on delete set null,
+  part_no text not null,
+  old_advisor numeric,
+  old_tech numeric,
+  old_alt numeric,
+  new_advisor numeric,
+  new_tech numeric,
+  new_alt numeric,
+  note text,
+  kept text
+);
+create index on rn_spiff_changes (account_id, status);
+create index on rn_spiff_changes (account_product_id);
+create unique index rn_spiff_changes_one_open on rn_spiff_changes (account_product_id) where status = 'requested';
+
+call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', correctable => '{new_advisor,new_tech,new_alt}', colleagues => true);
+
+create function private.spiff_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  select advisor_incentive, tech_incentive, alt_incentive into new.old_advisor, new.old_tech, new.old_alt
+  from rn_account_products where id = new.account_product_id and account_id = new.account_id;
+  perform private.check(found, 'That part is not on this store''s shelf.');
+  return new;
+end $$;
+create function private.spiff_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  line rn_account_products;
+begin
+  select * into line from rn_account_products where id = new.account_product_id for update;
+  if new.status = 'approved' then
+    new.old_advisor := line.advisor_incentive; new.old_tech := line.tech_incentive; new.old_alt := line.alt_incentive;
+    line.advisor_incentive := new.new_advisor; line.tech_incentive := new.new_tech; line.alt_incentive := new.new_alt;
+  else
+    new.kept := private.joined(' · ',
+      private.figure_kept('advisor', new.old_advisor, new.new_advisor, line.advisor_incentive),
+      private.figure_kept('tech', new.old_tech, new.new_tech, line.tech_incentive),
+      private.figure_kept('alt', new.old_alt, new.new_alt, line.alt_incentive));
+    if line.advisor_incentive is not distinct from new.new_advisor then line.advisor_incentive := new.old_advisor; end if;
+    if line.tech_incentive is not distinct from new.new_tech then line.tech_incentive := new.old_tech; end if;
+    if line.alt_incentive is not distinct from new.new_alt then line.alt_incentive := new.old_alt; end if;
+  end if;
+  update rn_account_products
+  set advisor_incentive = line.advisor_incentive, tech_incentive = line.tech_incentive, alt_incentive = line.alt_incentive
+  where id = line.id;
+  return new;
+end $$;
+create trigger rn_spiff_changes_15_stamp before insert on rn_spiff_changes
+  for each row execute function private.spiff_change_stamp();
+create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
+  for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();
+
+-- An open request goes with its line; a decided one stays as a record.
+create function private.drop_open_spiff_changes() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from rn_spiff_changes where account_product_id = old.id and status = 'requested';
+  return old;
+end $$;
+create trigger rn_account_products_30_requests before delete on rn_account_products
+  for each row execute function private.drop_open_spiff_changes();
+
+-- Token changes: what a cash token is worth at one store
+
+create table rn_token_changes (
+  like private.request including all,
+  distributor_id uuid not null references distributors,
+  territory_id uuid,
+  account_id uuid not null references accounts on delete cascade,
+  account_name text,
+  colour text not null check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
+  old_value numeric,
+  new_value numeric not null check (new_value >= 0),
+  note text,
+  kept text
+);
+create index on rn_token_changes (account_id, status);
+create unique index rn_token_changes_one_open on rn_token_changes (account_id, colour) where status = 'requested';
+
+call private.request_table('rn_token_changes', 'store', 'approve_spiff_change', correctable => '{new_value}', colleagues => true);
+
+-- What a store pays for a token: its own value wins over the distributor's.
+create function private.token_value(distributor uuid, store uuid, token text) returns numeric language plpgsql stable as $$
+begin
+  return (
+    select unit_value from rn_spiff_rates
+    where distributor_id = distributor and (account_id = store or account_id is null) and kind = 'token' and colour = token
+    order by account_id limit 1);
+end $$;
+create function private.token_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.old_value := private.token_value(new.distributor_id, new.account_id, new.colour);
+  return new;
+end $$;
+-- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
+create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
+declare
+  -- A technician hands back a mixed handful: the two colours of a pair are worth the same.
+  colours text[] := case
+    when token in ('black', 'platinum') then '{black,platinum}'
+    when token in ('orange', 'green') then '{orange,green}'
+    else array[token] end;
+  common numeric := (select unit_value from rn_spiff_rates
+    where distributor_id = store.distributor_id and account_id is null and kind = 'token' and colour = token);
+begin
+  -- Of two values at once the second takes the place of the first in the rates and in the grid.
+  perform pg_advisory_xact_lock(hashtextextended('tokens ' || store.id, 0));
+  if worth is null or worth = common then
+    delete from rn_spiff_rates where account_id = store.id and kind = 'token' and colour = any (colours);
+  else
+    insert into rn_spiff_rates (distributor_id, account_id, kind, colour, unit_value, payout_type, method, funded_by, note)
+    select store.distributor_id, store.id, 'token', c.colour, worth,
+           coalesce(r.payout_type, 'Spiff'), coalesce(r.method, 'cash'), coalesce(r.funded_by, 'account'),
+           'set on the account by ' || coalesce((select name from profiles where id = auth.uid()), 'the distributor')
+    from unnest(colours) c (colour)
+    left join rn_spiff_rates r on r.distributor_id = store.distributor_id and r.account_id is null and r.kind = 'token' and r.colour = c.colour
+    where c.colour = token or r.id is not null
+    on conflict (distributor_id, account_id, kind, colour) do update set unit_value = excluded.unit_value, updated_at = now();
+  end if;
+  update rn_account_spiff_columns set rate = coalesce(worth, common, rate)
+  where account_id = store.id and kind = 'token' and colour = any (colours);
+end $$;
+create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stands numeric := private.token_value(new.distributor_id, new.account_id, new.colour);
+begin
+  if new.status = 'approved' then
+    new.old_value := stands;
+  elsif stands is distinct from new.new_value then
+    new.kept := private.money(stands) || ' a token';
+    return new;
+  end if;
+  perform private.put_token_value(a, new.colour, case new.status when 'approved' then new.new_value else new.old_value end)
+  from accounts a where a.id = new.account_id;
+  return new;
+end $$;
+create trigger rn_token_changes_15_stamp before insert on rn_token_changes
+  for each row execute function private.token_change_stamp();
+create trigger rn_token_changes_30_rates before update on rn_token_changes
+  for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
+
+-- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
+-- Answers `approved`, `set`, or `followed` when it is the distributor's own value.
+create function rn_token_set(p_account uuid, p_colour text, p_value numeric) returns text language plpgsql as $$
+declare
+  ask rn_token_changes;
+begin
+  perform private.check(private.may('approve_spiff_change'), 'What a token is worth changes only with the distributor''s approval.');
+  perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  select * into ask from rn_token_changes where account_id = p_account and colour = p_colour and status = 'requested' for update;
+  if ask.new_value = p_value and ask.requested_by <> auth.uid() then
+    update rn_token_changes set approved_at = now() where id = ask.id;
+    return 'approved';
+  end if;
+  perform private.put_token_value(a, p_colour, p_value) from accounts a where a.id = p_account;
+  update rn_token_changes set declined_at = now(), decline_reason = 'Set to ' || private.money(p_value) || ' directly by the distributor'
+  where id = ask.id;
+  return case when exists (select from rn_spiff_rates where account_id = p_account and kind = 'token' and colour = p_colour) then 'set' else 'followed' end;
+end $$;
+
+-- Terms changes: a store's payment terms
+
+create table rn_term_changes (
+  like private.request including all,
+  distributor_id uuid not null references distributors,
+  territory_id uuid,
+  account_id uuid not null references accounts on delete cascade,
+  account_name text,
+  old_terms text,
+  new_terms text not null,
+  note text,
+  kept text
+);
+create index on rn_term_changes (account_id, status);
+create unique index rn_term_changes_one_open on rn_term_changes (account_id) where status = 'requested';
+
+call private.request_table('rn_term_changes', 'store', 'approve_term_change', correctable => '{new_terms}', colleagues => true);
+
+create function private.term_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.old_terms := (select terms from rn_account_settings where account_id = new.account_id);
+  return new;
+end $$;
+create function private.term_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stands text;
+begin
+  select terms into stands from rn_account_settings where account_id = new.account_id for update;
+  if new.status = 'approved' then
+    new.old_terms := stands;
+  elsif stands is distinct from new.new_terms then
+    new.kept := coalesce(private.joined('', stands), 'no terms');
+    return new;
+  end if;
+  insert into rn_account_settings (account_id, distributor_id, terms)
+  values (new.account_id, new.distributor_id, case new.status when 'approved' then new.new_terms else new.old_terms end)
+  on conflict (account_id) do update set terms = excluded.terms;
+  return new;
+end $$;
+create trigger rn_term_changes_15_stamp before insert on rn_term_changes
+  for each row execute function private.term_change_stamp();
+create trigger rn_term_changes_30_settings before update on rn_term_changes
+  for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();
+
+-- New accounts: stores that a rep asks the distributor to open
+
+create table rn_account_requests (
+  like private.request including all,
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  name text not null check (name ~ '\S'),
+  settings jsonb,
+  contacts jsonb,
+  note text,
+  account_id uuid references accounts on delete set null,
+  account_no text
+);
+create index on rn_account_requests (territory_id, status);
+create index on rn_account_requests (account_id);
+
+call private.request_table('rn_account_requests', 'territory', 'approve_new_account', brought => '{account_id,account_no}',
+  final => 'An approved account is retired from its own page, not taken back here.');
+create policy clears on rn_account_requests for delete using (
+  distributor_id = (select private.my_distributor()) and status = 'declined' and (select auth.uid()) in (requested_by, raised_by));
+
+create function private.account_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(new.account_id = new.id and exists (select from accounts where id = new.id and distributor_id = new.distributor_id),
+    'An approval of a new account has to name the account that was created.');
+  return new;
+end $$;
+create trigger rn_account_requests_15_approval before update on rn_account_requests
+  for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
+
+-- The store takes the request's id, so nobody asks for one under the id of a store that is on file. A request that is sent once more is left to
+-- its own key.
+create function private.account_request_id() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from accounts where id = new.id) or exists (select from rn_account_requests where id = new.id),
+    'An account is on file under this id already.');
+  return new;
+end $$;
+create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();
+
+-- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
+-- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
+create function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb
+language plpgsql as $$
+declare
+  asked rn_account_requests;
+  taken accounts;
+begin
+  select * into asked from rn_account_requests where id = p_id for update;
+  perform private.check(found, 'This request was withdrawn meanwhile.');
+  if asked.status <> 'approved' or asked.approved_by <> auth.uid() then
+    perform private.check(asked.status = 'requested', 'This request has already been decided.');
+    select * into taken from accounts
+    where distributor_id = asked.distributor_id and norm_account_name(name) = norm_account_name(asked.name) or id = p_id;
+    if found then
+      raise exception '"%" already exists on % territory. Decline this request, or rename that account first.',
+        taken.name, case when taken.territory_id = asked.territory_id then 'this' else 'another' end;
+    end if;
+    insert into accounts (id, distributor_id, territory_id, name) values (p_id, asked.distributor_id, asked.territory_id, btrim(asked.name));
+    if p_settings is not null then
+      perform rn_rows_save('rn_account_settings', jsonb_build_array(jsonb_build_object('key', jsonb_build_object('account_id', p_id),
+        'changes', p_settings, 'rest', jsonb_build_object('distributor_id', asked.distributor_id))));
+    end if;
+    insert into rn_account_contacts (distributor_id, account_id, role_label, name, email, sort)
+    select asked.distributor_id, p_id, role_label, name, email, sort from jsonb_populate_recordset(null::rn_account_contacts, p_contacts);
+    update rn_account_requests set approved_at = now(), updated_at = p_seen, account_id = p_id, account_no = p_account_no
+    where id = p_id returning * into asked;
+  end if;
+  return jsonb_build_object('account_no', asked.account_no);
+end $$;
+
+-- Store logins
+
+create table rn_login_requests (
+  like private.request including all,
+  distributor_id uuid not null references distributors,
+  territory_id uuid,
+  account_id uuid not null references accounts on delete cascade,
+  account_name text,
+  name text,
+  email text not null,
+  -- The approver's rights make the login, so nothing above a store's own roles may ever stand here.
+  role text not null check (role in ('manager', 'advisor', 'parts')),
+  note text,
+  login_user_id uuid
+);
+create index on rn_login_requests (account_id, status);
+create unique index rn_login_requests_one_open on rn_login_requests (account_id, email) where status = 'requested';
+
+call private.request_table('rn_login_requests', 'store', 'approve_login_request', brought => '{login_user_id}',
+  final => 'A store login is removed under Users, not taken back here.');
+
+-- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
+-- opens anything that somebody else has declined.
+create function private.login_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into profiles (id, email, name, role, distributor_id, territory_id, dealer_id)
+  select u.id, new.email, new.name, new.role, new.distributor_id, a.territory_id, a.id
+  from auth.users u, accounts a
+  where u.id = new.login_user_id and lower(u.email) = lower(new.email) and a.id = new.account_id
+  on conflict (id) do nothing;
+  perform private.check(
+    exists (select from profiles where id = new.login_user_id and distributor_id = new.distributor_id and dealer_id = new.account_id),
+    'An approval of a store login has to name the login that was created.');
+  return new;
+end $$;
+create trigger rn_login_requests_15_approval before update on rn_login_requests
+  for each row when (new.approved_at is distinct from old.approved_at) execute function private.login_request_approval();
+
+-- The queue: what waits, whatever its kind, with one line that says what is asked
+
+create function private.money(amount numeric) returns text language sql immutable parallel safe as $$
+  select coalesce('$' || to_char(amount, 'FM999999990.00'), '—') $$;
+
+-- "advisor $2.00 → $2.50", nothing when it stays.
+create function private.figure_change(label text, was numeric, becomes numeric) returns text language sql immutable parallel safe as $$
+  select case when was is distinct from becomes then label || ' ' || private.money(was) || ' → ' || private.money(becomes) end $$;
+
+-- "advisor $3.00", where an approval changed the figure and somebody has set it anew since.
+create function private.figure_kept(label text, was numeric, became numeric, stands numeric) returns text
+language sql immutable parallel safe as $$
+  select case when was is distinct from became and stands is distinct from became then label || ' ' || private.money(stands) end $$;
+
+-- The pieces that say something, joined; null when none does.
+create function private.joined(separator text, variadic pieces text[]) returns text language sql immutable parallel safe as $$
+  select string_agg(btrim(piece), separator order by place) from unnest(pieces) with ordinality p (piece, place) where piece ~ '\S' $$;
+
+create view rn_open_requests with (security_invoker = true) as
+select id, 'special_order' as kind, distributor_id, territory_id, account_name,
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at
+from rn_special_orders where status = 'requested'
+union all
+select id, 'turn_down', distributor_id, territory_id, account_name,
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no || ' turned down', reason), null, requested_at, requested_by, updated_at
+from rn_special_order_turndowns where status = 'requested'
+union all
+select id, 'time_off', distributor_id, territory_id, null,
+       private.joined(' · ', private.joined(' – ', to_char(from_date, 'MM/DD/YYYY'), to_char(nullif(to_date, from_date), 'MM/DD/YYYY')), reason),
+       null, requested_at, requested_by, updated_at
+from rn_time_off where status = 'requested'
+union all
+select id, 'spiff_change', distributor_id, territory_id, account_name,
+       private.joined(' · ', part_no, private.figure_change('advisor', old_advisor, new_advisor), private.figure_change('tech', old_tech, new_tech),
+                      private.figure_change('alt', old_alt, new_alt)), null, requested_at, requested_by, updated_at
+from rn_spiff_changes where status = 'requested'
+union all
+select id, 'token_change', distributor_id, territory_id, account_name,
+       case when colour in ('black', 'platinum') then 'black/platinum' when colour in ('orange', 'green') then 'orange/green' else colour end
+       || ' tokens ' || private.money(old_value) || ' → ' || private.money(new_value), null, requested_at, requested_by, updated_at
+from rn_token_changes where status = 'requested'
+union all
+select id, 'term_change', distributor_id, territory_id, account_name,
+       'terms ' || coalesce(private.joined('', old_terms), '(none)') || ' → ' || coalesce(private.joined('', new_terms), '(none)'),
+       null, requested_at, requested_by, updated_at
+from rn_term_changes where status = 'requested'
+union all
+select id, 'new_account', distributor_id, territory_id, name,
+       coalesce(private.joined(' · ', private.joined(', ', settings ->> 'address', settings ->> 'city', settings ->> 'state'),
+                               'terms ' || private.joined('', settings ->> 'terms')), 'name only'), null, requested_at, requested_by, updated_at
+from rn_account_requests where status = 'requested'
+union all
+select id, 'login_request', distributor_id, territory_id, account_name,
+       case role when 'manager' then 'Account manager' when 'advisor' then 'Advisor' else 'Parts' end || ' login for ' || email,
+       null, requested_at, requested_by, updated_at
+from rn_login_requests where status = 'requested';

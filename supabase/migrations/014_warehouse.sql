@@ -1,0 +1,296 @@
+-- What the vans need for the calls ahead, the warehouse's two queues, and what the distributor buys from the supplier.
+set local check_function_bodies = off;
+
+-- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take.
+create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
+returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
+language sql stable set search_path = public, pg_temp as $$
+  with store as materialized (
+    select a.id
+    from accounts a
+    left join rn_account_settings s on s.account_id = a.id
+    where a.territory_id = p_territory and a.archived_at is null and s.is_delivery is not true and s.internal_kind is null
+  ),
+  -- Without the calls that have a document: it moves the van's stock itself.
+  ordered as materialized (
+    select v.account_id, v.id as visit_id, private.part_name(p.part_no, l.part_no) as part, l.ordered as qty
+    from store s
+    join rn_visits v on v.account_id = s.id and v.status = 'open' and not v.carried_by_rep
+    join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
+    left join private.product_of(l.part_no) p on true
+    where p.special_order is not true and not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
+  ),
+  -- The first call on a store with an open order delivers that order.
+  ahead as materialized (
+    select c.account_id, count(*) - (c.account_id in (select account_id from ordered))::integer as calls
+    from store s
+    join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
+    group by c.account_id
+  ),
+  usual as (
+    select a.account_id, a.calls, private.part_name(p.part_no, l.part_no) as part,
+           sum(greatest(coalesce(l.delivered, l.ordered), 0)) / v.made as a_call
+    from ahead a
+    cross join lateral (
+      select id, least(count(*) over (), 6) as made from rn_visits
+      where account_id = a.account_id and status = 'complete' order by visit_date desc, created_at desc limit 6
+    ) v
+    join rn_visit_lines l on l.visit_id = v.id
+    left join private.product_of(l.part_no) p on true
+    where a.calls > 0 and p.special_order is not true
+    group by a.account_id, a.calls, part, v.made
+  ),
+  shelf as (
+    select l.account_id, private.part_name(p.part_no, l.part_no) as part
+    from ahead a
+    join rn_account_products l on l.account_id = a.account_id and l.active
+    left join private.product_of(l.part_no) p on true
+  ),
+  need as (
+    select part, sum(qty) as committed, count(distinct visit_id) as orders, 0 as forecast, 0 as calls from ordered group by part
+    union all
+    select part, 0, 0, a_call * calls, calls from usual join (select distinct * from shelf) on_shelf using (account_id, part) where a_call > 0
+  ),
+  van as (
+    select private.part_name(p.part_no, m.part_no) as part, sum(m.qty) as on_hand
+    from rn_stock_locations l
+    cross join private.stock_at(l.id) m
+    left join private.product_of(m.part_no) p on true
+    where l.territory_id = p_territory group by part
+  )
+  select n.part, p.description, p.case_qty, sum(n.committed), sum(n.orders)::bigint, round(sum(n.forecast) * p_pct, 3), sum(n.calls),
+         coalesce(v.on_hand, 0)
+  from need n
+  left join van v using (part)
+  left join private.product_of(n.part) p on p.part_no = n.part
+  group by n.part, p.description, p.case_qty, v.on_hand
+  order by n.part $$;
+
+-- Whole cases, and up to half a case in loose units.
+create function private.load_qty(need numeric, case_qty integer) returns numeric language sql immutable parallel safe as $$
+  select case
+    when case_qty >= 2 and need % case_qty > case_qty / 2.0 then ceil(need / case_qty) * case_qty
+    else ceil(need) end $$;
+
+create function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
+language sql stable set search_path = public, pg_temp as $$
+  select coalesce(jsonb_agg(jsonb_build_object(
+    'part_no', part_no, 'committed', committed, 'forecast', forecast, 'on_hand', on_hand, 'case_qty', case_qty,
+    'why', concat_ws(' · ',
+      case when committed > 0 then format('%s ordered on %s call%s', trim_scale(committed), orders, case when orders > 1 then 's' end) end,
+      case when forecast > 0 then format('%s expected on %s call%s ahead', trim_scale(forecast), calls, case when calls > 1 then 's' end) end,
+      case when on_hand <> 0 then format('%s on the van', trim_scale(on_hand)) end),
+    'load_qty', private.load_qty(need, case_qty)) order by part_no), '[]')
+  from private.load_demand(p_territory, p_from, p_days, p_pct),
+  lateral (select committed + forecast - greatest(on_hand, 0) as need) n
+  where need > 0 $$;
+
+-- What was ordered last time, and what an order of the part usually comes to. Stores that a driver serves only fill in where nobody else
+-- ever ordered it.
+create function rn_load_previous(p_accounts uuid[]) returns jsonb
+language sql stable set search_path = public, pg_temp as $$
+  with ordered as materialized (
+    select v.account_id, v.visit_date, v.created_at, l.id, l.part_no, l.ordered as qty, s.is_delivery is not true as mine
+    from rn_visits v
+    join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
+    left join rn_account_settings s on s.account_id = v.account_id
+    where v.account_id = any (p_accounts)
+  ),
+  spelling as materialized (
+    select w.part_no, private.part_name(c.part_no, w.part_no) as part
+    from (select distinct part_no from ordered) w
+    left join private.product_of(w.part_no) c on true
+  ),
+  ranked as (
+    select *, row_number() over (partition by part order by mine desc, visit_date desc, created_at desc, id) as nth,
+           count(*) filter (where mine) over (partition by part) as n, coalesce(sum(qty) filter (where mine) over (partition by part), 0) as total
+    from ordered join spelling using (part_no)
+  )
+  select coalesce(jsonb_agg(jsonb_build_object(
+    'raw', part_no, 'qty', qty, 'when', visit_date, 'account_id', account_id, 'mine', mine, 'n', n, 'total', total) order by part), '[]')
+  from ranked where nth = 1 $$;
+
+-- The warehouse's queues. Its people read neither tickets nor documents of the territories, so these views run as their owner and test the
+-- login themselves: first the rows it may have, behind a barrier, then what is worked out for those that are asked for.
+
+create view private.loads_to_pull with (security_barrier = true) as
+select * from rn_stock_docs
+where distributor_id = (select private.my_distributor()) and kind = 'load'
+  and (select private.is_admin() or private.may('pull_bulk') or private.may('verify'))
+  and (status = 'draft' or posted_at > now() - interval '1 year');
+
+create view rn_pull_queue as
+select d.id, d.distributor_id, d.doc_date, v.name as location_name, v.territory_id,
+       (select count(*) from rn_stock_doc_lines where stock_doc_id = d.id) as line_count,
+       (select coalesce(sum(qty_requested), 0) from rn_stock_doc_lines where stock_doc_id = d.id) as units_requested,
+       d.status, d.notes, d.pulled_at, d.pulled_by, d.verified_at
+from private.loads_to_pull d
+join rn_stock_locations v on v.id = d.location_id;
+
+create view rn_pull_queue_lines as
+select l.id, l.stock_doc_id, l.sort, coalesce(p.part_no, l.part_no) as part_no,
+       coalesce(nullif(btrim(p.bill_no), ''), p.part_no, l.part_no) as bill_no, p.description, p.case_qty, l.qty_requested, l.qty_received
+from private.loads_to_pull d
+join rn_stock_doc_lines l on l.stock_doc_id = d.id
+left join rn_products p on p.id = l.product_id;
+
+create view private.deliveries with (security_barrier = true) as
+select *, (select private.sees_prices()) as may_see_prices
+from rn_invoices
+where distributor_id = (select private.my_distributor()) and ordered_at is not null
+  and (status = 'ordered' or status = 'signed' and doc_date > current_date - 365)
+  and (select private.is_admin() or private.may('deliver') or private.may('pull_orders') or private.may('pull_bulk') or private.may('verify'))
+  and ((select private.reach() is distinct from 'stores') or account_id in (select * from private.worked_accounts()));
+
+create view rn_delivery_queue as
+select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,
+       i.pulled_at, i.pulled_by, (select name from profiles where id = i.pulled_by) as pulled_by_name, i.warehouse_confirmed_at,
+       i.delivered_by, (select name from profiles where id = i.delivered_by) as delivered_by_name,
+       i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
+       i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref,
+       i.received_by, i.delivered_at, i.signed_at, i.sent_at, i.printed_at,
+       i.signature is not null or i.signed_on_paper as signed, i.signed_on_paper,
+       (select count(*) from rn_invoice_lines where invoice_id = i.id) as line_count,
+       case when i.may_see_prices and i.kind <> 'oem' then i.tax_amount end as tax_amount,
+       case when i.may_see_prices and i.kind <> 'oem' then (select sum(amount) from rn_invoice_lines where invoice_id = i.id) end as order_total,
+       i.may_see_prices, i.rides_on, i.salesperson, i.signature, (select private.mark(d) from rn_invoices d where d.id = i.id) as mark
+from private.deliveries i;
+
+create view rn_delivery_queue_lines as
+select l.invoice_id, l.id, l.sort, l.part_no, l.description, l.qty, l.qty_asked, l.short_note, l.unit,
+       case when i.may_see_prices then l.unit_price end as unit_price,
+       case when i.may_see_prices then l.unit_incentive end as unit_incentive,
+       case when i.may_see_prices then l.amount end as amount, l.serials, l.note
+from private.deliveries i
+join rn_invoice_lines l on l.invoice_id = i.id;
+
+-- A write through such a view would pass the rules of the tables below it.
+revoke insert, update, delete on rn_pull_queue, rn_pull_queue_lines, rn_delivery_queue, rn_delivery_queue_lines from authenticated;
+
+-- A van's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well.
+create function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
+  return (
+    select coalesce(jsonb_agg(jsonb_build_object(
+      'part_no', part_no, 'description', description, 'committed', committed, 'forecast', forecast, 'on_hand', on_hand, 'case_qty', case_qty)
+      order by part_no), '[]')
+    from territories t, private.load_demand(t.id, p_from, p_days, p_pct)
+    where t.id = p_territory and t.distributor_id = private.my_distributor() and (committed > 0 or forecast > 0));
+end $$;
+
+-- The special orders that somebody still has to buy.
+create function rn_stock_order_specials() returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
+  return (
+    select coalesce(jsonb_agg(jsonb_build_object(
+      'id', id, 'product_id', product_id, 'part_no', part_no, 'description', description, 'qty', qty, 'status', status,
+      'account_name', account_name, 'needed_by', needed_by) order by requested_at, id), '[]')
+    from rn_special_orders
+    where distributor_id = private.my_distributor() and (status = 'requested' or status = 'approved' and stock_order_id is null));
+end $$;
+
+-- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
+create function rn_stock_order_place(p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid()) returns uuid
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  mine uuid := private.my_distributor();
+  warehouse uuid := (select id from rn_stock_locations where distributor_id = mine and kind = 'warehouse' and active);
+  placed uuid;
+  riding integer;
+begin
+  perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
+  perform private.check(warehouse is not null, 'No warehouse stock location is set up, so there is nowhere to receive an order.');
+  perform private.check((
+    select bool_and((qty > 0 and qty < 'Infinity' and part_no ~ '\S') is true)
+    from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
+    'Nothing is on this order.');
+
+  insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
+  values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
+  if placed is null then
+    return (select id from rn_stock_docs where id = p_id and created_by = auth.uid());
+  end if;
+  insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort)
+  select mine, placed, p.id, l.part_no, l.qty, l.nth - 1
+  from rows from (jsonb_to_recordset(p_lines) as (part_no text, product_id uuid, qty numeric)) with ordinality l (part_no, product_id, qty, nth)
+  left join rn_products p on p.id = l.product_id and p.distributor_id = mine;
+
+  update rn_special_orders set stock_order_id = placed
+  where id = any (p_specials) and distributor_id = mine and status = 'approved' and stock_order_id is null;
+  get diagnostics riding = row_count;
+  perform private.check(riding = (select count(distinct id) from unnest(p_specials) id),
+    'A special order on this list has moved on. Press Suggest again.');
+  return placed;
+end $$;
+
+-- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree.
+create function rn_stock_order_receive(p_doc uuid, p_received jsonb) returns jsonb
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  mine uuid := private.my_distributor();
+  doc rn_stock_docs;
+  arrived jsonb;
+  special record;
+  said jsonb;
+  loaded jsonb := '[]';
+  skipped jsonb := '[]';
+begin
+  perform private.check(private.is_admin() or private.my_role() = 'warehouse_manager', 'Receiving a stock order is the warehouse''s.');
+  select * into doc from rn_stock_docs where id = p_doc and distributor_id = mine and kind = 'order' and status = 'draft' for update;
+  perform private.check(found, 'That order has already been received.');
+  perform private.check((
+    select count(*) = count(distinct l.id) and coalesce(bool_and((r.qty >= 0 and r.qty < 'Infinity') is true), true)
+    from jsonb_to_recordset(p_received) r (id uuid, qty numeric)
+    left join rn_stock_doc_lines l on l.id = r.id and l.stock_doc_id = doc.id),
+    'These figures do not fit the order.');
+
+  update rn_stock_doc_lines l
+  set qty_received = coalesce((select qty from jsonb_to_recordset(p_received) r (id uuid, qty numeric) where r.id = l.id), 0)
+  where stock_doc_id = doc.id;
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
+  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
+  update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
+
+  select jsonb_object_agg(part, qty) into arrived
+  from (
+    select private.part_name(coalesce(p.part_no, c.part_no), l.part_no) as part, sum(l.qty_received) as qty
+    from rn_stock_doc_lines l
+    left join rn_products p on p.id = l.product_id
+    left join private.product_of(l.part_no, mine) c on true
+    where l.stock_doc_id = doc.id
+    group by part
+  ) a;
+
+  for special in
+    select o.id, o.qty, o.part_no, a.name as account, private.part_name(coalesce(p.part_no, c.part_no), o.part_no) as part
+    from rn_special_orders o
+    join accounts a on a.id = o.account_id
+    left join rn_products p on p.id = o.product_id
+    left join private.product_of(o.part_no, mine) c on true
+    where o.stock_order_id = doc.id and o.status = 'approved'
+    order by o.requested_at, o.id
+    for update of o
+  loop
+    said := jsonb_build_object('qty', special.qty, 'part', special.part_no, 'account', special.account);
+    if coalesce((arrived ->> special.part)::numeric, 0) < special.qty then
+      update rn_special_orders set stock_order_id = null where id = special.id;
+      skipped := skipped || (said || '{"why": "it did not arrive"}');
+      continue;
+    end if;
+    arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);
+    update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
+    if not private.load_special_order(special.id, doc.location_id) then
+      skipped := skipped || (said || '{"why": "there is no van to load it on"}');
+      continue;
+    end if;
+    loaded := loaded || said;
+  end loop;
+  return (
+    select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped)
+    from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0);
+end $$;

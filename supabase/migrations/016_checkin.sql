@@ -1,0 +1,121 @@
+-- The weekly check-in: a territory's sheet for one week ending, and its receipts.
+
+-- A turned-in sheet closes the pay period that ends there. A closed period outlives its territory, so there is no key to it.
+create table rn_week_checkins (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null,
+  week_ending date not null,
+  ending_mileage numeric(10,1),
+  exp_rings numeric(12,2),
+  exp_auto numeric(12,2),
+  exp_travel numeric(12,2),
+  exp_gas numeric(12,2),
+  exp_demo numeric(12,2),
+  notes text,
+  submitted_at timestamptz,
+  submitted_by uuid,
+  updated_at timestamptz,
+  unique (territory_id, week_ending)
+);
+create index on rn_week_checkins (distributor_id, week_ending);
+
+-- Everybody who works reads the turned-in sheets: all of them together make the pay periods.
+alter table rn_week_checkins enable row level security;
+create policy reads on rn_week_checkins for select using (
+  (select private.works()) and distributor_id = (select private.my_distributor())
+  and (submitted_at is not null or territory_id = any ((select private.worked_territories())::uuid[])));
+create policy adds on rn_week_checkins for insert with check (private.check(
+  distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+  'This territory''s sheet is not yours to fill in.'));
+create policy changes on rn_week_checkins for update
+  using ((select private.works()) and distributor_id = (select private.my_distributor()))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+    'This territory''s sheet is not yours to fill in.'));
+
+-- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
+-- territory. Its argument says whose they are.
+create function private.keep_territory() returns trigger language plpgsql as $$
+begin
+  perform private.check(old.territory_id = any (private.worked_territories()) and new.territory_id = old.territory_id, tg_argv[0]);
+  return new;
+end $$;
+create trigger rn_week_checkins_10_territory before update on rn_week_checkins
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
+-- Every turned-in sheet closes a pay period for the whole distributor: one of a week to come would take all that is still open along.
+create function private.keep_week() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.week_ending = coalesce(old.week_ending, new.week_ending), 'A sheet stays with its week.');
+  if new.submitted_at is not null and old.submitted_at is null then
+    perform private.check_year(new.week_ending, new.distributor_id);
+    perform private.check(private.has_begun(new.week_ending, new.distributor_id),
+      'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
+  end if;
+  return new;
+end $$;
+create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins
+  for each row when (private.from_page()) execute function private.keep_week();
+create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
+  for each row execute function private.own_login('submitted_by');
+
+create table rn_week_checkin_items (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  checkin_id uuid not null references rn_week_checkins on delete cascade,
+  kind text not null default 'misc' check (kind in ('misc')),
+  description text,
+  amount numeric(12,2),
+  sort integer not null default 0
+);
+create index on rn_week_checkin_items (checkin_id);
+
+alter table rn_week_checkin_items enable row level security;
+create policy reads on rn_week_checkin_items for select using (exists (select from rn_week_checkins c where c.id = checkin_id));
+create policy writes on rn_week_checkin_items
+  using (exists (
+    select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and exists (
+      select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
+    'This territory''s sheet is not yours to fill in.'));
+
+-- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
+-- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
+create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+begin
+  return (
+    with document as materialized (
+      select id, account_id, visit_id, kind, status, doc_date, week_ending, document_no, created_at, signed_at, signed_on_paper, delivered_at, voided_at
+      from rn_invoices where week_ending between p_from and p_to
+    ), line as (
+      select d.id, d.id as invoice_id, '' as part_no, null as description, null::uuid as product_id, t.qty, t.net_amount, t.incentive_amount, t.amount
+      from document d join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
+      where kind <> 'oem' and t.lines > 0
+      union all
+      select id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount from rn_invoice_lines
+      where invoice_id = any (array(select id from document where kind = 'oem'))
+    ), payout as (
+      select min(l.id::text) as id, l.account_id, l.method, l.payout_type, sum(l.paid) as paid, json_build_object('week_ending', r.week_ending) as rn_spiff_runs
+      from rn_spiff_runs r join rn_spiff_lines l on l.run_id = r.id
+      where r.week_ending between p_from and p_to group by l.account_id, l.method, l.payout_type, r.week_ending
+    ), call as (
+      select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason
+      from rn_visits where week_ending between p_from and p_to
+    ), agreement as materialized (
+      select id, account_id, account_name, agreement_date, status, signed_at from rn_equipment_agreements where agreement_date between p_since and p_end
+    ), machine as (
+      select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
+    )
+    select json_build_object(
+      'accounts', (select coalesce(json_agg(a order by id), '[]') from (
+        select id, name, territory_id from accounts where distributor_id = private.my_distributor()) a),
+      'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
+      'lines', (select coalesce(json_agg(line), '[]') from line),
+      'spiff', (select coalesce(json_agg(payout), '[]') from payout),
+      'pays', (select coalesce(json_agg(p order by id), '[]') from rn_payments p where week_ending between p_from and p_to),
+      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
+      'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;

@@ -1,0 +1,343 @@
+-- What a store's people are paid: a run a week, a line a payment, the grid they are typed in, and what a token is worth.
+
+-- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+create function private.stamp_store() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  store jsonb := (select jsonb_build_object('territory_id', territory_id, 'account_name', name)
+                  from accounts where id = new.account_id and distributor_id = new.distributor_id for key share);
+begin
+  perform private.check(store is not null, 'That store is outside your reach.');
+  return jsonb_populate_record(new, store);
+end $$;
+
+create table rn_spiff_runs (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete restrict,
+  territory_id uuid,
+  run_date date not null,
+  week_ending date,
+  basis text not null default 'counted' check (basis in ('counted', 'dms')),
+  source_file text,
+  period_start date,
+  period_end date,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index on rn_spiff_runs (account_id, week_ending);
+create index on rn_spiff_runs (distributor_id, week_ending);
+
+alter table rn_spiff_runs enable row level security;
+call private.store_workers_write('rn_spiff_runs');
+
+create function private.keep_run_store() returns trigger language plpgsql as $$
+begin
+  perform private.check((new.account_id, new.distributor_id) = (old.account_id, old.distributor_id), 'These payouts belong to another store.');
+  return new;
+end $$;
+create trigger rn_spiff_runs_10_store before update of account_id, distributor_id on rn_spiff_runs
+  for each row execute function private.keep_run_store();
+create function private.keep_run_year() returns trigger language plpgsql as $$
+begin
+  perform private.check_year(new.week_ending, new.distributor_id);
+  return new;
+end $$;
+create trigger rn_spiff_runs_11_year before insert or update of week_ending on rn_spiff_runs
+  for each row when (private.from_page()) execute function private.keep_run_year();
+-- A run copied into another week brings its territory along.
+create trigger rn_spiff_runs_20_stamp before insert on rn_spiff_runs for each row
+  when (new.territory_id is null) execute function private.stamp_store();
+create trigger rn_spiff_runs_20_touch before update on rn_spiff_runs for each row execute function private.touch();
+
+create table rn_spiff_lines (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  run_id uuid not null references rn_spiff_runs on delete cascade,
+  account_id uuid not null,
+  territory_id uuid,
+  employee_id uuid references rn_account_employees on delete set null,
+  payee_name text not null,
+  payee_is_store boolean,
+  staff_group text check (staff_group in ('advisor', 'technician', 'parts')),
+  paid_for text check (paid_for in ('service', 'token', 'cap', 'total')),
+  payout_type text,
+  method text check (method in ('card', 'check', 'cash')),
+  funded_by text check (funded_by in ('account', 'oem')),
+  colour text check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
+  product_id uuid references rn_products on delete set null,
+  -- No key: a saved payment outlives the column that it was typed in.
+  column_id uuid,
+  qty numeric,
+  unit_value numeric,
+  earned numeric(12, 2) not null default 0,
+  paid numeric(12, 2) not null default 0
+);
+create index on rn_spiff_lines (run_id);
+create index on rn_spiff_lines (account_id);
+create index on rn_spiff_lines (employee_id);
+create index on rn_spiff_lines (distributor_id);
+
+alter table rn_spiff_lines enable row level security;
+call private.store_workers_write('rn_spiff_lines');
+
+create function private.spiff_line_store() returns trigger language plpgsql as $$
+begin
+  perform private.check((tg_op = 'INSERT' or new.account_id = old.account_id)
+    and exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id and r.distributor_id = new.distributor_id),
+    'These payouts belong to another store.');
+  -- The bank would pay a stranger's card.
+  perform private.check(new.employee_id is null or new.employee_id = old.employee_id
+    or exists (select from rn_account_employees where id = new.employee_id and account_id = new.account_id),
+    'This person belongs to another store.');
+  return new;
+end $$;
+create trigger rn_spiff_lines_10_store before insert or update of run_id, account_id, distributor_id, employee_id on rn_spiff_lines
+  for each row execute function private.spiff_line_store();
+create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
+
+-- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+create function private.keep_paid_person() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin() or not exists (select from rn_spiff_lines where employee_id = old.id),
+    format('%s has been paid meanwhile. Save again, and they are retired.', old.name));
+  return old;
+end $$;
+create trigger rn_account_employees_10_paid before delete on rn_account_employees for each row
+  when (private.from_page()) execute function private.keep_paid_person();
+
+-- What a store's people were paid: from either pot, without what is handed over at the shelf, and the last week of each person. A year of a large
+-- store is 60,000 lines, which no page reads to add them up.
+create view rn_spiff_pot with (security_invoker = true) as
+select account_id, sum(earned) as earned, sum(paid) as paid, sum(earned - paid) as owed, max(last_paid_on) as last_paid_on,
+       sum(paid_spiff) as paid_spiff, sum(paid_oem) as paid_oem,
+       coalesce(jsonb_object_agg(employee_id, last_paid_on) filter (where employee_id is not null and last_paid_on is not null), '{}') as people
+from (
+  select l.account_id, l.employee_id, sum(l.earned) as earned, sum(l.paid) as paid,
+         max(coalesce(r.week_ending, r.run_date)) filter (where l.paid > 0) as last_paid_on,
+         coalesce(sum(l.paid) filter (where l.method is distinct from 'cash' and l.payout_type = 'Spiff'), 0) as paid_spiff,
+         coalesce(sum(l.paid) filter (where l.method is distinct from 'cash' and l.payout_type is distinct from 'Spiff'), 0) as paid_oem
+  from rn_spiff_lines l
+  join rn_spiff_runs r on r.id = l.run_id
+  group by l.account_id, l.employee_id
+) person
+group by account_id;
+
+create table rn_spiff_rates (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid references accounts on delete cascade,
+  kind text not null default 'token' check (kind in ('token', 'cap')),
+  colour text not null check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
+  unit_value numeric not null check (unit_value >= 0),
+  payout_type text,
+  method text not null check (method in ('cash', 'card')),
+  funded_by text not null check (funded_by in ('account', 'oem')),
+  note text,
+  updated_at timestamptz not null default now(),
+  unique nulls not distinct (distributor_id, account_id, kind, colour)
+);
+create index on rn_spiff_rates (account_id);
+
+-- The distributor's own values, those without a store, are read by whoever works there and written by no page.
+alter table rn_spiff_rates enable row level security;
+create policy reads on rn_spiff_rates for select using (distributor_id = (select private.my_distributor()) and (select private.works())
+  and (account_id is null or account_id in (select * from private.worked_accounts())));
+create policy store_workers on rn_spiff_rates using (account_id in (select * from private.worked_accounts())) with check (private.check(
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  'That store is outside your reach.'));
+
+create function private.tk_rate_gate() returns trigger language plpgsql as $$
+begin
+  -- An admin removes a store with all that hangs on it.
+  perform private.check(private.may('approve_spiff_change') or tg_op = 'DELETE' and private.is_admin(),
+                        'What a token is worth changes only with the distributor''s approval.');
+  return coalesce(new, old);
+end $$;
+create trigger rn_tk_rate_gate before insert or update or delete on rn_spiff_rates for each row
+  when (private.from_page()) execute function private.tk_rate_gate();
+
+create table rn_account_spiff_columns (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  staff_group text not null check (staff_group in ('advisor', 'technician')),
+  ord integer not null default 0,
+  rate numeric not null default 0,
+  kind text not null default 'incentive' check (kind in ('incentive', 'token', 'cap')),
+  colour text check (colour in ('black', 'orange', 'red', 'blue')),
+  payout_type text not null default 'Spiff',
+  label text,
+  locked boolean not null default false,
+  product_id uuid references rn_products on delete set null,
+  created_at timestamptz not null default now()
+);
+create index on rn_account_spiff_columns (account_id);
+create index on rn_account_spiff_columns (distributor_id);
+-- Pages look for these two names in a refusal.
+create unique index rn_spiffcol_band_uniq on rn_account_spiff_columns (account_id, staff_group, payout_type, rate)
+  where kind = 'incentive' and product_id is null;
+create unique index rn_spiffcol_prod_uniq on rn_account_spiff_columns (account_id, staff_group, product_id) where product_id is not null;
+
+alter table rn_account_spiff_columns enable row level security;
+call private.store_workers_write('rn_account_spiff_columns');
+
+-- Whoever may not decide what a token is worth still builds the grid: its token columns take the value in force.
+create function private.tk_col_gate() returns trigger language plpgsql as $$
+begin
+  if private.may('approve_spiff_change') then return new; end if;
+  if tg_op = 'INSERT' and new.kind = 'token' then
+    new.rate := (select unit_value from rn_spiff_rates r
+                 where r.distributor_id = new.distributor_id and r.kind = 'token' and r.colour = new.colour
+                   and (r.account_id = new.account_id or r.account_id is null)
+                 order by r.account_id nulls last limit 1);
+  end if;
+  perform private.check(case when tg_op = 'INSERT' then new.kind <> 'token' or new.rate is not null
+                             when 'token' not in (old.kind, new.kind) then true
+                             else (new.account_id, new.rate, new.kind, new.colour)
+                               is not distinct from (old.account_id, old.rate, old.kind, old.colour) end,
+                        'What a token is worth changes only with the distributor''s approval.');
+  return new;
+end $$;
+create trigger rn_tk_col_gate before insert or update on rn_account_spiff_columns for each row
+  when (private.from_page()) execute function private.tk_col_gate();
+
+-- A week's payouts
+
+-- Whoever writes what a store pays waits for those who are at it, and then sees what stands.
+create function private.lock_payouts(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
+
+-- Whether a run counts in a week. One that was filed while another day closed the week counts in the week that ends nearest.
+create function private.counts_in(filed date, week date) returns boolean language sql immutable as $$
+  select filed between week - 3 and week + 3 $$;
+
+create function private.week_runs(store uuid, week date) returns setof rn_spiff_runs language sql stable as $$
+  select * from rn_spiff_runs where account_id = store and private.counts_in(week_ending, week) order by created_at desc, id $$;
+
+-- All that a store pays in a week: its runs, the newest first, and their lines.
+create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'runs', (select coalesce(jsonb_agg(r order by created_at desc, id), '[]') from private.week_runs(p_account, p_week) r),
+    'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from rn_spiff_lines l
+              where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
+
+-- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
+-- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written; then also
+-- which of the lines that the boxes know stand in another week by now (`elsewhere`).
+--   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
+--   p_lines  what the boxes hold, under ids made on the device; none clears the week
+--   p_seen   a list of ids for each state that the boxes may have left behind: the lines that they were drawn from and, for a save that got no
+--            answer, those that it has sent
+--   p_kept   lines of the week that were read and drawn into no box
+create function rn_spiff_save(p_run jsonb, p_lines jsonb, p_seen jsonb default '[[]]', p_kept uuid[] default '{}') returns jsonb language plpgsql as $$
+declare
+  sent constant rn_spiff_runs := jsonb_populate_record(null::rn_spiff_runs, p_run);
+  written constant uuid[] := array(select (l ->> 'id')::uuid from jsonb_array_elements(p_lines) l order by 1);
+  seen constant uuid[] := array(select id::uuid from jsonb_array_elements(p_seen) s, jsonb_array_elements_text(s) id);
+  stands uuid[];
+  elsewhere jsonb;
+  left_runs uuid[];
+  run uuid;
+  gone text;
+begin
+  perform private.check(sent.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.lock_payouts(sent.account_id);
+  -- Lines that are just being moved here are waited for.
+  perform from rn_spiff_runs where id in (select id from private.week_runs(sent.account_id, sent.week_ending)) order by id for update;
+  stands := array(
+    select id from rn_spiff_lines
+    where run_id in (select id from private.week_runs(sent.account_id, sent.week_ending)) and id <> all (p_kept) order by id);
+
+  -- Else it has landed before.
+  if stands <> written then
+    -- A save without an answer may have landed and been moved since: the week looks as it did before.
+    select coalesce(jsonb_agg(l order by payee_name, id), '[]') into elsewhere from rn_spiff_lines l
+    where account_id = sent.account_id and id = any (seen || written)
+      and run_id not in (select id from private.week_runs(sent.account_id, sent.week_ending));
+    if elsewhere <> '[]'
+      or not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then
+      return rn_spiff_week(sent.account_id, sent.week_ending) || jsonb_build_object('moved', true, 'elsewhere', elsewhere);
+    end if;
+    select string_agg(distinct payee_name, ', ') into gone from jsonb_populate_recordset(null::rn_spiff_lines, p_lines) l
+    where employee_id is not null and not exists (select from rn_account_employees e where e.id = l.employee_id and e.account_id = sent.account_id);
+    perform private.check(gone is null, gone || ': no longer among this account''s people.');
+
+    left_runs := array(select distinct run_id from rn_spiff_lines where id = any (stands));
+    delete from rn_spiff_lines where id = any (stands);
+    if written <> '{}' then
+      select id into run from private.week_runs(sent.account_id, sent.week_ending) limit 1;
+      if run is null then
+        insert into rn_spiff_runs (distributor_id, account_id, run_date, week_ending, basis, source_file, period_start, period_end)
+        values (private.my_distributor(), sent.account_id, sent.run_date, sent.week_ending, coalesce(sent.basis, 'counted'), sent.source_file,
+                sent.period_start, sent.period_end)
+        returning id into run;
+      else
+        update rn_spiff_runs set run_date = sent.run_date, week_ending = sent.week_ending, basis = coalesce(sent.basis, 'counted'),
+          source_file = sent.source_file, period_start = sent.period_start, period_end = sent.period_end
+        where id = run;
+      end if;
+      perform private.write_rows('rn_spiff_lines', (
+        select jsonb_agg(l || jsonb_build_object('run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id))
+        from jsonb_array_elements(p_lines) l));
+    end if;
+    delete from rn_spiff_runs r where id = any (left_runs) and not exists (select from rn_spiff_lines where run_id = r.id);
+  end if;
+  return rn_spiff_week(sent.account_id, sent.week_ending) || '{"moved": false}';
+end $$;
+
+-- Moves payouts to another week: a whole run, or some of its lines, which join the run that the store has there. Refuses where the run is no longer
+-- the one that the person saw; sent again, it changes nothing.
+--   p_lines  what goes
+--   p_stay   the run's other lines; without any, the run itself moves
+create function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
+  run rn_spiff_runs;
+  there uuid;
+begin
+  perform private.lock_payouts(store);
+  -- The answer to the first request was lost.
+  if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;
+
+  select * into run from rn_spiff_runs where id = p_run for update;
+  perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
+    and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
+    'This week was changed elsewhere meanwhile.');
+  if p_stay = '{}' then
+    update rn_spiff_runs set week_ending = p_week where id = p_run;
+    return;
+  end if;
+
+  select id into there from private.week_runs(store, p_week) order by run_date, id limit 1;
+  if there is null then
+    there := gen_random_uuid();
+    insert into rn_spiff_runs
+    select (jsonb_populate_record(run, jsonb_build_object('id', there, 'week_ending', p_week, 'created_at', now(), 'updated_at', now()))).*;
+  end if;
+  update rn_spiff_lines set run_id = there where id = any (p_lines);
+  -- Whoever still sees them as they were has to look again.
+  update rn_spiff_runs set updated_at = now() where id in (p_run, there);
+end $$;
+
+-- A week's payouts of all stores that the caller may read, with these, in one answer: each with whoever it goes to.
+create function rn_payouts(p_from date, p_to date) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+begin
+  return (
+    with payout as (
+      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid,
+             json_build_object('week_ending', r.week_ending) as rn_spiff_runs, e.person as rn_account_employees
+      from rn_spiff_runs r
+      join rn_spiff_lines l on l.run_id = r.id
+      left join lateral (
+        select to_json(p) as person
+        from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
+              from rn_account_employees where id = l.employee_id) p) e on true
+      where r.week_ending between p_from and p_to
+    )
+    select json_build_object(
+      'accounts', (select coalesce(json_agg(a order by name, id), '[]') from (
+        select id, name, archived_at, territory_id from accounts where distributor_id = private.my_distributor()) a),
+      'lines', (select coalesce(json_agg(payout order by payee_name, id), '[]') from payout)));
+end $$;

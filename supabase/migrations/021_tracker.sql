@@ -1,0 +1,266 @@
+-- The sales tracker: a territory's goals for the year, the weekly sales that no document here carries, and what sold off the shelves.
+
+create table rn_sales_plans (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  fiscal_year integer not null,
+  first_week_ending date not null,
+  weeks integer not null default 52 check (weeks between 4 and 53),
+  quota numeric(14, 2),
+  bonus_quota numeric(14, 2),
+  oem_quota numeric(14, 2),
+  q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (private.are_quarters(q_weights, 0.001)),
+  q_bonus_rate numeric default 0.02 check (q_bonus_rate between 0 and 0.5),
+  annual_bonus_rate numeric default 0.005 check (annual_bonus_rate between 0 and 0.5),
+  additional_bonus_rate numeric default 0.015 check (additional_bonus_rate between 0 and 0.5),
+  oem_q_bonus_rate numeric default 0.005 check (oem_q_bonus_rate between 0 and 0.5),
+  oem_year_reward text,
+  unique (territory_id, fiscal_year)
+);
+create index on rn_sales_plans (distributor_id);
+
+alter table rn_sales_plans enable row level security;
+-- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
+create policy workers on rn_sales_plans
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(
+      distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+      'This territory''s figures are not yours to change.')
+    and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
+create policy removes on rn_sales_plans as restrictive for delete using (
+  territory_id = any ((select private.worked_territories())::uuid[]) and (select private.may('set_quotas')));
+
+create trigger rn_sales_plans_10_territory before update on rn_sales_plans
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
+
+-- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
+create function private.plan_terms() returns trigger language plpgsql as $$
+declare
+  usual rn_distributor_settings;
+begin
+  if not private.from_page() or private.my_role() = 'distributor_admin' then return new; end if;
+  if tg_op = 'UPDATE' then
+    new.q_weights := old.q_weights;
+    new.q_bonus_rate := old.q_bonus_rate;
+    new.annual_bonus_rate := old.annual_bonus_rate;
+    new.additional_bonus_rate := old.additional_bonus_rate;
+    new.oem_q_bonus_rate := old.oem_q_bonus_rate;
+    new.oem_year_reward := old.oem_year_reward;
+  else
+    select * into usual from rn_distributor_settings where distributor_id = new.distributor_id;
+    new.q_bonus_rate := coalesce(usual.quota_q_bonus_rate, 0.02);
+    new.annual_bonus_rate := coalesce(usual.quota_annual_rate, 0.005);
+    new.additional_bonus_rate := coalesce(usual.quota_additional_rate, 0.015);
+    new.oem_q_bonus_rate := coalesce(usual.quota_oem_q_rate, 0.005);
+    new.oem_year_reward := usual.quota_oem_reward;
+  end if;
+  return new;
+end $$;
+create trigger rn_plan_terms_guard before insert or update on rn_sales_plans for each row execute function private.plan_terms();
+
+create table rn_sales_weeks (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  week_ending date not null,
+  sales numeric(12, 2),
+  oem_sales numeric(12, 2),
+  source text not null check (source in ('typed', 'import')),
+  -- Whoever has typed over it since: the weeks before it are still counted in it.
+  from_workbook boolean not null default false,
+  unique (territory_id, week_ending)
+);
+create index on rn_sales_weeks (distributor_id, week_ending);
+
+alter table rn_sales_weeks enable row level security;
+create policy workers on rn_sales_weeks
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+    'This territory''s figures are not yours to change.'));
+create policy removes on rn_sales_weeks as restrictive for delete using (territory_id = any ((select private.worked_territories())::uuid[]));
+create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
+
+-- A workbook never takes the place of what somebody typed, whenever that was.
+create function private.keep_typed_week() returns trigger language plpgsql as $$ begin return null; end $$;
+create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
+  for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
+
+create function private.keep_workbook() returns trigger language plpgsql as $$
+begin
+  new.from_workbook := new.source = 'import' or tg_op = 'UPDATE' and old.from_workbook;
+  return new;
+end $$;
+create trigger rn_sales_weeks_21_workbook before insert or update on rn_sales_weeks for each row execute function private.keep_workbook();
+
+-- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
+create function private.drop_blank_week() returns trigger language plpgsql as $$
+begin
+  delete from rn_sales_weeks where id = new.id;
+  return null;
+end $$;
+create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
+  for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();
+
+-- What the stores of a territory sold and how often they were called on, by the week that it was filed under, or those of every territory that the
+-- caller may read. Stores that a territory throws away on stand apart, since nothing sold to them is revenue. `old_billed` and `old_net` are what
+-- the Runsheets have as well, up to a store's last call there. Slips of the manufacturers' parts state no amounts: they come one by one, to be
+-- priced.
+create function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+declare
+  stores uuid[] := case when p_territory is not null then array(select id from accounts where territory_id = p_territory) end;
+begin
+  return (
+    with document as materialized (
+      select id, account_id, kind, status, week_ending, signed_at, signed_on_paper, delivered_at, voided_at
+      from rn_invoices
+      where week_ending between p_from and p_to and status <> 'void' and voided_at is null and (stores is null or account_id = any (stores))
+    ), old as (
+      select account_id, max(visit_date) as last from rn_history_visits where visit_date between p_from and p_to group by account_id
+    ), row as (
+      select d.account_id, d.week_ending, case when is_done and kind <> 'oem' then t.amount end as billed,
+             case when is_done and kind <> 'oem' then t.net_amount end as net, case when is_done then t.incentive_amount end as incentive,
+             last >= d.week_ending as is_old, case when is_done then 0 else 1 end as waiting, 0 as calls
+      from document d
+      join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
+      left join old on old.account_id = d.account_id
+      cross join lateral (select (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done) s
+      union all
+      select account_id, week_ending, null, null, null, null, 0, 1 from rn_visits
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+    ), week as (
+      select a.territory_id, s.internal_kind is not null as is_internal, week_ending, sum(billed) as billed, sum(net) as net,
+             sum(billed) filter (where is_old) as old_billed, sum(net) filter (where is_old) as old_net, sum(incentive) as incentive,
+             sum(waiting) as waiting, sum(calls) as calls
+      from row r join accounts a on a.id = r.account_id left join rn_account_settings s on s.account_id = a.id
+      group by 1, 2, 3
+    )
+    select json_build_object('weeks', (select coalesce(json_agg(week), '[]') from week),
+                             'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')));
+end $$;
+
+-- What each store's shelf sold and got in a calendar year, by the spelling of each part. Only what lies between two counts is known to have
+-- sold; with fewer both are null. Kept, because a distributor's year is half a million lines.
+create table rn_shelf_years (
+  account_id uuid not null,
+  year integer not null,
+  part_no text not null,
+  distributor_id uuid not null references distributors,
+  sold numeric,
+  restocked numeric,
+  primary key (account_id, year, part_no)
+);
+create index on rn_shelf_years (distributor_id, year);
+
+alter table rn_shelf_years enable row level security;
+create policy reads on rn_shelf_years for select using (distributor_id = (select private.my_distributor())
+  and ((select private.reach()) = 'every store' or account_id in (select * from private.worked_accounts())));
+
+create function private.keep_shelf(store uuid, in_year integer) returns void language plpgsql as $$
+begin
+  with line as (
+    select v.distributor_id, l.part_no, l.counted, coalesce(l.delivered, l.ordered, 0) as put,
+           count(l.counted) over (partition by l.part_no order by v.visit_date, v.week_ending, l.id) as n,
+           count(l.counted) over (partition by l.part_no) as counts
+    from rn_visits v join rn_visit_lines l on l.visit_id = v.id
+    where v.account_id = store and v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31)
+  ), part as (
+    select part_no, distributor_id, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
+           sum(put) filter (where n between 1 and counts - 1) as restocked
+    from line group by part_no, distributor_id
+  ), gone as (
+    delete from rn_shelf_years where account_id = store and year = in_year and part_no not in (select part_no from part)
+  )
+  insert into rn_shelf_years as kept (account_id, year, part_no, distributor_id, sold, restocked)
+  select store, in_year, part_no, distributor_id, first + restocked - last, restocked from part
+  on conflict (account_id, year, part_no) do update set sold = excluded.sold, restocked = excluded.restocked
+  where (kept.sold, kept.restocked) is distinct from (excluded.sold, excluded.restocked);
+end $$;
+
+create function private.lines_counted() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  calls uuid[];
+begin
+  if tg_op = 'UPDATE' then
+    calls := array(
+      select unnest(array[w.visit_id, l.visit_id]) from was w join written l using (id)
+      where (w.visit_id, w.part_no, w.counted, w.ordered, w.delivered) is distinct from (l.visit_id, l.part_no, l.counted, l.ordered, l.delivered));
+  else
+    calls := array(select distinct visit_id from written);
+  end if;
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from visit_date)::integer, 'shelf' from rn_visits where id = any (calls)
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_visit_lines_30_shelf_insert after insert on rn_visit_lines referencing new table as written
+  for each statement execute function private.lines_counted();
+create trigger rn_visit_lines_30_shelf_update after update on rn_visit_lines referencing old table as was new table as written
+  for each statement execute function private.lines_counted();
+create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines referencing old table as written
+  for each statement execute function private.lines_counted();
+
+-- With its day a call changes places among the others, and a call that goes takes its lines along.
+create function private.call_moved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into private.due_sums (account_id, year, what)
+  select distinct account_id, extract(year from day)::integer, 'shelf'
+  from (values (old.account_id, old.visit_date), (new.account_id, new.visit_date)) c (account_id, day) where account_id is not null
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_visits_30_shelf_update after update of account_id, visit_date, week_ending on rn_visits for each row
+  when ((old.account_id, old.visit_date, old.week_ending) is distinct from (new.account_id, new.visit_date, new.week_ending))
+  execute function private.call_moved();
+create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
+
+-- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
+-- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
+-- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
+-- take longer than running it.
+create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+declare
+  stores uuid[] := coalesce(p_accounts, array (
+    select id from accounts where id not in (select account_id from rn_account_settings where internal_kind is not null)));
+begin
+  return (
+    with name as materialized (
+      select w.part_no, private.part_name(c.part_no, w.part_no) as part
+      from (select part_no from rn_shelf_years where account_id = any (stores) and year = p_year
+            union select part_no from rn_account_products where account_id = any (stores)) w
+      left join private.product_of(w.part_no) c on true
+    ), kept as materialized (
+      select account_id, part, max(sold) as sold, max(restocked) as restocked, count(*) as spellings
+      from rn_shelf_years join name using (part_no) where account_id = any (stores) and year = p_year
+      group by account_id, part
+    ), line as (
+      select *, count(counted) over (partition by account_id, part) as counts
+      from private.shelf_lines(array(select distinct account_id from kept where spellings > 1), p_year)
+    ), moved as (
+      select account_id, part, sold, restocked from kept where spellings = 1 and sold is not null
+      union all
+      select account_id, part, first + restocked - last, restocked from (
+        select account_id, part, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
+               sum(put) filter (where n < counts) as restocked
+        from line join kept using (account_id, part) where spellings > 1 and n > 0 and counts > 1
+        group by account_id, part) s
+    ), priced as (
+      select account_id, part, max(total_service) as price, max(revenue_per_container) as worth from rn_account_pricing join name using (part_no)
+      where account_id = any (stores) group by account_id, part
+    )
+    select coalesce(json_agg(s), '[]')
+    from (
+      select territory_id, part, sum(sold) as sold, sum(restocked) as restocked, sum(sold * worth) as revenue, count(*) as shelves,
+             count(*) filter (where sold > 0 and coalesce(price, 0) = 0) as unpriced
+      from moved join accounts on id = account_id left join priced using (account_id, part)
+      where sold <> 0 or restocked <> 0
+      group by territory_id, part) s);
+end $$;

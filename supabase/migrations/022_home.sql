@@ -1,0 +1,239 @@
+-- What lists show of each store, what the distributor's home page asks in one go, the clearing of test data, and the end of a store.
+
+-- How many calls and documents of each kind and status a store has, kept because lists and Home would else go through five years of them. `kind` is
+-- `visit` or a document's own; `is_ordered` tells documents that were ever sent to the warehouse: so everybody counts what they may read.
+create table rn_account_tallies (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  kind text not null,
+  status text not null,
+  is_ordered boolean not null,
+  n integer not null
+);
+create index on rn_account_tallies (account_id, kind, status, is_ordered);
+
+alter table rn_account_tallies enable row level security;
+create policy reads on rn_account_tallies for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
+  else is_ordered and (select private.makes_deliveries()) end);
+
+-- Nobody waits here: who finds a row in somebody else's hands takes another one, or begins it. Only their sum means something.
+create function private.tally(store uuid, of_kind text, in_status text, ordered boolean, by integer) returns void language plpgsql as $$
+begin
+  update rn_account_tallies set n = n + by where id = (
+    select id from rn_account_tallies where account_id = store and kind = of_kind and status = in_status and is_ordered = ordered
+    limit 1 for update skip locked);
+  if found then return; end if;
+  insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+  select distributor_id, id, of_kind, in_status, ordered, by from accounts where id = store;
+end $$;
+
+create function private.tally_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if (old.account_id, old.status) is not distinct from (new.account_id, new.status) then return null; end if;
+  if tg_op <> 'INSERT' then perform private.tally(old.account_id, 'visit', old.status, false, -1); end if;
+  if tg_op <> 'DELETE' then perform private.tally(new.account_id, 'visit', new.status, false, 1); end if;
+  return null;
+end $$;
+create trigger rn_visits_45_tally after insert or update or delete on rn_visits for each row execute function private.tally_visit();
+
+create function private.tally_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if (old.account_id, old.kind, old.status, old.ordered_at is null) is not distinct from
+     (new.account_id, new.kind, new.status, new.ordered_at is null) then return null; end if;
+  if tg_op <> 'INSERT' then perform private.tally(old.account_id, old.kind, old.status, old.ordered_at is not null, -1); end if;
+  if tg_op <> 'DELETE' then perform private.tally(new.account_id, new.kind, new.status, new.ordered_at is not null, 1); end if;
+  return null;
+end $$;
+create trigger rn_invoices_45_tally after insert or update or delete on rn_invoices for each row execute function private.tally_invoice();
+
+-- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
+create view rn_recent_visits with (security_invoker = true) as
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, t.calls
+from accounts a
+cross join lateral (select sum(n)::integer as calls from rn_account_tallies where account_id = a.id and kind = 'visit') t
+cross join lateral (
+  (select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id order by visit_date desc, id limit 12)
+  union
+  select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id and status = 'open') v;
+
+-- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
+create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
+begin
+  return jsonb_build_object(
+    'sheets', (
+      select coalesce(jsonb_agg(jsonb_build_object('territory_id', territory_id, 'submitted', submitted_at is not null)), '[]')
+      from rn_week_checkins where week_ending = p_week),
+    -- Cash tokens are claimed back at the shelf and reach no bank.
+    'spiff_paid', (
+      select coalesce(sum(l.paid), 0)
+      from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id
+      where private.counts_in(r.week_ending, p_week) and l.method is distinct from 'cash'),
+    'visits', (
+      select coalesce(jsonb_agg(v), '[]')
+      from (
+        select account_id, sum(n) as n, coalesce(sum(n) filter (where status = 'open'), 0) as open
+        from rn_account_tallies where kind = 'visit' group by account_id having sum(n) > 0) v),
+    'invoices', (
+      select coalesce(jsonb_agg(i), '[]')
+      from (
+        select account_id, status, sum(n) as n
+        from rn_account_tallies where kind <> 'visit' group by account_id, status having sum(n) > 0) i),
+    'equipment', (
+      select coalesce(jsonb_agg(e), '[]')
+      from (
+        select territory_id, account_id, count(*) filter (where removed_on is null) as machines,
+               coalesce(sum(cost) filter (where removed_on is null), 0) as cost, count(removed_on) as returned
+        from rn_account_equipment where ownership = 'loaned' group by territory_id, account_id) e),
+    'locs', (
+      select coalesce(jsonb_agg(l), '[]')
+      from (select id, territory_id, kind, name, active from rn_stock_locations) l),
+    'hand', (
+      select coalesce(jsonb_agg(h), '[]')
+      from (
+        select location_id, count(*) filter (where on_hand > 0) as parts, count(*) filter (where on_hand <> 0) as counted
+        from rn_stock_on_hand group by location_id) h),
+    'calls', (
+      select coalesce(jsonb_agg(c), '[]')
+      from (
+        select territory_id, count(*) filter (where status = 'planned') as planned, count(*) filter (where status = 'done') as called,
+               count(*) filter (where status = 'planned' and planned_on < p_today) as overdue
+        from rn_planned_calls group by territory_id) c));
+end $$;
+
+-- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale
+-- counting against the van. Where a part was counted after such a sale, the van stays at what was counted: the count's own difference takes
+-- the sale over. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many
+-- there were.
+create function rn_purge_documents(p_ids uuid[], p_signed integer default null) returns integer
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  documents uuid[];
+begin
+  perform private.check(private.is_admin(), 'Clearing test data is a distributor admin job.');
+  documents := array (
+    select id from rn_invoices where id = any (p_ids) and distributor_id = private.my_distributor() order by id for update);
+  perform private.check(p_signed is null
+    or p_signed >= (select count(*) from rn_invoices where id = any (documents) and status = 'signed'),
+    'Somebody has signed one of these documents meanwhile.');
+  -- A count that is being posted there settles the very movements that go.
+  perform private.hold_location(location_id)
+  from (select distinct location_id from rn_stock_moves where invoice_id = any (documents) order by location_id) l;
+  with catalogue as materialized (
+    select distinct private.part_key(s.part_no) as k, p.part_no
+    from private.stock s, private.product_of(s.part_no) p
+    where location_id in (select location_id from rn_stock_moves where invoice_id = any (documents))
+  ), gone as (
+    delete from rn_stock_moves where invoice_id = any (documents) returning id, location_id, part_no, qty, occurred_at
+  ), sold as materialized (
+    select g.*, private.part_name(c.part_no, g.part_no) as part
+    from gone g left join catalogue c on c.k = private.part_key(g.part_no)
+  ), counts as materialized (
+    select m.id, m.location_id, m.occurred_at, private.part_name(c.part_no, m.part_no) as part
+    from rn_stock_moves m left join catalogue c on c.k = private.part_key(m.part_no)
+    where m.reason = 'count' and m.location_id in (select location_id from gone)
+  ), next as (
+    select distinct on (s.id) c.id, s.qty
+    from sold s join counts c on c.location_id = s.location_id and c.part = s.part and c.occurred_at > s.occurred_at
+    order by s.id, c.occurred_at
+  ), settled as (
+    select id, sum(qty) as qty from next group by id
+  )
+  update rn_stock_moves m set qty = m.qty + s.qty, expected = m.expected - s.qty from settled s where m.id = s.id;
+  delete from rn_invoices where id = any (documents);
+  return cardinality(documents);
+end $$;
+
+-- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+create function private.hold_store() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform from accounts where id = new.account_id for key share;
+  perform private.check(found, 'That store is outside your reach.');
+  return new;
+end $$;
+create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
+create trigger rn_invoices_05_store before insert on rn_invoices for each row execute function private.hold_store();
+
+-- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that are not on file there, too.
+create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'calls', count(*),
+    'kept', (select count(*) from rn_visits where account_id = p_kept),
+    'alone', coalesce(jsonb_agg(v.visit_date order by v.visit_date) filter (where p_kept = p_id or not exists (
+      select from rn_visits k
+      where k.account_id = p_kept and k.visit_date = v.visit_date and k.week_ending is not distinct from v.week_ending)), '[]'))
+  from rn_visits v where v.account_id = p_id $$;
+
+-- What hangs on a store besides its calls and documents, in an order that carries the references between them.
+create function private.account_tables() returns text[] language sql immutable as $$
+  select '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
+    rn_spiff_rates,rn_equipment_returns,rn_equipment_agreements,rn_account_equipment,rn_planned_calls,rn_payments,rn_account_settings}'::text[] $$;
+
+-- What somebody is shown before they delete a store: how many rows of each table, and what forbids it. `mark` changes with every write to any of
+-- these rows, a signature included.
+create function rn_account_attached(p_id uuid) returns jsonb language plpgsql stable as $$
+declare
+  name text;
+  n integer;
+  versions text;
+  mark text := '';
+  counts jsonb := '[]';
+begin
+  foreach name in array '{rn_visits,rn_invoices}' || private.account_tables() loop
+    execute format('select count(*), string_agg(id::text || xmin, '','' order by id) from %I where account_id = $1', name) into n, versions using p_id;
+    counts := counts || jsonb_build_array(jsonb_build_array(name, n));
+    mark := md5(concat(mark, versions));
+  end loop;
+  return jsonb_build_object('counts', counts, 'mark', mark,
+    'committed', (select coalesce(jsonb_agg(document_no order by document_no), '[]') from rn_invoices
+                  where account_id = p_id and status not in ('draft', 'void')),
+    'logins', (select count(*) from profiles where dealer_id = p_id));
+end $$;
+
+-- Deletes a store with all that hangs on it. One with a history goes only as a copy, proven at this very moment: otherwise the proof that
+-- failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever came since stops it. Null when
+-- the store is gone, an earlier time included.
+create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
+declare
+  step text;
+  proof jsonb;
+begin
+  perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
+  -- Acts on its machines and payouts take these first as well.
+  perform private.lock_machines(p_id), private.lock_payouts(p_id);
+  -- Two copies may be deleted for each other's sake at once.
+  perform from accounts where id in (p_id, p_copy_of) order by id for update;
+  if not exists (select from accounts where id = p_id) then return null; end if;
+  perform from rn_invoices where account_id = p_id order by id for update;
+  if p_copy_of is not null then
+    perform from rn_visits where account_id = p_copy_of order by id for share;
+    proof := rn_account_copy(p_id, p_copy_of);
+    if proof -> 'calls' = '0' or proof -> 'alone' <> '[]' then return proof; end if;
+  end if;
+  perform private.check(
+    (p_seen is null or p_seen = rn_account_attached(p_id) ->> 'mark') and (p_copy_of is not null or not exists (
+      select from rn_visits where account_id = p_id union all select from rn_invoices where account_id = p_id
+      union all select from rn_payments where account_id = p_id union all select from rn_spiff_runs where account_id = p_id)),
+    'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.');
+
+  step := 'Stock movements';
+  delete from rn_stock_moves where invoice_id in (select id from rn_invoices where account_id = p_id);
+  step := 'Invoices';
+  delete from rn_invoices where account_id = p_id;
+  step := 'Visits';
+  delete from rn_visits where account_id = p_id;
+  foreach step in array private.account_tables() loop
+    execute format('delete from %I where account_id = $1', step) using p_id;
+  end loop;
+  step := 'The account row';
+  delete from accounts where id = p_id;
+  return null;
+exception when others then
+  raise exception '%', concat_ws(': ', step, sqlerrm) using errcode = sqlstate;
+end $$;

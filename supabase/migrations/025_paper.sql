@@ -1,0 +1,737 @@
+-- What a rep's day turns on, each as one act: raising a call's paper, and a signature with its money and its handover.
+-- Written whole or not at all, sent again without harm, and two people at once see each other. All ids are made on the device.
+set local check_function_bodies = off;
+
+-- Whether an error comes again when the request does. Any other is left to the client, which sends the whole once more.
+create function private.is_refusal(state text) returns boolean language sql immutable parallel safe as $$
+  select state !~ '^(40|53|54|55|57|58|XX)' $$;
+
+-- Writes rows as pages do: the columns that they bring, no others. `known_by`: of a row that these tell to be on file they are written anew.
+create function private.write_rows(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
+declare
+  brought text[] := array(select distinct quote_ident(name) from jsonb_array_elements(sent) line, jsonb_object_keys(line) name);
+begin
+  if brought = '{}' then return; end if;
+  execute format('insert into %s (%s) select %2$s from jsonb_populate_recordset(null::%1$s, $1)', into_table, array_to_string(brought, ', '))
+    || coalesce(' on conflict (' || known_by || ') do update set '
+      || (select string_agg(name || ' = excluded.' || name, ', ') from unnest(brought) name), '') using sent;
+end $$;
+
+-- The van
+
+-- Unsigned paper is given by the van of its store's territory, signed paper by the one that it was signed for.
+create function private.giving_van(document rn_invoices) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (
+    select id from rn_stock_locations where active and territory_id = case
+      when document.signature is not null or document.signed_on_paper then document.territory_id
+      else (select territory_id from accounts where id = document.account_id) end);
+end $$;
+
+-- Whoever takes goods off a van waits for those who are at it, and then sees what is left.
+create function private.lock_van(van uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('van ' || van, 0)) $$;
+
+create function private.take_turns() returns trigger language plpgsql as $$
+begin
+  perform private.lock_van(private.giving_van(new));
+  return new;
+end $$;
+create trigger rn_invoices_25_van before update on rn_invoices for each row
+  when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
+
+-- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
+-- or a part that nobody has counted has no opinion.
+create function private.check_van(documents uuid[]) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
+begin
+  return (
+    with document as materialized (
+      select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
+      where i.status = 'draft' and i.kind = 'product'
+    ), line as materialized (
+      select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
+      from document d
+      join rn_invoice_lines l on l.invoice_id = d.id
+      left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no)))
+    ), on_hand as (
+      select van, part, sum(s.qty) as qty
+      from (select distinct van, part, product, part_short from line) l
+      -- The catalogue is asked only about numbers that may well be the same.
+      join private.stock s on s.location_id = van and s.name = any (array[private.part_name(null, part), private.part_name(null, part_short)])
+      where s.part_no = part or (select id from private.product_of(s.part_no)) is not distinct from product
+      group by van, part having bool_or(s.known)
+    ), short as (
+      select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
+    ), rules as (
+      select coalesce(max(short_van_allowance), 0) as allowed, coalesce(bool_or(allow_negative_stock), false) as below_zero
+      from rn_distributor_settings where distributor_id = private.my_distributor()
+    )
+    select jsonb_build_object(
+      'short', coalesce(jsonb_agg(jsonb_build_object('id', id, 'part', part_no, 'by', trim_scale(by)) order by place, sort, id) filter (where by > 0), '[]'),
+      'allowed', max(allowed), 'stops', coalesce(bool_or(by > allowed and not below_zero), false))
+    from rules left join short on true);
+end $$;
+
+-- What stands
+
+create function private.store_of(document uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (select account_id from rn_invoices where id = document);
+end $$;
+
+-- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
+create function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
+begin
+  perform private.enter_store(private.store_of(p_id));
+  return (
+    select jsonb_build_object(
+      'doc', to_jsonb(i),
+      'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_invoice_lines l where invoice_id = i.id),
+      'payments', (select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p where invoice_id = i.id),
+      'mark', private.mark(i),
+      'call', (
+        select jsonb_agg(c order by created_at, id) from (
+          select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
+                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
+                   select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
+                   from rn_invoice_lines where invoice_id = d.id) as lines
+          from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
+      'visit', (select status from rn_visits where id = i.visit_id),
+      'store', (
+        select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
+          select from rn_account_types where id = account_type_id and name ~* 'independent'))
+        from rn_account_settings where account_id = i.account_id),
+      'last', (
+        select paid_by from rn_invoices where account_id = i.account_id and id <> i.id and paid_by is not null
+        order by signed_at desc nulls last limit 1),
+      'signers', (
+        select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
+        from rn_account_employees where account_id = i.account_id),
+      'taken', (
+        select to_jsonb(p) from rn_payments p join rn_invoices v on v.id = p.invoice_id
+        where v.visit_id = i.visit_id and v.id <> i.id and v.status = 'void' order by p.created_at desc limit 1),
+      'kinds', (
+        select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
+        where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
+    ) || private.check_van(array[i.id])
+    from rn_invoices i where i.id = p_id);
+end $$;
+
+-- Standing paper follows its call
+
+-- A part under any of its spellings.
+create function private.part_of(product uuid, written text) returns text language sql immutable parallel safe as $$
+  select coalesce(product::text, private.part_name(null, written)) $$;
+
+-- What a call orders, by the sheet's part numbers: a save compares with it.
+create function private.ordered_on(call uuid) returns jsonb language plpgsql stable as $$
+begin
+  return (select coalesce(jsonb_object_agg(part_no, ordered), '{}') from rn_visit_lines where visit_id = call and ordered <> 0);
+end $$;
+
+-- What is thrown away is worth what the list says: the account's own, else the one that most stores of the territory have.
+create function private.value_list(store uuid) returns uuid language plpgsql stable as $$
+begin
+  return (
+    select coalesce(s.price_list_id, (
+      select o.price_list_id from accounts a join rn_account_settings o on o.account_id = a.id
+      where a.territory_id = own.territory_id and a.archived_at is null and o.internal_kind is null and o.price_list_id is not null
+      group by o.price_list_id order by count(*) desc, min(a.id::text) limit 1))
+    from accounts own join rn_account_settings s on s.account_id = own.id
+    where own.id = store and s.internal_kind = 'writeoff');
+end $$;
+
+create type private.call_line as (
+  kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
+  qty numeric, unit_price numeric, unit_incentive numeric, note text);
+
+-- The lines of a call as paper has them. What paper takes from a call stands here and in `take_over`, and nowhere else.
+create function private.order_of(call uuid) returns setof private.call_line language plpgsql stable as $$
+begin
+  return query
+    with visit as materialized (
+      select v.id, v.account_id, private.value_list(v.account_id) as list, exists (
+        select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
+      from rn_visits v where v.id = call
+    ), price as materialized (
+      select private.part_name(null, part_no) as part, container_cost, incentive_per_container
+      from rn_account_pricing where account_id = (select account_id from visit)
+    )
+    select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+      case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
+      private.part_of(l.product_id, l.part_no), l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
+      coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
+      c.incentive_per_container, l.note
+    from visit v
+    join rn_visit_lines l on l.visit_id = v.id
+    left join rn_products p on p.id = l.product_id
+    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) o
+    left join lateral (
+      select * from price
+      where not is_oem and part in (private.part_name(null, l.part_no), private.part_name(null, p.part_no), private.part_name(null, p.part_short))
+      order by part = private.part_name(null, l.part_no) desc limit 1) c on true
+    where l.ordered <> 0
+      -- What no van carries goes on paper once it has arrived.
+      and (l.ordered < 0 or p.special_order is not true or exists (
+        select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
+        where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
+          and (s.product_id = p.id or private.part_name(null, s.part_no) = private.part_name(null, l.part_no))
+          and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
+    order by l.sort, l.id;
+end $$;
+
+-- Writes onto a document what its call orders; `before` is what that was until now. Answers the changes, and prices that are others by now: paper
+-- keeps the one that it was raised at.
+create function private.take_over(document rn_invoices, wanted private.call_line[], before jsonb) returns jsonb language plpgsql as $$
+declare
+  line private.call_line;
+  there rn_invoice_lines;
+  becomes rn_invoice_lines;
+  asks numeric;
+  billed numeric;
+  costs numeric;
+  on_call constant uuid[] := array(select visit_line_id from unnest(wanted));
+  elsewhere constant text[] := array(
+    select private.part_of(l.product_id, l.part_no) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+    where i.visit_id = document.visit_id and i.id <> document.id and i.kind = document.kind and i.status <> 'void');
+  kept uuid[] := '{}';
+  changes jsonb := '[]';
+  prices jsonb := '[]';
+begin
+  foreach line in array wanted loop
+    continue when (line.kind, line.product_kind) <> (document.kind, coalesce(document.product_kind, 'product'));
+    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    select * into there from rn_invoice_lines l
+    where l.invoice_id = document.id and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
+      or (l.visit_line_id = any (on_call)) is not true
+        and (l.product_id = line.product_id or private.part_name(null, l.part_no) = private.part_name(null, line.part_no)))
+    order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
+    asks := coalesce(there.qty_asked, there.qty);
+    -- Other paper bills the part already: this one takes over what was changed since.
+    if line.part = any (elsewhere) then
+      line.qty := coalesce(asks, 0) + line.qty - coalesce((before ->> line.ordered_as)::numeric, 0);
+      continue when line.qty = 0 or (line.qty < 0) <> (line.kind = 'credit');
+    end if;
+
+    if there.id is null then
+      insert into rn_invoice_lines (distributor_id, invoice_id, visit_line_id, part_no, product_id, description, oem, qty, unit_price, unit_incentive,
+                                    note, sort)
+      values (document.distributor_id, document.id, line.visit_line_id, line.part_no, line.product_id, line.description, line.oem, line.qty,
+              line.unit_price, line.unit_incentive, line.note,
+              (select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document.id))
+      returning * into there;
+      changes := changes || jsonb_build_object('part_no', there.part_no, 'was', null, 'now', trim_scale(there.qty),
+        'unpriced', not there.oem and there.unit_price is null);
+    else
+      becomes := there;
+      becomes.visit_line_id := line.visit_line_id;
+      becomes.note := line.note;
+      if asks <> line.qty then
+        -- Asked for anew: what an earlier pick was short of counts no more.
+        becomes.qty := line.qty; becomes.qty_asked := null; becomes.short_note := null;
+        changes := changes || jsonb_build_object('part_no', there.part_no, 'was', trim_scale(there.qty), 'now', trim_scale(line.qty), 'unpriced', false);
+      end if;
+      if there.unit_price is null and line.unit_price is not null then
+        becomes.unit_price := line.unit_price; becomes.unit_incentive := line.unit_incentive;
+      end if;
+      billed := there.unit_price + coalesce(there.unit_incentive, 0);
+      costs := line.unit_price + coalesce(line.unit_incentive, 0);
+      if costs is not null and billed is distinct from costs then
+        prices := prices || jsonb_build_object('part_no', there.part_no, 'was', billed, 'now', costs);
+      end if;
+      if becomes is distinct from there then
+        update rn_invoice_lines set visit_line_id = becomes.visit_line_id, note = becomes.note, qty = becomes.qty, qty_asked = becomes.qty_asked,
+          short_note = becomes.short_note, unit_price = becomes.unit_price, unit_incentive = becomes.unit_incentive
+        where id = there.id;
+      end if;
+    end if;
+    kept := kept || there.id;
+  end loop;
+
+  with gone as (
+    delete from rn_invoice_lines where invoice_id = document.id and id <> all (kept) returning part_no, qty, sort
+  )
+  select changes || coalesce(jsonb_agg(jsonb_build_object(
+    'part_no', part_no, 'was', trim_scale(qty), 'now', null, 'unpriced', false) order by sort), '[]') into changes from gone;
+  return jsonb_build_object('changes', changes, 'prices', prices);
+end $$;
+
+-- What the paper of a call says by now; `written` are the answers of `take_over` by document, `inked` what is about to get its signature. Null for
+-- a call without paper, else
+--   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
+--   several  kinds of which more than one document is still open, so that nobody can tell which is meant
+--   missing  what is ordered and stands on no paper
+create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb, inked uuid[] default '{}') returns jsonb
+language plpgsql stable as $$
+begin
+  return (
+    with doc as materialized (
+      select i.*, private.lines_of(i.id) = 'open' and i.id <> all (inked) as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
+    ), several as (
+      select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
+    ), line as (
+      select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
+        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
+      from doc d
+      join rn_invoice_lines l on l.invoice_id = d.id
+      left join rn_visit_lines v on v.id = l.visit_line_id
+    ), said as (
+      select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
+      from line group by id, back, part window p as (partition by back, part)
+    ), asked as (
+      select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
+      from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
+    ), otherwise as (
+      -- The call agrees with all of its paper together, or with one document that was made for it anew.
+      select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
+    )
+    select jsonb_build_object(
+      'docs', jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no, 'pulled_at', pulled_at,
+          'lines', (select count(*) from line l where l.id = d.id),
+          'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices',
+          'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
+                   from otherwise o where o.id = d.id and not d.free))
+        order by created_at, id),
+      'several', (select coalesce(jsonb_agg(kind), '[]') from several),
+      'missing', (
+        select coalesce(jsonb_agg(w.ordered_as), '[]') from unnest(wanted) w
+        where w.kind not in (select kind from several) and not exists (select from line where part = w.part and back = (w.kind = 'credit'))
+          -- Another return goes on a memo of its own.
+          and (w.kind <> 'credit' or not exists (select from doc where kind = 'credit'))))
+    from doc d having count(*) > 0);
+end $$;
+
+-- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Answers what that paper says by now, and `refused`, the
+-- reason, where nothing was written.
+create function private.follow_call(call uuid, before jsonb, beside uuid[] default '{}') returns jsonb language plpgsql as $$
+declare
+  wanted private.call_line[];
+  free uuid[];
+  doc rn_invoices;
+  written jsonb := '{}';
+begin
+  if not exists (select from rn_invoices where visit_id = call and status <> 'void') then return null; end if;
+  wanted := array(select o from private.order_of(call) o);
+  free := array(select i.id from rn_invoices i where i.visit_id = call and i.id <> all (beside) and private.lines_of(i.id) = 'open');
+  for doc in
+    select * from rn_invoices i where id = any (free) and not exists (
+      select from rn_invoices o where o.id = any (free) and o.id <> i.id
+        and (o.kind, coalesce(o.product_kind, 'product')) = (i.kind, coalesce(i.product_kind, 'product')))
+    order by created_at, id
+  loop
+    written := written || jsonb_build_object(doc.id, private.take_over(doc, wanted, before));
+  end loop;
+  return private.told_by_paper(call, wanted, written);
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return '{"docs": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
+end $$;
+
+-- Raising a call's paper
+
+-- Makes one document of a call, or finds the one that stands for it. That one follows the call already, where it is still the rep's own.
+create function private.raise_document(call uuid, asked jsonb, beside uuid[], out id uuid, out made boolean)
+language plpgsql as $$
+declare
+  head constant rn_invoices := jsonb_populate_record(null::rn_invoices, asked -> 'head');
+  lines constant jsonb := coalesce(asked -> 'lines', '[]');
+  standing uuid[];
+  free uuid[];
+begin
+  id := head.id;
+  made := head.kind is not null;
+  if made and exists (select from rn_invoices i where i.id = head.id) then
+    -- It landed before, perhaps without its lines: older devices send those by themselves.
+    if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
+    return;
+  end if;
+
+  -- Paper that somebody has signed for is made whatever stands.
+  standing := array(
+    select i.id from rn_invoices i
+    where i.visit_id = call and i.status <> 'void' and case when made
+      then coalesce(asked -> 'ink', 'null') = 'null' and i.id <> all (beside)
+        and (i.kind, coalesce(i.product_kind, 'product')) = (head.kind, coalesce(head.product_kind, 'product'))
+      else i.id = head.id end
+    order by i.status = 'signed', i.created_at, i.id);
+  if made and standing = '{}' then
+    perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call)));
+    perform private.write_rows('rn_invoice_lines', lines);
+    return;
+  end if;
+
+  -- Of several that are still the rep's own nobody can tell which is meant.
+  made := false;
+  free := array(
+    select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
+    where private.lines_of(i.id) = 'open' order by nth);
+  id := coalesce(free[1], standing[1], id);
+  if cardinality(free) = 1 then
+    update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at
+    where i.id = free[1] and head.status = 'ordered' and i.status = 'draft' and i.kind <> 'credit';
+  end if;
+end $$;
+
+-- New documents beside those that stand: what is ordered beyond them. Where nothing is, the whole order goes out once more.
+create function private.ordered_beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
+  with line as (
+    select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no') as part
+    from jsonb_array_elements(asked) with ordinality a (d, nth), jsonb_array_elements(d -> 'lines') with ordinality b (l, place)
+  ), billed as (
+    select private.part_of(product_id, part_no) as part, sign(qty) as way, sum(abs(coalesce(qty_asked, qty))) as qty
+    from rn_invoice_lines where invoice_id = any (beside) group by 1, 2
+  ), rest as (
+    select nth, place, l, sign(line.qty) * greatest(0, least(abs(line.qty), sum(abs(line.qty)) over (
+      partition by line.part, sign(line.qty) order by nth, place) - coalesce(billed.qty, 0))) as qty
+    from line left join billed on billed.part = line.part and way = sign(line.qty)
+  ), doc as (
+    select nth, jsonb_agg(l || jsonb_build_object('qty', qty) order by place) as lines from rest where qty <> 0 group by nth
+  )
+  select coalesce(jsonb_agg(d || jsonb_build_object('lines', lines) order by nth), asked)
+  from jsonb_array_elements(asked) with ordinality a (d, nth) join doc using (nth) $$;
+
+-- Asks for a part that no van carries, once for each call. Answers what became of it.
+create function private.ask_for(part rn_special_orders) returns text language plpgsql as $$
+begin
+  if exists (select from rn_special_orders where id = part.id) then return 'requested'; end if;
+  if exists (
+    select from rn_special_orders o
+    where o.visit_id = part.visit_id and o.account_id = part.account_id and o.status in ('requested', 'approved')
+      and (o.product_id = part.product_id or private.part_name(null, o.part_no) = private.part_name(null, part.part_no))) then
+    return 'already requested';
+  end if;
+  insert into rn_special_orders (id, distributor_id, account_id, product_id, part_no, description, qty, needed_by, note, visit_id, requested_by)
+  values (part.id, part.distributor_id, part.account_id, part.product_id, part.part_no, part.description, part.qty, part.needed_by, part.note,
+          part.visit_id, part.requested_by);
+  return 'requested';
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return 'NOT REQUESTED — ' || sqlerrm;
+end $$;
+
+-- A finished call is only looked at, but what the van lacked comes off its order. One that somebody has saved since is answered as
+-- `rn_visit_save` answers it.
+create function private.lose_sales(call uuid, lost jsonb) returns jsonb language plpgsql as $$
+declare
+  stands rn_visits;
+begin
+  select * into stands from rn_visits where id = call for no key update;
+  if stands.updated_at <> (lost ->> 'seen')::timestamptz
+    or exists (select from jsonb_array_elements(lost -> 'lines') l
+               where not exists (select from rn_visit_lines where visit_id = call and id = (l ->> 'id')::uuid)) then
+    return jsonb_build_object('visit', stands, 'newer', (
+      select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call));
+  end if;
+  update rn_visit_lines l set ordered = s.ordered, lost_qty = s.lost_qty, lost_unit_value = s.lost_unit_value
+  from jsonb_populate_recordset(null::rn_visit_lines, lost -> 'lines') s
+  where l.id = s.id and (l.ordered, l.lost_qty, l.lost_unit_value) is distinct from (s.ordered, s.lost_qty, s.lost_unit_value);
+  return jsonb_build_object('visit', stands, 'newer', null);
+end $$;
+
+-- Numbers the documents that were made, at the very end and in their order: so others wait for a number and not for all of this press. Until then
+-- a document has its id in the number's place, and so has the answer.
+create function private.number_paper(answer jsonb) returns jsonb
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  doc record;
+  number text;
+  written text := answer;
+begin
+  -- What else was left for the end of the transaction.
+  set constraints all immediate;
+  for doc in
+    select id, distributor_id
+    from rows from (jsonb_to_recordset(answer -> 'docs') as (id uuid)) with ordinality made (id, nth) join rn_invoices using (id)
+    where document_no = id::text order by nth
+  loop
+    perform private.await_number(doc.distributor_id);
+    number := private.next_number(doc.distributor_id);
+    update rn_invoices set document_no = number where id = doc.id;
+    written := replace(written, format('"document_no": "%s"', doc.id), '"document_no": ' || to_json(number));
+  end loop;
+  return written;
+end $$;
+
+-- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
+--   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
+--               is a standing document for which the call orders nothing any more
+--   p_beside    documents that were shown and stay as they are, with new ones beside them for what is ordered beyond
+--   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
+--               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
+--   p_requests  special orders to ask for
+create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside uuid[] default '{}', p_save jsonb default null,
+  p_requests jsonb default '[]')
+returns jsonb language plpgsql as $$
+declare
+  answer jsonb := '{}';
+  before jsonb;
+  step text := 'levels';
+  asked jsonb;
+  doc record;
+  raised jsonb := '[]';
+begin
+  perform private.enter_store((coalesce(p_save -> 'visit', p_docs -> 0 -> 'head') ->> 'account_id')::uuid);
+  p_visit := private.standing_call(p_visit);
+  perform private.lock_call(p_visit);
+
+  before := private.ordered_on(p_visit);
+  if p_save ? 'visit' then
+    answer := private.save_call(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,
+      case jsonb_typeof(p_save -> 'gone') when 'array' then array(select jsonb_array_elements_text(p_save -> 'gone')::uuid) end);
+  elsif p_save is not null then
+    answer := private.lose_sales(p_visit, p_save);
+  end if;
+  if answer ->> 'newer' is not null then return answer; end if;
+  -- What stands is the save's matter: paper that is refused doesn't take that back.
+  if jsonb_array_length(p_docs) > 0 or answer -> 'visit' ->> 'status' = 'open' then
+    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}')));
+  end if;
+
+  begin
+    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
+    step := 'joining';
+    perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
+  exception when others then
+    if not private.is_refusal(sqlstate) then raise; end if;
+    return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
+  end;
+  answer := answer || jsonb_build_object(
+    'shelf', (select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
+              from jsonb_populate_recordset(null::rn_account_products, p_save -> 'joining') j
+              join rn_account_products p using (account_id, part_no)),
+    'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
+                 from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
+
+  if p_beside <> '{}' then p_docs := private.ordered_beyond(p_docs, p_beside); end if;
+  begin
+    perform set_config('fieldhand.numbers', 'last', true);
+    for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
+      select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
+      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', case when not doc.made then (
+          select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f ->> 'id' = doc.id::text) end, 'sent', exists (
+        select from rn_invoices where id = doc.id and ordered_at = (asked -> 'head' ->> 'ordered_at')::timestamptz));
+    end loop;
+  exception when others then
+    if not private.is_refusal(sqlstate) then raise; end if;
+    return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm));
+  end;
+  if raised @> '[{"made": true}]' and answer -> 'followed' ->> 'refused' is null then
+    answer := answer || jsonb_build_object('followed', private.told_by_paper(p_visit, array(select o from private.order_of(p_visit) o), (
+      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'),
+      array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')));
+  end if;
+  return private.number_paper(answer || jsonb_build_object(
+    'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
+    'docs', raised,
+    -- What was made comes first, else what was asked for first.
+    'paper', rn_paper((
+      select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
+      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1))));
+end $$;
+
+-- A signature
+
+-- Pages neither delete money nor change that of goods which have changed hands, but who signs anew states what was handed over. Where that is
+-- nothing after all, what had moved here from void paper goes back.
+create function private.restate(stands uuid, paid rn_payments) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  payment rn_payments;
+begin
+  select * into payment from rn_payments where id = stands;
+  perform private.check(payment.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.check(private.is_admin() or not private.is_turned_in(payment), 'This week has been turned in, so its money can no longer change.');
+  if paid.amount is not null then
+    update rn_payments set method = paid.method, amount = paid.amount, reference = paid.reference, received_by = auth.uid() where id = payment.id;
+    return;
+  end if;
+  delete from rn_payments where id = payment.id and moved_from is null;
+  update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
+end $$;
+
+-- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already.
+-- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
+create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
+declare
+  stands rn_payments;
+begin
+  select * into stands from rn_payments where id = paid.id or invoice_id = document.id order by id = paid.id desc, created_at limit 1;
+  if stands.id is null then
+    insert into rn_payments (id, distributor_id, account_id, territory_id, invoice_id, method, amount, reference, notes, received_on, week_ending,
+                             received_by)
+    select paid.id, document.distributor_id, document.account_id, coalesce(paid.territory_id, document.territory_id), document.id, paid.method,
+           paid.amount, paid.reference, paid.notes, paid.received_on, paid.week_ending, coalesce(paid.received_by, auth.uid())
+    where paid.amount is not null;
+  elsif document.status = 'void' or document.signature is not null or document.signed_on_paper then
+    -- It landed with its ink, and has perhaps moved on since.
+    return null;
+  elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
+    return null;
+  elsif not was_held and stands.id <> paid.id or document.delivered_at is not null and not anew and stands.invoice_id = document.id
+    or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
+    return stands.amount;
+  elsif stands.invoice_id = document.id then
+    perform private.restate(stands.id, paid);
+  elsif paid.amount is not null then
+    update rn_payments set invoice_id = document.id, method = paid.method, amount = paid.amount, reference = paid.reference where id = stands.id;
+  end if;
+  return null;
+end $$;
+
+-- Workbooks left card numbers and birth dates behind some names.
+create function private.bare_name(written text) returns text language sql immutable parallel safe as $$
+  select lower(btrim(regexp_replace(regexp_replace(regexp_replace(written, '\d.*$', ''), '[\s,;:#/-]+$', ''), '\s+', ' ', 'g'))) $$;
+
+-- Whoever signs joins the store's parts people. Answers null when there is nobody to add, '' when added, else the sentence why not.
+create function private.remember_signer(store uuid, signature uuid, signed_by text) returns text language plpgsql as $$
+declare
+  typed constant text := btrim(regexp_replace(signed_by, '\s+', ' ', 'g'));
+begin
+  if exists (select from rn_account_employees where id = signature) then return ''; end if;
+  if not private.works() or private.bare_name(typed) = '' is not false
+    or exists (select from rn_account_employees where account_id = store and private.bare_name(name) = private.bare_name(typed)) then
+    return null;
+  end if;
+  insert into rn_account_employees (id, distributor_id, account_id, name, kind, sort, source)
+  select coalesce(signature, gen_random_uuid()), distributor_id, store, typed, 'parts',
+         (select coalesce(max(sort), -1) + 1 from rn_account_employees where account_id = store), 'signature'
+  from accounts where id = store;
+  return '';
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return typed || ' was not added to this account''s parts people: ' || sqlerrm;
+end $$;
+
+-- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
+create function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
+returns numeric language plpgsql as $$
+declare
+  doc rn_invoices;
+  step text := 'po';
+  inked boolean;
+  makes_way boolean;
+  overtaken boolean;
+  recorded numeric;
+begin
+  select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
+  if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po' then
+    update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
+  end if;
+
+  step := 'ink';
+  inked := doc.signature is not null or doc.signed_on_paper;
+  -- What was signed last stands, in ink and in money.
+  overtaken := inked and was_held and doc.signed_at > ink.signed_at;
+  makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
+    -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
+    else doc.ink_id = ink.ink_id and (
+      (doc.signature, doc.signed_on_paper, doc.received_by, doc.paid_by)
+        is distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.received_by, ink.paid_by)
+      or exists (select from rn_payments where id = paid.id and case when paid.amount is null then invoice_id = doc.id
+          else (invoice_id, method, amount, reference) is distinct from (doc.id, paid.method, paid.amount, paid.reference) end)) end;
+  if makes_way then
+    update rn_invoices set signature = null, signed_on_paper = false where id = doc.id returning * into doc;
+    inked := false;
+  end if;
+
+  -- Before the ink, which fixes it.
+  step := 'payment';
+  if paid.id is not null and overtaken is not true then recorded := private.take_payment(doc, paid, was_held, makes_way is true); end if;
+
+  step := 'ink';
+  if ink.signed_at is not null and doc.status <> 'void' and (inked and (was_held or doc.ink_id = ink.ink_id)) is not true then
+    update rn_invoices set signature = ink.signature, signed_on_paper = coalesce(ink.signed_on_paper, false), signed_at = ink.signed_at,
+      received_by = ink.received_by, paid_by = ink.paid_by, ink_id = ink.ink_id
+    where id = doc.id returning * into doc;
+    inked := true;
+  end if;
+
+  step := 'submit';
+  if handover.delivered_at is not null and doc.status <> 'void' and (inked or not was_held) then
+    if asked ? 'notes' and doc.notes is distinct from asked ->> 'notes' then
+      update rn_invoices set notes = asked ->> 'notes' where id = doc.id;
+    end if;
+    -- By itself: the van's stock moves on exactly this.
+    update rn_invoices set status = 'issued' where id = doc.id and status = 'draft';
+    update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
+      doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)
+    where id = doc.id and status in ('issued', 'ordered');
+  end if;
+  return recorded;
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = doc.id;
+end $$;
+
+-- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.
+--   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change. Paper that was
+--              signed without signal has no mark
+--   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`, for the first document; without `amount` nothing was handed
+--              over. Null where nobody asked
+--   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
+create function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
+returns jsonb language plpgsql as $$
+declare
+  ink rn_invoices := jsonb_populate_record(null::rn_invoices, p_ink);
+  paid rn_payments := jsonb_populate_record(null::rn_payments, p_payment);
+  handover constant rn_invoices := jsonb_populate_record(null::rn_invoices, p_submit);
+  was_held constant boolean := not p_docs -> 0 ? 'mark';
+  first constant uuid := p_docs -> 0 ->> 'id';
+  doc rn_invoices;
+  asked jsonb;
+  seen uuid[] := '{}';
+  giving uuid[] := '{}';
+  moved uuid[] := '{}';
+  van jsonb;
+  there numeric;
+  recorded numeric;
+  signer text;
+begin
+  perform private.enter_store(private.store_of(first));
+  perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
+
+  -- In the order in which everybody takes several.
+  perform from rn_invoices where id = any (array(select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d)) order by id for no key update;
+  -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
+  for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
+    select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
+    -- Somebody else may have signed in on the device while its paper was being sent: the ink stays there.
+    perform private.check(doc.id is not null or not was_held, 'That store is outside your reach.');
+    if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null
+        then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
+        else doc.ink_id = ink.ink_id end)) then
+      seen := seen || doc.id;
+      -- Ink that has landed asks no van any more.
+      if p_submit is not null or doc.signature is null and not doc.signed_on_paper then giving := giving || doc.id; end if;
+    elsif asked ->> 'id' = first::text then
+      return jsonb_build_object('moved', array[first], 'paper', rn_paper(first));
+    else
+      moved := moved || (asked ->> 'id')::uuid;
+    end if;
+  end loop;
+
+  -- Signed without signal, the goods are gone.
+  if not was_held then
+    if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
+    van := private.check_van(giving);
+    if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then
+      return van || jsonb_build_object('moved', moved);
+    end if;
+  end if;
+
+  for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) where (d ->> 'id')::uuid = any (seen) order by nth loop
+    there := private.sign_document(asked, ink, paid, handover, was_held);
+    recorded := coalesce(recorded, there);
+    -- The window asks how the first document is paid.
+    ink.paid_by := null;
+    paid := null;
+  end loop;
+  if p_ink is not null then
+    signer := private.remember_signer((select account_id from rn_invoices where id = first), ink.ink_id, ink.received_by);
+  end if;
+  return jsonb_build_object('moved', moved, 'recorded', recorded, 'signer', signer, 'paper', rn_paper(first));
+end $$;

@@ -1,0 +1,134 @@
+// A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../../backend/engine.ts'
+import { migrate, migrationsDir } from '../../backend/migrate.ts'
+import { copyRows } from '../../backend/move.ts'
+import { faultsIn, release, releasedIn } from '../../backend/released.ts'
+import { freshEngine } from './kit.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'fieldhand-upgrade-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+let dir = ''
+beforeEach(() => {
+  dir = join(mkdtempSync(join(folder, 'version-')), 'migrations')
+})
+const write = (name: string, text: string) => writeFileSync(join(dir, name), text)
+
+/** All that a migration can make or change, but no rows. */
+const shape = async ({ pool }: Engine) =>
+  (
+    await pool.query(`
+      with ours as (select oid as space, nspname from pg_namespace where nspname in ('public', 'private', 'auth')),
+      relations as (select c.* from pg_class c join ours on relnamespace = space)
+      select 'relation' as what, oid::regclass::text as name, concat_ws(' ', relkind, relrowsecurity, reloptions, relacl) as text from relations
+      union all select 'view', oid::regclass::text, pg_get_viewdef(oid) from relations where relkind = 'v'
+      union all select 'index', oid::regclass::text, pg_get_indexdef(oid) from relations where relkind = 'i'
+      union all
+      select 'column', c.oid::regclass || '.' || attname,
+             concat_ws(' ', attnum, format_type(atttypid, atttypmod), attnotnull, attgenerated, attacl, pg_get_expr(adbin, adrelid))
+      from relations c join pg_attribute on attrelid = c.oid and attnum > 0 and not attisdropped left join pg_attrdef on (adrelid, adnum) = (attrelid, attnum)
+      union all select 'constraint', conrelid::regclass || '.' || conname, pg_get_constraintdef(oid) from pg_constraint join ours on connamespace = space
+      union all select 'trigger', tgrelid::regclass || '.' || tgname, concat(tgenabled, pg_get_triggerdef(oid)) from pg_trigger where not tgisinternal
+      union all select 'policy', polrelid::regclass || '.' || polname,
+             concat_ws(' ', polcmd, polpermissive, polroles, pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)) from pg_policy
+      union all select 'function', oid::regprocedure::text, concat(pg_get_functiondef(oid), proacl) from pg_proc join ours on pronamespace = space
+      where prokind <> 'a'
+      union all select 'default rights', coalesce(nspname, ''), concat_ws(' ', defaclobjtype, defaclacl) from pg_default_acl left join ours on space = defaclnamespace
+      order by 1, 2, 3`)
+  ).rows
+
+test('what was released stays as it is, and what is new comes after it', () => {
+  expect(faultsIn()).toEqual([])
+
+  mkdirSync(dir)
+  write('001_ground.sql', 'create table stores (name text); -- one a row')
+  write('002_calls.sql', 'create table calls ();')
+  expect(faultsIn(dir)).toEqual([])
+  release(dir)
+  // A comment does nothing in a database.
+  write('001_ground.sql', 'create table stores (name text);\n')
+  write('20270104090000_notes.sql', 'alter table stores add note text;')
+  expect(faultsIn(dir)).toEqual([])
+  write('002_calls.sql', 'create table calls (day date);')
+  write('0015_people.sql', 'create table people ();')
+  const faults = [
+    '002_calls.sql was released: put it back as it was, and write what changes into a new file.',
+    '0015_people.sql comes before what was released: let `npx supabase migration new` name it.',
+  ]
+  expect(faultsIn(dir)).toEqual(faults)
+  expect(() => release(dir)).toThrow(faults.join('\n'))
+})
+
+test('an upgrade that fails changes nothing, and one that lands ends where a new database begins', async () => {
+  const released = releasedIn()
+  const isReleased = (file: string) => !released.size || !file.endsWith('.sql') || released.has(file.split('/').at(-1)!)
+  cpSync(migrationsDir, dir, { recursive: true, filter: isReleased })
+  const standing = await freshEngine({ blank: true })
+  expect((await migrate(standing.pool, dir)).fresh).toBe(true)
+  await standing.pool.query(`insert into distributors (name) values ('North'), ('South')`)
+  const before = await shape(standing)
+  const former = dir
+
+  dir = `${former}-later`
+  cpSync(migrationsDir, dir, { recursive: true })
+  // With what later tables need of earlier files.
+  write(
+    '99990101000000_price_matches.sql',
+    `-- A new kind of request; nobody asked for it
+    create table rn_price_matches (
+      like private.request including all,
+      distributor_id uuid not null references distributors,
+      territory_id uuid not null,
+      price numeric not null,
+      foreign key (distributor_id, territory_id) references territories (distributor_id, id) on delete cascade
+    );
+    call private.request_table('rn_price_matches', 'territory', 'approve_time_off');
+    call private.guard_figures('rn_price_matches');`,
+  )
+  const broken = `
+    -- It comes; with a text that holds a semicolon
+    comment on table distributors is 'one; a row';
+    alter table distributors
+      add slogan text not null;`
+  write('99990102000000_slogan.sql', broken)
+  await expect(migrate(standing.pool, dir)).rejects.toThrow(
+    'The database could not be brought up to date. 99990102000000_slogan.sql, line 4: column "slogan" of relation "distributors" contains null values\n' +
+      'Nothing of it was changed: the former version of Fieldhand still works on it.',
+  )
+  // The start has words of its own for a full disk.
+  write('99990102000000_slogan.sql', `do $$ begin raise 'no space left' using errcode = '53100'; end $$`)
+  await expect(migrate(standing.pool, dir)).rejects.toMatchObject({ code: '53100' })
+  expect(await shape(standing)).toEqual(before)
+  expect(await migrate(standing.pool, former)).toEqual({ fresh: false, ran: [] })
+
+  write('99990102000000_slogan.sql', broken.replace('not null', `not null default ''`))
+  expect((await migrate(standing.pool, dir)).ran.slice(-2)).toEqual([
+    '99990101000000_price_matches.sql',
+    '99990102000000_slogan.sql',
+  ])
+  const fresh = await freshEngine({ blank: true })
+  await migrate(fresh.pool, dir)
+  expect(await shape(standing)).toEqual(await shape(fresh))
+  await Promise.all([standing.close(), fresh.close()])
+})
+
+test('books move to another database with every row, and go on there', async () => {
+  const [from, to] = [await freshEngine({ seeded: true }), await freshEngine()]
+  const before = await shape(to)
+  await copyRows(from.pool, to.pool)
+  expect(await shape(to)).toEqual(before)
+  const { rows: tables } = await from.pool.query<{ name: string }>(
+    `select oid::regclass::text as name from pg_class where relkind = 'r' and relnamespace in ('public'::regnamespace, 'auth'::regnamespace)`,
+  )
+  for (const { name } of tables) {
+    const rows = `select md5(string_agg(t::text, ' ' order by t::text)) as all from ${name} t`
+    expect([name, (await to.pool.query(rows)).rows]).toEqual([name, (await from.pool.query(rows)).rows])
+  }
+  const next = `select nextval(pg_get_serial_sequence('rn_history_months', 'id')) > max(id) as free from rn_history_months`
+  expect((await to.pool.query(next)).rows).toEqual([{ free: true }])
+  await Promise.all([from.close(), to.close()])
+})
