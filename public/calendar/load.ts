@@ -1,6 +1,8 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
+import { rnAddDays, rnToday } from '../session/index.ts'
+import { yearAround } from './kept.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
 import { loadEvents } from './org/notices.ts'
@@ -8,11 +10,14 @@ import { reconcile, visitsFor } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
-const readCalls = (territory: string) =>
-  rnFetchAll(
-    () => client.from('rn_planned_calls').select('*').eq('territory_id', territory),
+/** As far back as everything else on the days, and never less than what the series of today are compared with. */
+function readCalls(territory: string) {
+  const first = [yearAround()[0], rnAddDays(rnToday(), -366)].sort()[0]!
+  return rnFetchAll(
+    () => client.from('rn_planned_calls').select('*').eq('territory_id', territory).gte('planned_on', first),
     ['planned_on', 'sort', 'id'],
   )
+}
 
 /** The stores and their calls: what else there is to read hangs on them. */
 export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))

@@ -30,7 +30,7 @@ export const page = {
   /** They could not be read: nobody knows how often a store is called that is not among them. */
   SETTINGS_UNREAD: false,
   LASTVISIT: new Map<string, string | null>(),
-  /** Of any day and status. */
+  /** Of any status, from a year ago on. */
   CALLS: [] as Call[],
   /** Why the plan is not known as a whole. Nothing on it may be changed then: `mayPlan`. */
   UNREAD: null as string | null,

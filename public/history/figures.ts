@@ -1,7 +1,7 @@
 // The arithmetic behind every figure of the report, over the rows and the choice that the page holds.
 import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
-import { MON } from './formats.ts'
+import { MON, pct } from './formats.ts'
 import { noMonths, segmentOf } from './rows.ts'
 import {
   chosen,
@@ -266,7 +266,8 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
 export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
   if (isUnknown(row) || row.isAlone) return null
-  if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
+  // As the figure beside it reads: +0% is no fall.
+  if (ytd > 0) return pytd > 0 ? (pct(ytd, pytd)! >= 0 ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }
 

@@ -95,7 +95,10 @@ export async function settleTerritory(
   const territory = data?.find(({ id }) => id === wanted) ?? null
   rnNav(page, role, territory?.id, territory_id)
   if (error) unread(error.message)
-  else if (!territory) rnPickTerritory(data ?? [], page, what, whyAsked(role, wanted))
+  else if (!territory) {
+    const mine = await rnMyTerritories(client, data ?? [], role, territory_id)
+    rnPickTerritory(mine.length ? mine : (data ?? []), page, what, whyAsked(role, wanted))
+  }
   return territory
 }
 

@@ -17,16 +17,6 @@ export const askAccounts = early(async (territory: string) => {
   ])
   return { accounts, internal }
 })
-const readEveryAccount = () =>
-  rnFetchAll(
-    () =>
-      client
-        .from('accounts')
-        .select('id, name, archived_at, territory_id')
-        .eq('distributor_id', page.ME!.distributor_id!),
-    ['name', 'id'],
-  )
-
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
   const { accounts, internal } = await askAccounts(territory)
   // Accounts hardly ever change: those of the last time carry on.
@@ -56,14 +46,13 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 }
 
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const [accounts, lines] = await Promise.all([readEveryAccount(), readEveryPayout(client, week)])
+  const answer = await readEveryPayout(client, week)
+  const { accounts, lines } = answer.data
   return {
-    ACCTS: accounts.error && page.ACCTS.length ? page.ACCTS : accounts.data,
-    LINES: lines.data,
-    FAILED: lines.error?.message ?? null,
-    UNREAD: Object.entries({ 'the payouts': lines, 'the accounts': accounts }).flatMap(([what, answer]) =>
-      isLive(answer) ? [] : what,
-    ),
+    ACCTS: answer.error ? page.ACCTS : accounts,
+    LINES: lines,
+    FAILED: answer.error?.message ?? null,
+    UNREAD: isLive(answer) ? [] : ['the payouts'],
   }
 }
 

@@ -1,6 +1,7 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
 import {
   client,
+  inTime,
   isForReps,
   isLedToStore,
   isOthers,
@@ -133,7 +134,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  for (const read of behind) void read()
+  // Some of it stands above the list.
+  const others = inTime(Promise.all(behind.map(read => read())))
   if (!page.LOC) {
     draw(
       $('handSub'),
@@ -143,6 +145,6 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     $<HTMLButtonElement>('countBtn').disabled = true
     return show('hand')
   }
-  await readHand()
+  await Promise.all([readHand(), others])
   show('hand')
 }

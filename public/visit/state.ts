@@ -131,6 +131,8 @@ export const page = {
   /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),
+  /** Nothing was ever loaded, counted or sold there. */
+  IS_NEW_VAN: false,
 
   ACCOUNT: null as Account | null,
   VISIT: null as Visit | null,

@@ -5,10 +5,13 @@ set local session_replication_role = replica;
 
 insert into distributors (name) values ('Size');
 insert into rn_distributor_settings (distributor_id, document_prefix, last_document) select id, 'SZ', 999999 from distributors;
-insert into rn_role_capabilities (distributor_id, role, capability) select id, 'sales_manager', 'see_all_territories' from distributors;
+insert into rn_role_capabilities (distributor_id, role, capability)
+select id, role, capability from distributors,
+(values ('sales_manager', 'see_all_territories'), ('distributor_admin', 'build_stock_order'), ('distributor_admin', 'pull_orders')) g (role, capability);
 insert into territories (distributor_id, name) select id, lpad(n::text, 2, '0')
 from distributors, generate_series(1, current_setting('size.territories')::integer) n;
 insert into rn_stock_locations (distributor_id, territory_id, kind, name) select distributor_id, id, 'territory', name from territories;
+insert into rn_stock_locations (distributor_id, kind, name) select id, 'warehouse', 'Warehouse' from distributors;
 insert into accounts (distributor_id, territory_id, name)
 select t.distributor_id, t.id, 'Store ' || t.name || '-' || lpad(n::text, 2, '0')
 from territories t, generate_series(1, current_setting('size.stores')::integer) n;

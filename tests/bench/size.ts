@@ -118,8 +118,8 @@ const reports = [
     given: { p_year: new Date().getFullYear(), p_accounts: null },
     limit: 9,
   },
-  { name: 'what dealers bought by the old sheets', ask: 'rn_history_purchases', given: {}, limit: 4 },
-  { name: 'what dealers sold by the old sheets', ask: 'rn_history_sales', given: {}, limit: 10 },
+  { name: 'what dealers bought by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'vm' }, limit: 4 },
+  { name: 'what dealers sold by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'rv' }, limit: 10 },
 ]
 
 /** Measures on the server that `DATABASE_URL` names. */

@@ -267,6 +267,8 @@ test('what somebody else covers is not called empty, and opens to whoever stands
     )
     // Lists that were to stand there take no notice of a tablet that is turned.
     await other.setViewportSize({ width: 820, height: 600 })
+    // Nor do forms that were to stand there when somebody goes on.
+    await other.reload()
   }
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
   await settles(() => words(page, 'main')).toBe(

@@ -20,7 +20,7 @@ function renderBulkType(): void {
   draw(
     $('untyped'),
     html`<b>${counted(open, 'account')} in this territory</b>
-    have no type set. Give them all one, then correct the exceptions.`,
+    ${open === 1 ? 'has no type set. Give it one.' : 'have no type set. Give them all one, then correct the exceptions.'}`,
   )
   const chosen = boxOf('bulkChoice').value
   draw($('bulkChoice'), html`${page.ATYPES.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)

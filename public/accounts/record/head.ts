@@ -30,11 +30,23 @@ export function drawHead(account: Account): void {
   start.hidden = !throwAway && !page.SHELVES.get(id)?.length
   start.textContent = start.dataset.base = throwAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
+  $('wants').textContent = wantsOf(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${here}`
   linkOf('toRevenue').href = `history.html?${here}`
   // Independent shops pay on account.
   const type = page.ATYPES.find(({ id: one }) => one === settings?.account_type_id)
   $('roa').hidden = !canWrite() || isInternal(id) || !/independent/i.test(type?.name ?? '')
+}
+
+/** What a new store has to have first. */
+function wantsOf(id: string): string[] {
+  if (isInternal(id)) return []
+  const wants = []
+  if (page.READ.settings.has(id) && !settingsOf(id)?.price_list_id)
+    wants.push('It has no prices yet: choose its price list under Account settings.')
+  if (page.READ.shelf.has(id) && !page.SHELVES.get(id)?.length)
+    wants.push('A visit needs products: add them under Products / Pricing.')
+  return wants
 }
 
 /** The phone, the way there and whom to ask for. */

@@ -13,7 +13,11 @@ import { rnPaintSaves, saveState, sayOfSave, whatIsSaid } from './save.ts'
 const patience = 1500
 
 /** Addresses that lead to one of the cards. */
-const anchors: Record<string, string> = { '#incentives': 'cardSpiff', '#equipment': 'cardEquip' }
+const anchors: Record<string, string> = {
+  '#shelf': 'cardShelf',
+  '#incentives': 'cardSpiff',
+  '#equipment': 'cardEquip',
+}
 
 let opening = 0
 

@@ -14,8 +14,8 @@ export const distributorAdmin: Guide = {
       page: 'app.html',
       tab: 'Home',
       steps: [
-        html`Look over the tiles. Each says how things stand right now, and a large figure is something that waits for you.`,
-        html`Tap a tile to open what is behind it. If you run a territory yourself, its own tiles stand above the distributor’s.`,
+        html`The first time, a card above the tiles asks for three things: fill them in and press <kbd>Set it up</kbd>. Then make a territory, the logins, a price list with its products, and the stores.`,
+        html`Look over the tiles. Each says how things stand right now, and a large figure is something that waits for you. Tap one to open what is behind it. If you run a territory yourself, its own tiles stand above the distributor’s.`,
       ],
     },
     {

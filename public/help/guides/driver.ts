@@ -14,7 +14,7 @@ export const driver: Guide = {
       page: 'warehouse.html',
       tab: 'Warehouse › Deliveries',
       steps: [
-        html`Tap a store under <b>Deliveries</b> and check the boxes against its lines. If the warehouse has not done so, press <kbd>Mark pulled</kbd>.`,
+        html`Open <b>Deliveries</b>, tap a store and check the boxes against its lines. If the warehouse has not done so, press <kbd>Mark pulled</kbd>.`,
         html`At the counter, type the number into <b>Customer PO</b> if they hand you one.`,
         html`Press <kbd>Take signature</kbd>, enter the name at the counter and let them sign. If they signed the printed copy in ink, press <kbd>Signed on paper</kbd> instead.`,
         html`Press <kbd>Save signature</kbd>, then <kbd>Complete delivery</kbd>. Only that marks it delivered.`,

@@ -53,7 +53,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Inventory',
       steps: [
-        html`<b>On hand</b> shows what the van holds; a figure in red has gone below zero. Type beside a part what a full van carries of it.`,
+        html`<b>On hand</b> shows what the van holds; a figure in red has gone below zero. A new van wants a load or a count before its first sale. Type beside a part what a full van carries of it.`,
         html`Press <kbd>Load</kbd>, then <kbd>Suggest</kbd> for what the coming calls normally take, or <kbd>Restock</kbd> to fill up to your stock levels.`,
         html`Change any line, or find more with <kbd>Add parts</kbd>. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
@@ -75,7 +75,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Visits',
       steps: [
-        html`Find the account and press <kbd>Start a visit</kbd>. One that you have begun stands under <b>In progress</b>: press <kbd>Resume</kbd>.`,
+        html`Find the account and press <kbd>Start a visit</kbd>; a new one first needs products, and its row leads there. One that you have begun stands under <b>In progress</b>: press <kbd>Resume</kbd>.`,
         html`Type what is on the shelf under “Count”; a tablet brings up a keypad for it. “Fill” is what is missing to the stock level, and “Order” takes it over.`,
         html`Change “Order” where you agree on something else. Earlier calls stand at the right: what was counted, and what was ordered.`,
         html`A part that is not on the sheet? Type it under “Add a product” and press <kbd>Add</kbd>.`,
@@ -119,9 +119,9 @@ export const rep: Guide = {
         html`Check the document. <kbd>Print</kbd> puts it on paper.`,
         html`If they give you an order number, type it into “Customer PO” and press <kbd>Save PO</kbd>.`,
         html`Press <kbd>Capture signature</kbd>, pick or type who signs, and hand over the tablet.`,
-        html`Enter the payment if the account’s terms ask for one now, and press <kbd>Save signature</kbd>.`,
+        html`Enter the payment if the account’s terms ask for one now, and press <kbd>Save and submit</kbd>: with that the goods are theirs.`,
         html`Signed in ink? Press <kbd>Signed on paper</kbd> and keep the copy.`,
-        html`Press <kbd>Submit</kbd> where the document still offers it.`,
+        html`Not handed over yet? <kbd>Save signature</kbd> keeps the signature alone. Press <kbd>Submit</kbd> when the goods are theirs.`,
         html`Something wrong? Under <kbd>More ▾</kbd> a draft can be deleted, and anything later voided: the record stays, and the stock comes back.`,
       ],
       know: [
@@ -138,7 +138,7 @@ export const rep: Guide = {
       steps: [
         html`On a call, ask from the order summary. Without one, open <b>Special orders</b> here.`,
         html`Choose the account, the part, how many and by when, and press <kbd>Raise the request</kbd>.`,
-        html`As long as it waits for approval you can change it, or press <kbd>Withdraw</kbd>.`,
+        html`As long as it waits for approval you can press <kbd>Change…</kbd> beside it. <kbd>Withdraw request</kbd> is there, too.`,
         html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van.`,
         html`The customer no longer wants it? On that visit press “Turn down…” and say why.`,
       ],
@@ -160,7 +160,7 @@ export const rep: Guide = {
         html`<b>Equipment</b> lists the machines on loan. <kbd>Generate agreement</kbd> and <kbd>Return equipment</kbd> make their paper, ready to sign.`,
         html`<b>Visit history</b> shows every call. Tap one for its sheet.`,
         html`At an independent shop, <kbd>ROA…</kbd> takes a payment on account.`,
-        html`A new store? On the list press <kbd>+ New account</kbd> and type it in, or drop its runsheet.`,
+        html`A new store? On the list press <kbd>+ New account</kbd> and type it in, or drop its runsheet. It joins your list once your distributor has approved it; then choose its price list and its products.`,
       ],
       know: [
         'One Save keeps everything that you have changed on the page, on all its cards.',
@@ -175,8 +175,8 @@ export const rep: Guide = {
       t: true,
       tab: 'Incentives',
       steps: [
-        html`Under <b>Accounts</b> tap a dealership. It opens the account’s Incentives card: type each person’s counts there, or drop the dealer’s report and check who is who.`,
-        html`Back here, copy <b>Payouts for processing</b> for the bank.`,
+        html`Open <b>Accounts</b> and tap a dealership. That leads to the account’s Incentives card: type each person’s counts there, or drop the dealer’s report and check who is who.`,
+        html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank.`,
         html`<b>New people for the bank file</b> lists who is paid for the first time. What stands in gold is still missing.`,
         html`<b>Rings claim</b> prints the slip for the cash tokens that you handed out.`,
       ],
@@ -209,7 +209,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Home › Dashboard',
       steps: [
-        html`It opens on the kind that most of your accounts are, <kbd>Dealerships</kbd> or <kbd>Independents</kbd>, this year against last. <kbd>Both</kbd> shows them together.`,
+        html`It compares this year with last. If you have dealerships and independents, it opens on those that most of your accounts are; <kbd>Both</kbd> shows them together.`,
         html`Tap a dealer, then a product, to go down. Back goes up again.`,
         html`See who grows and who declines, and tap a heading to sort by it.`,
       ],
@@ -224,7 +224,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Home › Sales Tracker',
       steps: [
-        html`Before a fiscal year begins, set it up with its quotas. <kbd>Quotas…</kbd> changes them, if your role may.`,
+        html`Management enters the quotas of a fiscal year; until then the page says that there are none. Where your distributor lets your role set them, you find <kbd>Quotas…</kbd> here.`,
         html`The tiles say where you stand against quota, bonus quota and the OEM goal, and what you need a week from here.`,
         html`<b>By quarter</b> shows each quarter and the bonus that it pays.`,
         html`Was a week billed outside Fieldhand? Type it into “Your figure” under <b>Week by week</b>.`,
@@ -234,7 +234,7 @@ export const rep: Guide = {
       know: [
         'A week in which you type nothing counts what Fieldhand invoiced.',
         'Only paper that was signed and handed over counts.',
-        'A tracking workbook from before can be brought in: press Bring in a tracking workbook.',
+        'Whoever may set quotas can bring in a tracking workbook from before, too.',
       ],
     },
     {

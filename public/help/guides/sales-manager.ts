@@ -13,7 +13,7 @@ export const salesManager: Guide = {
       tab: 'Home',
       steps: [
         html`Home’s tiles count over all your territories. Pages that report have a choice “Showing”: every territory, or one of them.`,
-        html`Open a territory to work in it as its rep does: the same calendar, visits, invoices and van.`,
+        html`To work in one as its rep does, tap <b>Territories</b> and press <kbd>Open</kbd> beside it: the same calendar, visits, invoices and van.`,
       ],
     },
     {

@@ -43,7 +43,7 @@ export const store: Guide = {
       steps: [
         html`Tap a product in the report. Under <b>Your pricing on this service</b> set the retail price, the labor and the time, and from which day they count.`,
         html`Set <b>Labor cost $/hr</b>, so that Profit is yours and not an estimate.`,
-        html`Under <b>Products</b> press <kbd>Pricing</kbd> for all services in one list.`,
+        html`Open <b>Products</b> and press <kbd>Pricing</kbd> for all services in one list.`,
       ],
       know: [
         'Your rep sees each figure that you have changed, and what it was before.',

@@ -14,14 +14,14 @@ export const warehouseManager: Guide = {
       page: 'warehouse.html',
       tab: 'Warehouse',
       steps: [
-        html`Tap a load under <b>Loads to pull</b>. <kbd>Print</kbd> gives you its sheet to carry along the shelves.`,
+        html`Open <b>Loads to pull</b> and tap a load. <kbd>Print</kbd> gives you its sheet to carry along the shelves.`,
         html`Type what you really pulled where it differs. <kbd>Save and stop</kbd> keeps your numbers until you come back; <kbd>Mark pulled</kbd> tells the rep that it is ready.`,
         html`Something more goes along? Type the part and how many beside <b>Additions to Load</b> and press <kbd>Add to this load</kbd>.`,
         html`Somebody else goes over it and presses <kbd>Verify</kbd>. That puts it on the rep’s van.`,
       ],
       know: [
         'Nobody verifies their own pull.',
-        'What is on the van is off the building’s stock, and the load folds away under its date. Until then a pull can be taken back.',
+        'What is on the van is off the building’s stock, and the load folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
       ],
     },
@@ -31,9 +31,9 @@ export const warehouseManager: Guide = {
       page: 'warehouse.html',
       tab: 'Warehouse',
       steps: [
-        html`Tap a store under <b>Deliveries</b> and pull what its document lists.`,
+        html`Open <b>Deliveries</b>, tap a store and pull what its document lists.`,
         html`Not enough on the shelf? Press <kbd>Short pick</kbd> and enter what there is. The invoice follows.`,
-        html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives him the sheet.`,
+        html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives him the sheet. Pressed by mistake? <kbd>Not pulled after all</kbd> takes it back.`,
       ],
       know: ['Deliveries that ride on a rep’s load stand on that load’s sheet, each boxed for its store.'],
     },

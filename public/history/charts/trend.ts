@@ -46,9 +46,10 @@ export function trendCard(report: Report): Markup {
     { year: year - 1, months: prev, colour: '#7a8fa8' },
     { year: year - 2, months: prev2, colour: '#4a5a6e' },
   ]
+  const months = { ...known(report, isGuide ? cur : null), ...(isPart && { fairN: 0 }) }
   const drawing = isBars()
     ? html`${yearBars(series)}${legend(...series.map(({ year, colour }) => [String(year), colour] as const))}`
-    : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...known(report, isGuide ? cur : null) })}
+    : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...months })}
       ${legend([String(year), 'var(--accent)'], [String(year - 1), lastYearColour, true])}`
   const title = html`${isGuide ? 'Revenue' : 'Purchases'} by month${isGuide && guide}`
   return card('hTrend', title, sub, drawing, control)

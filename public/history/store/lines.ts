@@ -5,7 +5,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
 import { lineOf, type Edit, type Line } from './state.ts'
-import { keep, shownIn } from './typed.ts'
+import { keep, lookOf, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
@@ -46,7 +46,7 @@ export function lineBox(part: string, field: Field): Markup {
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
-  return html`<input type="number" class="num${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
+  return html`<input type="number" class="${lookOf(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
     min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? inForce.toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }

@@ -13,7 +13,7 @@ import { closeProduct, drawProduct, openProduct, partInAddress, wireProduct } fr
 import { loadLines, loadSpans, whenStoreChanged } from './read.ts'
 import { drawReport } from './report.ts'
 import { store, usualLaborCost, type Figure } from './state.ts'
-import { keep, wireTyping } from './typed.ts'
+import { keep, leaveBox, wireTyping } from './typed.ts'
 
 /** Only a store's own login changes what is the store's. */
 function lockAway(card: string, message: string): void {
@@ -138,6 +138,7 @@ export function wireStore(): void {
   $('rrPrint').addEventListener('click', printReport)
   $('laborCost').addEventListener('change', ({ target }) => keep(target as HTMLInputElement, saveLaborCost))
   addEventListener('popstate', () => {
+    leaveBox()
     if (!store.SPANS || store.part === partInAddress()) return
     store.part = partInAddress()
     drawProgram()

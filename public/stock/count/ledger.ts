@@ -6,7 +6,7 @@ import { billOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { signed } from './modes.ts'
 
-interface Paper {
+interface Begun {
   id: string
   /** A press has had no answer: it may stand. */
   isUnsure: boolean
@@ -14,7 +14,7 @@ interface Paper {
   isTold: boolean
 }
 
-const fresh = (): Paper => ({ id: crypto.randomUUID(), isUnsure: false, isTold: false })
+const fresh = (): Begun => ({ id: crypto.randomUUID(), isUnsure: false, isTold: false })
 let paper = fresh()
 
 interface Answer {

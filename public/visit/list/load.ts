@@ -50,6 +50,7 @@ export async function loadStock(): Promise<void> {
   ])
   // What the van held when it was last asked is better than nothing.
   if (error) return
+  page.IS_NEW_VAN = !data.length
   // Two spellings of one product are one balance.
   const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
   page.AVAIL = new Map([...known].map(key => [key, 0]))

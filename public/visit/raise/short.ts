@@ -43,7 +43,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
           }),
         ),
       )
-    openModal('mShort', $('shortGo'))
+    openModal('mShort')
   })
 }
 

@@ -1,5 +1,5 @@
 // What the order comes to, recounted after every change, and whether the van can carry it.
-import { $, counted } from '../../theme/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
 import { isOem } from '../catalogue.ts'
 import { usd } from '../figures.ts'
@@ -17,6 +17,8 @@ const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, 
 export const shortLines = (lines: Pick<Line, 'part_no' | 'ordered'>[] = page.LINES): Short[] =>
   lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 
+const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${what}${n !== 1 && 's'}`
+
 const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
 
 function vanWords(shorts: Short[], over: Short[]): string {
@@ -29,6 +31,8 @@ function vanWords(shorts: Short[], over: Short[]): string {
       .filter(Boolean)
       .join(' ')
   }
+  if (page.IS_NEW_VAN && !page.READONLY)
+    return 'Before its first sale this van wants a load or a count, under Inventory: else its stock begins below zero.'
   if (!shorts.length) return ''
   return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
     .map(({ part_no }) => part_no)
@@ -52,8 +56,14 @@ export function sumTotals(rounded = 0, isFresh = false): void {
   ]
   const billed = sum(sales, line => (eachOf(line) ?? 0) * line.ordered!)
   const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.ordered!)
-  $('sItems').textContent = tidy(sum(sales, ({ ordered }) => ordered!))
-  $('sSkus').textContent = String(sales.length)
+  draw(
+    $('sItems'),
+    figure(
+      sum(sales, ({ ordered }) => ordered!),
+      'item',
+    ),
+  )
+  draw($('sSkus'), figure(sales.length, 'line'))
   $('sTotal').textContent = usd(billed)
   $('sNet').textContent = usd(net)
   $('sNetWrap').hidden = Math.abs(billed - net) < 0.005

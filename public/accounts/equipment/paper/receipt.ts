@@ -101,5 +101,7 @@ async function raiseReturn(): Promise<void> {
 export function wireReceipt(): void {
   $('eqReturn').addEventListener('click', () => void pressed('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
+  // What kept it from being raised has had its answer.
+  $('returnBody').addEventListener('input', () => say(''))
   $('returnRaise').addEventListener('click', () => void raiseReturn())
 }

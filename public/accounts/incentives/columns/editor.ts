@@ -113,6 +113,11 @@ export function wireColumns(): void {
     if (column) askToDelete(column)
   })
   addEventListener('popstate', () => pop().hidePopover())
+  // A tablet may be turned.
+  addEventListener('resize', () => {
+    const heading = headOf(target)
+    if (heading) place(heading)
+  })
   pop().addEventListener('toggle', ({ newState }) => {
     if (newState === 'closed') target = undefined
   })
