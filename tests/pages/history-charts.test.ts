@@ -172,7 +172,7 @@ test('a year of which a part is out of reach is drawn, and compared with none', 
   const { distributor_id, territory_id } = dealer
   for (const year of [2025, 2026])
     await aRow(site.backend, 'rn_history_months', { ...dealer, year, month: 3, visits: 1, cost: 500 })
-  const other = await aTerritory(site.backend, distributor_id!, { name: 'T2' })
+  const other = await aTerritory(site.backend, distributor_id, { name: 'T2' })
   await aRow(site.backend, 'rn_role_capabilities', {
     distributor_id,
     role: 'fieldhand',
