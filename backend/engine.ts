@@ -11,7 +11,7 @@ export interface Engine {
   close(): Promise<void>
 }
 
-export interface EngineOptions {
+interface EngineOptions {
   /** Address of a Postgres server; without one the engine runs in this process. */
   url?: string | undefined
   /** Folder that the embedded engine keeps its data in; without one it lives in memory. */
@@ -27,12 +27,12 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
     const { line, dump, hurry, close } = await openEmbedded(dataDir, from, known)
     const pool = poolOf(line)
     pool.on('connect', sayTimeout)
-    const rest = tidy(pool, hurry)
+    const leave = tidy(pool, hurry)
     return {
       pool,
       dump,
       async close() {
-        rest()
+        leave()
         await pool.end()
         await close()
       },

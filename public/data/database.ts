@@ -5945,11 +5945,8 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_purchases":
-{ Args: Record<PropertyKey, never>; Returns: Json
-},
-"rn_history_sales":
-{ Args: Record<PropertyKey, never>; Returns: Json
+"rn_history_bundle":
+{ Args: { "p_part": string }; Returns: Json
 },
 "rn_history_version":
 { Args: Record<PropertyKey, never>; Returns: string

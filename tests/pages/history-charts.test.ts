@@ -169,21 +169,25 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
 })
 
 test('a year of which a part is out of reach is drawn, and compared with none', async () => {
-  const { distributor_id, territory_id } = dealer
-  for (const year of [2025, 2026])
-    await aRow(site.backend, 'rn_history_months', { ...dealer, year, month: 3, visits: 1, cost: 500 })
-  const other = await aTerritory(site.backend, distributor_id, { name: 'T2' })
+  const { distributor_id } = dealer
+  const { id: territory_id } = await aTerritory(site.backend, distributor_id, { name: 'T2' })
+  const own = { ...dealer, territory_code: 'T2', territory_id, dealer_name: 'Oak Kia', account_id: null }
+  for (const row of [dealer, own])
+    for (const year of [2025, 2026])
+      await aRow(site.backend, 'rn_history_months', { ...row, year, month: 3, visits: 1, cost: 500 })
   await aRow(site.backend, 'rn_role_capabilities', {
     distributor_id,
     role: 'fieldhand',
     capability: 'report_all_territories',
   })
-  const tip = async (territory: Row['id']) => {
-    const who = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory })
+  const rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  for (const [who, isCompared] of [
+    [rep, false],
+    [admin, true],
+  ] as const) {
     const page = await open('history.html', { who, ...today })
-    await settles(() => words(page, '#hTrend')).toContain('Purchases by month')
-    return page.locator('#hTrend svg rect').nth(2).getAttribute('data-tip')
+    const march = page.locator('#hTrend svg rect').nth(2)
+    await settles(() => march.getAttribute('data-tip')).toContain('2026: $1,000')
+    expect((await march.getAttribute('data-tip'))!.includes('not compared yet')).toBe(!isCompared)
   }
-  expect(await tip(other.id)).toContain('not compared yet')
-  expect(await tip(territory_id)).not.toContain('not compared yet')
 })
