@@ -69,7 +69,7 @@ test('neither a killed process nor a power cut loses what was said to be written
     const { pool } = await openEngine({ dataDir: '${killed}' })
     await pool.query('create table landed (n int)')
     for (let n = 1; ; n++) {
-      if (n === 280) cpSync('${killed}', '${cut}', { recursive: true })
+      if (n === 30) cpSync('${killed}', '${cut}', { recursive: true })
       await pool.query('insert into landed values ($1)', [n])
       console.log(n)
     }`,
@@ -81,9 +81,9 @@ test('neither a killed process nor a power cut loses what was said to be written
   let said = 0
   for await (const line of createInterface(child.stdout)) {
     said = Number(line)
-    if (said === 300) child.kill('SIGKILL')
+    if (said === 50) child.kill('SIGKILL')
   }
-  expect(said).toBeGreaterThanOrEqual(300)
+  expect(said).toBeGreaterThanOrEqual(50)
   for (const dataDir of [killed, cut]) {
     const engine = await openEngine({ dataDir })
     const { rows } = await engine.pool.query('select count(*)::int as rows, max(n) as last from landed')

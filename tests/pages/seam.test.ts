@@ -582,6 +582,7 @@ describe('the device database', () => {
       oldest: null,
       failed: 0,
       docs: 0,
+      open: 0,
     })
   })
 })
