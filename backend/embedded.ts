@@ -2,7 +2,6 @@
 import { on, once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { Session } from 'node:inspector'
 import { createRequire } from 'node:module'
 import { Duplex } from 'node:stream'
 import { Worker } from 'node:worker_threads'
@@ -22,7 +21,7 @@ export interface Given {
   due: BigInt64Array
 }
 
-export interface Embedded {
+interface Embedded {
   /** What the driver needs to reach it. */
   line: pg.PoolConfig
   dump: () => Promise<Blob>
@@ -56,7 +55,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
     return wake()
   }
   await (dataDir ? openFolder(dataDir, wake) : wake())
-  const watching = setInterval(() => endWhatIsOver(due), 250).unref()
+  const watching = setInterval(() => void endWhatIsOver(due).catch(() => {}), 250).unref()
   return {
     line: {
       stream: () => lineTo(async () => thread ?? wakeAgain()),
@@ -153,9 +152,11 @@ function lineTo(wake: () => Promise<Worker>): Duplex {
 }
 
 /** Makes `statement_timeout` hold. Its thread is busy until a statement ends: only the debugger's way in is open meanwhile. */
-function endWhatIsOver(due: BigInt64Array): void {
+async function endWhatIsOver(due: BigInt64Array): Promise<void> {
   const end = Atomics.load(due, 0)
   if (!end || process.hrtime.bigint() < end) return
+  // A Node without a debugger goes on without a limit.
+  const { Session } = await import('node:inspector')
   const session = new Session()
   session.connect()
   session.on('NodeWorker.attachedToWorker', ({ params: { sessionId } }) => {

@@ -2,6 +2,7 @@
 import type { EventEmitter } from 'node:events'
 import pg from 'pg'
 import { openEmbedded } from './embedded.ts'
+import { tidy } from './tidy.ts'
 
 export interface Engine {
   pool: pg.Pool
@@ -10,7 +11,7 @@ export interface Engine {
   close(): Promise<void>
 }
 
-export interface EngineOptions {
+interface EngineOptions {
   /** Address of a Postgres server; without one the engine runs in this process. */
   url?: string | undefined
   /** Folder that the embedded engine keeps its data in; without one it lives in memory. */
@@ -23,13 +24,15 @@ export interface EngineOptions {
 
 export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
   if (!url) {
-    const { line, dump, close } = await openEmbedded(dataDir, from, known)
+    const { line, dump, hurry, close } = await openEmbedded(dataDir, from, known)
     const pool = poolOf(line)
     pool.on('connect', sayTimeout)
+    const leave = tidy(pool, hurry)
     return {
       pool,
       dump,
       async close() {
+        leave()
         await pool.end()
         await close()
       },

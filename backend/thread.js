@@ -11,7 +11,8 @@ const { dataDir, from, program, due } = workerData
 const server = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
 
 const kept = dataDir
-  ? { fs: filesOf(dataDir), settings: ['fsync=on', 'wal_sync_method=fsync'] }
+  ? // Of a log that has been cut this much is kept for the next one.
+    { fs: filesOf(dataDir), settings: ['fsync=on', 'wal_sync_method=fsync', 'max_wal_size=128MB'] }
   : // What is only kept in memory has a small log: a dump holds all of it.
     { initDbStartParams: ['--wal-segsize=1'], settings: ['wal_recycle=off'] }
 const lite = new PGlite({

@@ -1,22 +1,27 @@
 // The words for the figures on the tiles. A figure that nobody has read has no words.
 import { money } from '../session/index.ts'
-import { counted } from '../theme/index.ts'
+import { counted, html, type Markup } from '../theme/index.ts'
 
 /** A figure from the database, which may come as text. */
 export const numberOf = (value: unknown): number => Number(value) || 0
 
+/** A figure that waits for somebody: the eye finds first what calls for an act. */
+export const waits = (count: number, what: string): Markup => html`<strong><span>${count}</span> ${what}</strong>`
+
 export const onHand = (parts: number): string =>
   parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted'
-export const unsigned = (documents: number): string => (documents ? `${documents} unsigned` : 'all signed off')
+export const unsigned = (documents: number): Markup | string =>
+  documents ? waits(documents, 'unsigned') : 'all signed off'
 export const toDeliver = (orders: number): string => (orders ? `${orders} to deliver` : 'nothing to deliver')
 export const paidOut = (sum: number): string => (sum ? `${money(sum)} this week` : 'nothing this week')
 
-export const planned = (calls: number, overdue: number): string =>
-  overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned'
+export const planned = (calls: number, overdue: number): Markup | string =>
+  overdue ? html`${calls} planned · ${waits(overdue, 'overdue')}` : calls ? `${calls} planned` : 'nothing planned'
 
-export function callsOpen(open: number, arrived: number): string {
-  const orders = arrived && counted(arrived, 'special order arrived', 'special orders arrived')
-  return [open && `${open} in progress`, orders].filter(Boolean).join(' · ') || 'ready'
+export function callsOpen(open: number, arrived: number): Markup | string {
+  const begun = open ? `${open} in progress` : ''
+  if (!arrived) return begun || 'ready'
+  return html`${begun && `${begun} · `}${waits(arrived, arrived === 1 ? 'special order arrived' : 'special orders arrived')}`
 }
 
 /** A day as month and day. */

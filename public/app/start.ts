@@ -1,10 +1,10 @@
 // From the person who has come in to the screen that belongs to their role.
-import { isLedToStore, noAccess } from '../page/index.ts'
+import { inTime, isLedToStore, noAccess } from '../page/index.ts'
 import { rnLevel, rnParam, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { loadTerritories } from './load.ts'
 import { changed, page } from './state.ts'
-import { inTime, show } from './views.ts'
+import { show } from './views.ts'
 
 export async function open({ role }: Partial<Profile>): Promise<void> {
   if (isLedToStore(role)) return

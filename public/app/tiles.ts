@@ -14,16 +14,7 @@ export interface Tile {
 }
 
 /** A badge without a figure has nothing to report. */
-const isIdle = (words = '') => !/\d/.test(words)
-
-/** A figure that waits for somebody, at the end of a badge. */
-const call = /^(.* · )?(\d+)( (?:waiting|overdue|unsigned|special orders? arrived))$/
-
-/** The eye finds first what calls for an act. */
-function figure(words: string): Markup {
-  const [, before, count, what] = call.exec(words) ?? []
-  return count ? html`${before}<strong><span>${count}</span>${what}</strong>` : html`${words}`
-}
+const isIdle = (words: string | null = '') => !/\d/.test(words ?? '')
 
 function tile({ key, title, text, badge, to, off }: Tile): Markup {
   const stands = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
@@ -37,14 +28,13 @@ function tile({ key, title, text, badge, to, off }: Tile): Markup {
 export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html`${tiles.map(tile)}`)
 
 /** Writes into the tiles that stand there now: figures that land after a redraw are for nobody. */
-export function badgesOf(grid: Element): (key: string, words: string | undefined) => void {
+export function badgesOf(grid: Element): (key: string, words: Markup | string | undefined) => void {
   const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
   const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))
   return (key, words) => {
     const badge = badges.get(key)
     if (!badge || words === undefined) return
-    draw(badge, figure(words))
-    badge.classList.toggle('calls', call.test(words))
-    badge.classList.toggle('idle', isIdle(words))
+    draw(badge, html`${words}`)
+    badge.classList.toggle('idle', isIdle(badge.textContent))
   }
 }

@@ -1,4 +1,5 @@
 // The page's views behind one address: which one shows, and how Back steps through them.
+import { inTime } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
 import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
 import type { Card } from './card.ts'
@@ -31,10 +32,6 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   if (address !== location.pathname + location.search) history[replace ? 'replaceState' : 'pushState']({}, '', address)
   scrollTo(0, 0)
 }
-
-/** A view may wait so long for its reads; then it comes in and goes on filling itself. */
-export const inTime = (reads: Promise<unknown>) =>
-  Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
 /** What takes long is waited for only while its own view opens. */
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>

@@ -1,6 +1,9 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
+import { rnAddDays, rnToday } from '../session/index.ts'
+import { assign } from '../theme/index.ts'
+import { yearAround } from './kept.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
 import { loadEvents } from './org/notices.ts'
@@ -8,11 +11,14 @@ import { reconcile, visitsFor } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
-const readCalls = (territory: string) =>
-  rnFetchAll(
-    () => client.from('rn_planned_calls').select('*').eq('territory_id', territory),
+/** As far back as everything else on the days, and never less than what the series of today are compared with. */
+function readCalls(territory: string) {
+  const first = [yearAround()[0], rnAddDays(rnToday(), -366)].sort()[0]!
+  return rnFetchAll(
+    () => client.from('rn_planned_calls').select('*').eq('territory_id', territory).gte('planned_on', first),
     ['planned_on', 'sort', 'id'],
   )
+}
 
 /** The stores and their calls: what else there is to read hangs on them. */
 export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))
@@ -73,11 +79,11 @@ export const loadAll = newest(read, async ({ accounts, plan, last, unread, noSet
     return false
   }
   if (!unread || !isWhole) {
-    Object.assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
+    assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
     page.SETTINGS_UNREAD = noSettings
   }
   isWhole ||= !unread
-  Object.assign(page, {
+  assign(page, {
     UNREAD: unread,
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
     VISITS_UNREAD: last.error?.message ?? null,

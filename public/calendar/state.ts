@@ -13,7 +13,7 @@ export type TimeOff = Pick<
   'id' | 'territory_id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status' | 'decline_reason'
 >
 export type Notice = NoticeRow & Pick<Row<'rn_calendar_events'>, 'created_by' | 'created_by_name'>
-export type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
+type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
 
 export const page = {
   ME: null as Partial<Profile> | null,
@@ -30,7 +30,7 @@ export const page = {
   /** They could not be read: nobody knows how often a store is called that is not among them. */
   SETTINGS_UNREAD: false,
   LASTVISIT: new Map<string, string | null>(),
-  /** Of any day and status. */
+  /** Of any status, from a year ago on. */
   CALLS: [] as Call[],
   /** Why the plan is not known as a whole. Nothing on it may be changed then: `mayPlan`. */
   UNREAD: null as string | null,

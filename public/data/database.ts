@@ -5899,6 +5899,12 @@ Functions: {
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
+"rn_checkin_period":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_since": string,
+"p_to": string }; Returns: Json
+},
 "rn_count_post":
 { Args: { "p_id": string,
 "p_lines": Json,
@@ -5939,11 +5945,8 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
-"rn_history_purchases":
-{ Args: Record<PropertyKey, never>; Returns: Json
-},
-"rn_history_sales":
-{ Args: Record<PropertyKey, never>; Returns: Json
+"rn_history_bundle":
+{ Args: { "p_part": string }; Returns: Json
 },
 "rn_history_version":
 { Args: Record<PropertyKey, never>; Returns: string
@@ -6016,6 +6019,10 @@ Functions: {
 "p_requests"?: Json,
 "p_save"?: Json,
 "p_visit": string }; Returns: Json
+},
+"rn_payouts":
+{ Args: { "p_from": string,
+"p_to": string }; Returns: Json
 },
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string

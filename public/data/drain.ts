@@ -1,4 +1,4 @@
-// Held work on its way to the backend.
+// Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
 import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'

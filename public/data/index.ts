@@ -60,7 +60,7 @@ export {
   rnReadPaper,
   rnSign,
   type CallPaper,
-  type Paper,
+  type PaperView,
   type Short,
   type Signature,
   type Signed,

@@ -1,6 +1,6 @@
 // A call's paper, raised as one act with its save: all of it or none, and the same request again changes nothing.
 import type { VisitJob } from './replay.ts'
-import type { Paper } from './sign.ts'
+import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
 /** A document to make. A head without a kind is one that stands. */
@@ -61,7 +61,7 @@ export interface Raised {
   /** One for each that was asked for. `changes`: the standing one says what the call orders; null where it was left as it is. */
   docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
   /** The document to go to, as its own page shows it. */
-  paper?: Paper | null
+  paper?: PaperView | null
 }
 
 /** What the function answers besides what a save answers. */

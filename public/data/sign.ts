@@ -37,7 +37,7 @@ export interface VanCheck {
   stops: boolean
 }
 
-export interface Paper extends VanCheck {
+export interface PaperView extends VanCheck {
   doc: Row<'rn_invoices'>
   lines: Row<'rn_invoice_lines'>[]
   payments: Row<'rn_payments'>[]
@@ -65,7 +65,7 @@ export interface Paper extends VanCheck {
 /** Reads wait less long for the line than writes do. */
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
-  return { paper: data as unknown as Paper | null, error }
+  return { paper: data as unknown as PaperView | null, error }
 }
 
 export interface Signature {
@@ -107,7 +107,7 @@ export interface Signed extends Partial<VanCheck> {
   recorded?: number | null
   /** Empty when whoever signed has joined the store's people, else why not; null where nobody was to be added. */
   signer?: string | null
-  paper?: Paper | null
+  paper?: PaperView | null
 }
 
 export async function rnSign(client: Client, { docs, ink, payment, submit }: Signature) {

@@ -18,11 +18,11 @@ function parsed<Part>(copy: Copy | undefined): Part | null {
 }
 
 export async function readPart<Part>(
-  part: 'purchases' | 'sales',
+  part: 'vm' | 'rv',
   user: string,
 ): Promise<{ data: Part | null; error: { message: string } | null; known: boolean }> {
   const key = `${part}|${user}`
-  const ask = () => Promise.resolve(client.rpc(`rn_history_${part}`, {}, { get: true }))
+  const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
   const asked = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await keptCopy<Copy>(key)
   // With nothing kept the download need not wait for the version.

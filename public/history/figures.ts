@@ -1,7 +1,7 @@
 // The arithmetic behind every figure of the report, over the rows and the choice that the page holds.
 import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
-import { MON } from './formats.ts'
+import { MON, pct } from './formats.ts'
 import { noMonths, segmentOf } from './rows.ts'
 import {
   chosen,
@@ -41,7 +41,7 @@ export interface Ranked {
 }
 
 /** The words for each half of the business, and for both. */
-export const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
+const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
   dealership: { title: 'Dealerships', one: 'dealership', many: 'dealerships' },
   independent: { title: 'Independents', one: 'independent shop', many: 'independent shops' },
   all: { title: 'Accounts', one: 'account', many: 'accounts' },
@@ -60,7 +60,7 @@ export const DIR: Record<Direction, { label: string; colour: string }> = {
 export const segOn = (): boolean =>
   page.VIEW === 'report' && !chosen.dealer && !chosen.group && !!chosen.segment && chosen.segment !== 'all'
 
-export const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
+const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
   !segOn() || segmentOf(page.DEALERS.get(dealer)) === chosen.segment
 
 /** The words for whatever set is on screen. */
@@ -266,7 +266,8 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
 export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
   if (isUnknown(row) || row.isAlone) return null
-  if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
+  // As the figure beside it reads: +0% is no fall.
+  if (ytd > 0) return pytd > 0 ? (pct(ytd, pytd)! >= 0 ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }
 

@@ -2,6 +2,7 @@
 import { rnFetchAll } from '../data/index.ts'
 import { client, isOfStore, newest } from '../page/index.ts'
 import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
+import { assign } from '../theme/index.ts'
 import { readPart } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
@@ -100,7 +101,7 @@ async function readReach(role: Profile['role'] | undefined): Promise<typeof page
   return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
 }
 
-const readSales = (user: string) => Promise.all([readPart<Seller[]>('sales', user), readReportAs(), readCorrections()])
+const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
 /** By the names and at the prices that hold by now. Answers whether there is anything to go by. */
 function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
@@ -135,13 +136,13 @@ export async function loadHistory(
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
   const sold = isWhole ? readSales(user) : null
   const [{ data, error, known }, live, { data: TERRS }, REACHES] = await Promise.all([
-    readPart<Buyer[]>('purchases', user),
+    readPart<Buyer[]>('vm', user),
     readLive(false),
     territories.order('name'),
     readReach(page.ME!.role),
   ])
   if (error) return { error: error.message, isElsewhere: false }
-  Object.assign(page, { TERRS: TERRS ?? [], REACHES })
+  assign(page, { TERRS: TERRS ?? [], REACHES })
   takePurchases(data ?? [])
   settleRows()
   if (!takeLive(live, false)) loadLive.later(false)

@@ -1,5 +1,5 @@
 // What the Invoices page knows: a territory's documents, and the one that shows.
-import type { Paper, Row } from '../data/index.ts'
+import type { PaperView, Row } from '../data/index.ts'
 import { changes, views, type Distributor } from '../page/index.ts'
 import type { PaidWith } from '../paper/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
@@ -50,7 +50,7 @@ export const page = {
   SHOWING: null as (Doc & PaidWith) | null,
   LINES: [] as Line[],
   /** All that was read with it, as it was read. */
-  PAPER: null as Paper | null,
+  PAPER: null as PaperView | null,
   /** The list's groups that somebody has opened. */
   OPEN: new Set<string>(),
 

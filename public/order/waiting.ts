@@ -19,7 +19,7 @@ const nameOf = (id: string | null) => (id && !names.has(id) ? '' : names.get(id 
 
 const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrder): Markup => html`<tr>
   <td class="nowrap">${moment(created_at)}</td><td>${nameOf(created_by)}</td><td class="n">${lines}</td><td class="n">${tidy(units)}</td>
-  <td class="n">${specials || ''}</td><td>${notes}</td></tr>`
+  <td class="n below" ${!!specials && html`data-label="Special orders"`}>${specials || ''}</td><td class="below">${notes}</td></tr>`
 
 let waiting: StockOrder[] = []
 const drawRows = () => draw($('openRows'), html`${waiting.map(row)}`)

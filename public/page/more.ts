@@ -14,6 +14,8 @@ export function moreMenu(wrap: string): () => void {
     if (on && beyond) menu.style.translate = `${-beyond}px`
   }
   button.addEventListener('click', () => open(!!menu.hidden))
+  // A tablet may be turned.
+  addEventListener('resize', () => menu.hidden || open(true))
   // What an entry opens gives the focus back to the button: the entry is hidden by then.
   menu.addEventListener('click', () => button.focus({ preventScroll: true }), true)
   // An entry's own act starts first.

@@ -11,6 +11,10 @@ export interface Views<View extends string> {
   staying: () => () => boolean
 }
 
+/** A view may wait so long for its reads; then it comes in and goes on filling itself. */
+export const inTime = (reads: Promise<unknown>): Promise<unknown> =>
+  Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
+
 export function views<View extends string>(): Views<View> {
   let wishes = 0
   const showing = () => document.querySelector('.view.on')?.id.slice('v-'.length) as View | undefined

@@ -2,7 +2,7 @@
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { rnInternalRead, usDate } from '../session/index.ts'
-import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page, scopeWords } from './state.ts'
 
@@ -17,16 +17,6 @@ export const askAccounts = early(async (territory: string) => {
   ])
   return { accounts, internal }
 })
-const readEveryAccount = () =>
-  rnFetchAll(
-    () =>
-      client
-        .from('accounts')
-        .select('id, name, archived_at, territory_id')
-        .eq('distributor_id', page.ME!.distributor_id!),
-    ['name', 'id'],
-  )
-
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
   const { accounts, internal } = await askAccounts(territory)
   // Accounts hardly ever change: those of the last time carry on.
@@ -56,14 +46,13 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 }
 
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const [accounts, lines] = await Promise.all([readEveryAccount(), readEveryPayout(client, week)])
+  const answer = await readEveryPayout(client, week)
+  const { accounts, lines } = answer.data
   return {
-    ACCTS: accounts.error && page.ACCTS.length ? page.ACCTS : accounts.data,
-    LINES: lines.data,
-    FAILED: lines.error?.message ?? null,
-    UNREAD: Object.entries({ 'the payouts': lines, 'the accounts': accounts }).flatMap(([what, answer]) =>
-      isLive(answer) ? [] : what,
-    ),
+    ACCTS: answer.error ? page.ACCTS : accounts,
+    LINES: lines,
+    FAILED: answer.error?.message ?? null,
+    UNREAD: isLive(answer) ? [] : ['the payouts'],
   }
 }
 
@@ -90,9 +79,9 @@ async function read(week: string): Promise<Partial<typeof page>> {
 
 /** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
 export const load = newest(read, async (found, week) => {
-  Object.assign(page, found, { WEEK: week })
+  assign(page, found, { WEEK: week })
   page.NAMES = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
-  if (page.FAILED !== null) Object.assign(page, { LINES: [], RUNS: [] })
+  if (page.FAILED !== null) assign(page, { LINES: [], RUNS: [] })
   $('payouts').ariaBusy = 'false'
   $('payouts').inert = false
   draw(

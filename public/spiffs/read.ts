@@ -1,29 +1,38 @@
 // What is read of a week.
-import { forIds, rnFetchAll, type Client } from '../data/index.ts'
+import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
+import type { Account, Payout } from './state.ts'
 
-const payouts = (client: Client, week: string) => {
-  const [from, to] = filedWithin({ list: [week] })
-  return client
-    .from('rn_spiff_lines')
-    .select(
-      `id, account_id, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, rn_spiff_runs!inner(week_ending),
-      rn_account_employees(account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob)`,
-    )
-    .gte('rn_spiff_runs.week_ending', from)
-    .lte('rn_spiff_runs.week_ending', to)
+/** Of all accounts that the login may see, with these. */
+export async function readEveryPayout(
+  client: Client,
+  week: string,
+): Promise<Reading & { data: { accounts: Account[]; lines: Payout[] } }> {
+  const [p_from, p_to] = filedWithin({ list: [week] })
+  const { data, error, statusText } = await client.rpc('rn_payouts', { p_from, p_to }, { get: true })
+  return { data: error ? { accounts: [], lines: [] } : (data as never), error, statusText }
 }
 
-/** All that the login may see. */
-export const readEveryPayout = (client: Client, week: string) =>
-  rnFetchAll(() => payouts(client, week), ['payee_name', 'id'])
-
 /** By the accounts that a territory has now: what they paid elsewhere before has come along. */
-export const readPayouts = (client: Client, week: string, accounts: string[]) =>
-  forIds(accounts, some =>
-    rnFetchAll(() => payouts(client, week).in('rn_spiff_runs.account_id', some), ['payee_name', 'id']),
+export function readPayouts(client: Client, week: string, accounts: string[]) {
+  const [from, to] = filedWithin({ list: [week] })
+  return forIds(accounts, some =>
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_spiff_lines')
+          .select(
+            `id, account_id, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, rn_spiff_runs!inner(week_ending),
+            rn_account_employees(account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob)`,
+          )
+          .gte('rn_spiff_runs.week_ending', from)
+          .lte('rn_spiff_runs.week_ending', to)
+          .in('rn_spiff_runs.account_id', some),
+      ['payee_name', 'id'],
+    ),
   )
+}
 
 export function readRuns(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })

@@ -1,6 +1,7 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
 import {
   client,
+  inTime,
   isForReps,
   isLedToStore,
   isOthers,
@@ -10,7 +11,7 @@ import {
   yourLogin,
 } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, type Profile } from '../session/index.ts'
-import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
@@ -117,7 +118,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
   drawHead(html`<a href="app.html?t=${id}">Territory ${name}</a> › Inventory`, `Inventory — territory ${name}`)
-  Object.assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })
+  assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })
   $('countBtn').hidden = !page.COUNT_OPEN
   $('soCard').hidden = false
   window.RN_CARD_SCREENS = true
@@ -133,7 +134,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  for (const read of behind) void read()
+  // Some of it stands above the list.
+  const others = inTime(Promise.all(behind.map(read => read())))
   if (!page.LOC) {
     draw(
       $('handSub'),
@@ -143,6 +145,6 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     $<HTMLButtonElement>('countBtn').disabled = true
     return show('hand')
   }
-  await readHand()
+  await Promise.all([readHand(), others])
   show('hand')
 }

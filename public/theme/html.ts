@@ -26,9 +26,10 @@ export function html(parts: TemplateStringsArray, ...values: unknown[]): Markup 
   return result
 }
 
-/** Replaces what an element holds. */
+/** Replaces what an element holds. A block that was waited for is as high as that from now on. */
 export function draw(host: Element, markup: Markup): void {
   host.innerHTML = markup.markup
+  host.closest('.awaited')?.classList.remove('awaited')
 }
 
 /** What an element was last given, and how the browser writes that. */

@@ -6,11 +6,11 @@ export interface QuestionOptions {
   cancel?: string
   /** OK removes something. */
   danger?: boolean
-  /** OK costs somebody work, goods or money, though it need not remove anything. */
+  /** OK writes something, or costs somebody work: the question begins on the other answer. */
   costs?: boolean
 }
 
-export interface Question {
+interface Question {
   title: string
   body: string[]
   ok: string
@@ -69,6 +69,6 @@ export function readQuestion(
     ok: ok ?? acts.get(act) ?? (title.endsWith('?') ? 'Yes' : 'Continue'),
     cancel: cancel ?? 'Cancel',
     danger: isRed,
-    costs: costs ?? isRed,
+    costs: costs ?? (isRed || acts.has(act)),
   }
 }

@@ -29,11 +29,7 @@ function fill(): void {
   if (bar && !bar.querySelector('a')) {
     bar.replaceChildren(...nodesOf(carried.nav))
     const page = location.pathname.split('/').at(-1) || 'app.html'
-    // A tab may also lead to a view of the home page; that is not where somebody arrives.
-    lightTabs(bar, link => {
-      const [name, query] = (link.getAttribute('href') ?? '').split('?')
-      return name === page && !query?.startsWith('v=')
-    })
+    lightTabs(bar, link => link.dataset.of === page)
   }
   const who = theWho()
   if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))

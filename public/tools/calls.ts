@@ -16,7 +16,7 @@ function drawCalls(): void {
     $('callRows'),
     html`${VISITS?.map(
       ({ id, account_id, visit_date, status, lines }) => html`<tr>
-      <td>${names.get(account_id) ?? '—'}</td><td><b>${visit_date}</b></td><td>${status}</td><td class="n">${lines}</td>
+      <td>${names.get(account_id) ?? '—'}</td><td class="below"><b>${visit_date}</b></td><td class="below">${status}</td><td class="n below" data-label="Lines">${lines}</td>
       <td>${typeof COUNTS.documents === 'number' && html`<button type="button" class="btn sm danger" data-delete="${id}" aria-label="Delete the visit of ${visit_date}">Delete</button>`}</td></tr>`,
     )}`,
   )

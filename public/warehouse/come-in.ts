@@ -22,6 +22,8 @@ const loadCan = newest(
     page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
     $('pullCard').hidden = !(pull || verify || isAdmin)
     $('whOrderCard').hidden = !order
+    // A driver has this card alone: it doesn't fold.
+    if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')
     if (isIn && page.CAN.deliver) await loadRound()
     return answers.every(({ error }) => !error)
   },
@@ -41,7 +43,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const isAdmin = rnIsAdmin(role)
   rnNav('warehouse.html', role, null, territory_id)
   window.RN_CARD_SCREENS = true
-  for (const card of ['pullCard', 'roundCard']) rnMakeCollapsible(card)
+  rnMakeCollapsible('pullCard')
   draw($('crumbQueue'), isAdmin ? html`<a href="app.html">Home</a> › Warehouse` : html`Warehouse`)
 
   readQueue.begin()

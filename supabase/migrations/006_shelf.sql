@@ -89,10 +89,13 @@ begin
     if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
   end if;
   for distributor in select distinct distributor_id from written loop
-    update rn_account_products l set product_id = p.id
-    from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
-      private.product_of(w.part_no, distributor) p
-    where l.distributor_id = distributor and l.product_id is null and l.part_no = w.part_no;
+    with known as materialized (
+      select w.part_no, p.id
+      from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
+        private.product_of(w.part_no, distributor) p
+    )
+    update rn_account_products l set product_id = known.id from known
+    where l.distributor_id = distributor and l.product_id is null and l.part_no = known.part_no;
   end loop;
   return null;
 end $$;
@@ -116,9 +119,12 @@ begin
   end if;
   if lines = '{}' then return null; end if;
   for distributor in select distinct distributor_id from written loop
-    update rn_account_products l set product_id = p.id
-    from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
-    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = w.part_no;
+    with known as materialized (
+      select w.part_no, p.id
+      from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
+    )
+    update rn_account_products l set product_id = known.id from known
+    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = known.part_no;
   end loop;
   return null;
 end $$;

@@ -370,16 +370,6 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   missed record;
 begin
-  -- A rep's receipt has written its own movements by now; a verify has not.
-  if not private.has_moved(new.id) then
-    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
-    select distributor_id, new.location_id, product_id, part_no, qty_received, 'load', new.id, auth.uid()
-    from rn_stock_doc_lines where stock_doc_id = new.id and qty_received > 0 order by sort;
-  end if;
-  -- What the van takes on, the warehouse gives.
-  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
-  select distributor_id, new.counterparty_location_id, product_id, part_no, -qty, 'load', new.id, created_by
-  from rn_stock_moves where stock_doc_id = new.id and new.counterparty_location_id is not null;
   perform private.open_calls(new);
 
   -- A special order of which nobody has said anything came onto the ticket while it was being signed: it goes with the next one. One that
@@ -396,6 +386,18 @@ begin
       update rn_special_orders set loaded_at = null where id = missed.id;
     end if;
   end loop;
+
+  -- Stock moves last: nobody who waits for a van or the warehouse may have what is still wanted here.
+  -- A rep's receipt has written its own movements by now; a verify has not.
+  if not private.has_moved(new.id) then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+    select distributor_id, new.location_id, product_id, part_no, qty_received, 'load', new.id, auth.uid()
+    from rn_stock_doc_lines where stock_doc_id = new.id and qty_received > 0 order by sort;
+  end if;
+  -- What the van takes on, the warehouse gives.
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select distributor_id, new.counterparty_location_id, product_id, part_no, -qty, 'load', new.id, created_by
+  from rn_stock_moves where stock_doc_id = new.id and new.counterparty_location_id is not null;
   return null;
 end $$;
 create trigger rn_stock_docs_30_load after update on rn_stock_docs

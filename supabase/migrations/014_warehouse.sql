@@ -12,58 +12,62 @@ language sql stable set search_path = public, pg_temp as $$
     where a.territory_id = p_territory and a.archived_at is null and s.is_delivery is not true and s.internal_kind is null
   ),
   -- Without the calls that have a document: it moves the van's stock itself.
-  ordered as materialized (
-    select v.account_id, v.id as visit_id, private.part_name(p.part_no, l.part_no) as part, l.ordered as qty
+  open as materialized (
+    select v.account_id, v.id as visit_id, l.part_no, l.ordered as qty
     from store s
     join rn_visits v on v.account_id = s.id and v.status = 'open' and not v.carried_by_rep
     join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    left join private.product_of(l.part_no) p on true
-    where p.special_order is not true and not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
+    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
   ),
-  -- The first call on a store with an open order delivers that order.
-  ahead as materialized (
-    select c.account_id, count(*) - (c.account_id in (select account_id from ordered))::integer as calls
+  planned as materialized (
+    select c.account_id, count(*) as calls
     from store s
     join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
     group by c.account_id
   ),
-  usual as (
-    select a.account_id, a.calls, private.part_name(p.part_no, l.part_no) as part,
-           sum(greatest(coalesce(l.delivered, l.ordered), 0)) / v.made as a_call
-    from ahead a
+  usual as materialized (
+    select a.account_id, l.part_no, sum(greatest(coalesce(l.delivered, l.ordered), 0)) / v.made as a_call
+    from planned a
     cross join lateral (
       select id, least(count(*) over (), 6) as made from rn_visits
       where account_id = a.account_id and status = 'complete' order by visit_date desc, created_at desc limit 6
     ) v
     join rn_visit_lines l on l.visit_id = v.id
-    left join private.product_of(l.part_no) p on true
-    where a.calls > 0 and p.special_order is not true
-    group by a.account_id, a.calls, part, v.made
+    group by a.account_id, l.part_no, v.made
   ),
-  shelf as (
-    select l.account_id, private.part_name(p.part_no, l.part_no) as part
-    from ahead a
-    join rn_account_products l on l.account_id = a.account_id and l.active
-    left join private.product_of(l.part_no) p on true
+  shelf as materialized (
+    select a.account_id, l.part_no from planned a join rn_account_products l on l.account_id = a.account_id and l.active
+  ),
+  van as materialized (
+    select m.part_no, m.qty from rn_stock_locations l cross join private.stock_at(l.id) m where l.territory_id = p_territory
+  ),
+  product as materialized (
+    select w.part_no, private.part_name(p.part_no, w.part_no) as part, p.special_order
+    from (select part_no from open union select part_no from usual union select part_no from shelf union select part_no from van) w
+    left join private.product_of(w.part_no) p on true
+  ),
+  ordered as materialized (
+    select account_id, visit_id, part, qty from open join product using (part_no) where special_order is not true
   ),
   need as (
-    select part, sum(qty) as committed, count(distinct visit_id) as orders, 0 as forecast, 0 as calls from ordered group by part
+    select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
     union all
-    select part, 0, 0, a_call * calls, calls from usual join (select distinct * from shelf) on_shelf using (account_id, part) where a_call > 0
-  ),
-  van as (
-    select private.part_name(p.part_no, m.part_no) as part, sum(m.qty) as on_hand
-    from rn_stock_locations l
-    cross join private.stock_at(l.id) m
-    left join private.product_of(m.part_no) p on true
-    where l.territory_id = p_territory group by part
+    select part, 0, null, sum(a_call) * ahead, ahead
+    from planned
+    -- The first call on a store with an open order delivers that order.
+    cross join lateral (select calls - (account_id in (select account_id from ordered))::integer as ahead) a
+    join usual using (account_id)
+    join product using (part_no)
+    where ahead > 0 and special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
+    group by account_id, part, ahead having sum(a_call) > 0
   )
-  select n.part, p.description, p.case_qty, sum(n.committed), sum(n.orders)::bigint, round(sum(n.forecast) * p_pct, 3), sum(n.calls),
-         coalesce(v.on_hand, 0)
-  from need n
-  left join van v using (part)
+  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast * p_pct, 3), n.calls, coalesce(v.on_hand, 0)
+  from (
+    select part, sum(committed) as committed, count(distinct visit_id) as orders, sum(forecast) as forecast, sum(calls) as calls
+    from need group by part
+  ) n
+  left join (select part, sum(qty) as on_hand from van join product using (part_no) group by part) v using (part)
   left join private.product_of(n.part) p on p.part_no = n.part
-  group by n.part, p.description, p.case_qty, v.on_hand
   order by n.part $$;
 
 -- Whole cases, and up to half a case in loose units.
@@ -251,9 +255,6 @@ begin
   update rn_stock_doc_lines l
   set qty_received = coalesce((select qty from jsonb_to_recordset(p_received) r (id uuid, qty numeric) where r.id = l.id), 0)
   where stock_doc_id = doc.id;
-  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
-  select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
-  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
   update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
 
   select jsonb_object_agg(part, qty) into arrived
@@ -290,6 +291,10 @@ begin
     end if;
     loaded := loaded || said;
   end loop;
+  -- Stock moves last: whoever posts a load holds its ticket by then, too.
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
+  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
   return (
     select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped)
     from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0);

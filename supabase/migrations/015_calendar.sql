@@ -18,6 +18,7 @@ create table rn_planned_calls (
 );
 create index on rn_planned_calls (territory_id, planned_on);
 create index on rn_planned_calls (visit_id);
+create index on rn_planned_calls (account_id) where status = 'planned';
 
 create function private.is_our_store(store uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$

@@ -79,3 +79,43 @@ create policy writes on rn_week_checkin_items
     distributor_id = (select private.my_distributor()) and exists (
       select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
     'This territory''s sheet is not yours to fill in.'));
+
+-- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
+-- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
+create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+begin
+  return (
+    with document as materialized (
+      select id, account_id, visit_id, kind, status, doc_date, week_ending, document_no, created_at, signed_at, signed_on_paper, delivered_at, voided_at
+      from rn_invoices where week_ending between p_from and p_to
+    ), line as (
+      select d.id, d.id as invoice_id, '' as part_no, null as description, null::uuid as product_id, t.qty, t.net_amount, t.incentive_amount, t.amount
+      from document d join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
+      where kind <> 'oem' and t.lines > 0
+      union all
+      select id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount from rn_invoice_lines
+      where invoice_id = any (array(select id from document where kind = 'oem'))
+    ), payout as (
+      select min(l.id::text) as id, l.account_id, l.method, l.payout_type, sum(l.paid) as paid, json_build_object('week_ending', r.week_ending) as rn_spiff_runs
+      from rn_spiff_runs r join rn_spiff_lines l on l.run_id = r.id
+      where r.week_ending between p_from and p_to group by l.account_id, l.method, l.payout_type, r.week_ending
+    ), call as (
+      select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason
+      from rn_visits where week_ending between p_from and p_to
+    ), agreement as materialized (
+      select id, account_id, account_name, agreement_date, status, signed_at from rn_equipment_agreements where agreement_date between p_since and p_end
+    ), machine as (
+      select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
+    )
+    select json_build_object(
+      'accounts', (select coalesce(json_agg(a order by id), '[]') from (
+        select id, name, territory_id from accounts where distributor_id = private.my_distributor()) a),
+      'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
+      'lines', (select coalesce(json_agg(line), '[]') from line),
+      'spiff', (select coalesce(json_agg(payout), '[]') from payout),
+      'pays', (select coalesce(json_agg(p order by id), '[]') from rn_payments p where week_ending between p_from and p_to),
+      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
+      'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;

@@ -319,3 +319,25 @@ begin
   -- Whoever still sees them as they were has to look again.
   update rn_spiff_runs set updated_at = now() where id in (p_run, there);
 end $$;
+
+-- A week's payouts of all stores that the caller may read, with these, in one answer: each with whoever it goes to.
+create function rn_payouts(p_from date, p_to date) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+begin
+  return (
+    with payout as (
+      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid,
+             json_build_object('week_ending', r.week_ending) as rn_spiff_runs, e.person as rn_account_employees
+      from rn_spiff_runs r
+      join rn_spiff_lines l on l.run_id = r.id
+      left join lateral (
+        select to_json(p) as person
+        from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
+              from rn_account_employees where id = l.employee_id) p) e on true
+      where r.week_ending between p_from and p_to
+    )
+    select json_build_object(
+      'accounts', (select coalesce(json_agg(a order by name, id), '[]') from (
+        select id, name, archived_at, territory_id from accounts where distributor_id = private.my_distributor()) a),
+      'lines', (select coalesce(json_agg(payout order by payee_name, id), '[]') from payout)));
+end $$;

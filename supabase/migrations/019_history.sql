@@ -116,24 +116,24 @@ language sql stable security definer set search_path = public, pg_temp as $$
     (select string_agg(a::text, ',' order by a) from private.my_accounts() a)))
   from rn_history_loads l where l.distributor_id = private.my_distributor() $$;
 
--- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. Values by
--- position, and what a dealer has many of together: names on every row would multiply the megabytes.
--- What each dealer bought, with its facts as its last month has them.
-create function rn_history_purchases() returns json language sql stable as $$
-  select coalesce(json_agg(json_build_array(l.territory_code, l.territory_id, l.dealer_name, l.account_id, l.segment, l.manufacturer, l.dealer_group,
-                                            d.months, d.visits, d.cost) order by d.first), '[]')
-  from (
-    select min(id) as first, max(id) as last, array_agg(year * 100 + month) as months, array_agg(visits) as visits, array_agg(cost) as cost
-    from rn_history_months group by territory_code, dealer_name) d
-  join rn_history_months l on l.id = d.last $$;
-
--- What each dealer reported selling of each product in each year.
-create function rn_history_sales() returns json language sql stable as $$
-  select coalesce(json_agg(json_build_array(territory_code, territory_id, dealer_name, account_id, products) order by first), '[]')
-  from (
-    select territory_code, territory_id, dealer_name, account_id, min(id) as first,
-           json_agg(json_build_array(year, product_code, product_name, monthly, total, price, units, unit_cost) order by id) as products
-    from rn_history_products group by territory_code, territory_id, dealer_name, account_id) d $$;
+-- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. `vm` is what each
+-- dealer bought, with its facts as its last month has them, `rv` what it reported selling of each product in each year. Values by position, and
+-- what a dealer has many of together: names on every row would multiply the megabytes.
+create function rn_history_bundle(p_part text) returns json language sql stable as $$
+  select case p_part
+    when 'vm' then (
+      select coalesce(json_agg(json_build_array(l.territory_code, l.territory_id, l.dealer_name, l.account_id, l.segment, l.manufacturer,
+                                                l.dealer_group, d.months, d.visits, d.cost) order by d.first), '[]')
+      from (
+        select min(id) as first, max(id) as last, array_agg(year * 100 + month) as months, array_agg(visits) as visits, array_agg(cost) as cost
+        from rn_history_months group by territory_code, dealer_name) d
+      join rn_history_months l on l.id = d.last)
+    when 'rv' then (
+      select coalesce(json_agg(json_build_array(territory_code, territory_id, dealer_name, account_id, products) order by first), '[]')
+      from (
+        select territory_code, territory_id, dealer_name, account_id, min(id) as first,
+               json_agg(json_build_array(year, product_code, product_name, monthly, total, price, units, unit_cost) order by id) as products
+        from rn_history_products group by territory_code, territory_id, dealer_name, account_id) d) end $$;
 
 -- Sums whose rows a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
 create table private.due_sums (

@@ -833,8 +833,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
   const ahead = { p_territory: far.territory_id, p_from: day, p_days: 5, p_pct: 1 }
   const asks: Record<string, Row> = {
     rn_person_name: { p_id: far.clerk },
-    rn_history_purchases: {},
-    rn_history_sales: {},
+    rn_history_bundle: { p_part: 'vm' },
     rn_home_rollup: { p_week: day, p_today: day },
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { sum, totOf } from '../../public/checkin/figures.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
-import { readPeriod } from '../../public/checkin/period/read.ts'
+import { readEverybody, readPeriod } from '../../public/checkin/period/read.ts'
 import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
@@ -150,17 +150,13 @@ test('a lost sale that is written down after the turn-in stands on the next shee
   await lose('late')
   await lines().update({ lost_qty: 3 }).eq('visit_id', call.id)
 
-  const boss = await backend.login({ role: 'distributor_admin', distributor_id })
   for (const [end, part] of [
     ['2026-10-16', 'early'],
     ['2026-10-23', 'late'],
   ] as const) {
     const period = { start: rnAddDays(end, -6), end, weeks: 1, list: [end], open: true, startKnown: true }
-    for (const { lost } of [
-      await readPeriod(by.client, period, [store.id]),
-      await readPeriod(boss.client, period, null),
-    ])
-      expect(lost.map(({ part_no, lost_qty }) => [part_no, lost_qty])).toEqual([[part, 3]])
+    const { lost } = await readPeriod(by.client, period, [store.id])
+    expect(lost.map(({ part_no, lost_qty }) => [part_no, lost_qty])).toEqual([[part, 3]])
   }
 })
 
@@ -189,7 +185,7 @@ test('what is written while a long list is read has nothing counted twice', asyn
     open: true,
     startKnown: true,
   }
-  const { pays } = await readPeriod(by.client, period, null).finally(() => sent.mockRestore())
+  const { pays } = await readPeriod(by.client, period, [store.id]).finally(() => sent.mockRestore())
   expect(totOf(pays, 'amount')).toBe(5005)
   expect(await backend.sql('select sum(amount)::int from rn_payments where account_id = $1', [store.id])).toEqual([
     { sum: 5012 },
@@ -263,7 +259,7 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
       unread,
       ...Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value)])),
     })
-    const everybody = await readPeriod(client, period, null)
+    const everybody = await readEverybody(client, period)
     const all: Row = {}
     for (const { id: territory, ...row } of plain) {
       const accounts = await demo.sql<{ id: string }>('select id from accounts where territory_id = $1', [territory])
@@ -280,7 +276,7 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
        where a.territory_id is null and week_ending = any ($1)`,
       [list],
     )) as [{ stray: number }]
-    expect(figures(everybody)).toEqual({ ...all, adp: all.adp + stray })
+    expect(figures(everybody)).toEqual({ ...all, adp: all.adp + stray, lost: 0 })
     expect(
       totOf(
         list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows),

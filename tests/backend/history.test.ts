@@ -59,7 +59,7 @@ test('the history holds what the caller may read, by position and in the order o
   const sold = { product_code: 'k7-5', monthly: [1, 2], total: 3, price: 9.95 }
   await aRow(backend, 'rn_history_products', { ...dealer(south, 'MOVED MOTORS', moved.id), ...sold })
 
-  const bought = async (login: Login) => (await login.client.rpc('rn_history_purchases')).data
+  const bought = async (login: Login) => (await login.client.rpc('rn_history_bundle', { p_part: 'vm' })).data
   const dealers = async (login: Login) => (await bought(login)).map((row: unknown[]) => row[2])
   expect((await bought(admin))[0]).toEqual([
     '33',
@@ -74,8 +74,8 @@ test('the history holds what the caller may read, by position and in the order o
     [100.5, 7],
   ])
   const sales = [['33', south.id, 'MOVED MOTORS', moved.id, [[2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]]]]
-  expect((await store.client.rpc('rn_history_sales')).data).toEqual(sales)
-  expect((await covering.client.rpc('rn_history_sales')).data).toEqual(sales)
+  expect((await store.client.rpc('rn_history_bundle', { p_part: 'rv' })).data).toEqual(sales)
+  expect((await covering.client.rpc('rn_history_bundle', { p_part: 'rv' })).data).toEqual(sales)
   expect(await dealers(admin)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(covering)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(rep)).toEqual(['MOVED MOTORS', 'Alpha Auto'])

@@ -23,7 +23,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
     const told: string[] = []
     for (const week of [0, 1, 2, 3, 4].map(k => rnAddDays(end, -7 * k))) {
       const everybody = await readEveryPayout(client, week)
-      for (const { terr, rows, cash } of entriesOf(everybody.data, territories!, accounts!, String)) {
+      for (const { terr, rows, cash } of entriesOf(everybody.data.lines, territories!, accounts!, String)) {
         const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
         const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
         const checkin = { spiff: (await readPaid(client, { list: [week] }, ids)).data }
@@ -75,7 +75,7 @@ test('after a change of the day that closes the week, everybody still counts pay
         const { data: home } = await client.rpc('rn_home_rollup', { p_week: week, p_today: week })
         const { data: card } = await client.rpc('rn_spiff_week', { p_account: store, p_week: week })
         const told = {
-          page: sum(all.data.map(line => line.paid)),
+          page: sum(all.data.lines.map(line => line.paid)),
           others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
           called: totOf(
             toldIn({ list: [week] }, (await readTold(client, ...filedWithin({ list: [week] }), null)).data).weeks,

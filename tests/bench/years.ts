@@ -56,7 +56,7 @@ const openings: [name: string, who: string[], address: string, sign: string][] =
   ['Dashboard', [...reps, 'store'], 'history.html', '#tiles dd'],
   ['Catalog', reps, 'catalog.html', '#rows tr'],
   ['Warehouse', ['admin'], 'warehouse.html', '#pullCount:not(:empty)'],
-  ['Stock order', ['admin'], 'order.html', '#orderRows tr'],
+  ['Stock order', ['admin'], 'order.html', '#orderMsg.ok'],
   ['Test data', ['admin'], 'tools.html', '#counts tr'],
 ]
 
@@ -138,6 +138,8 @@ export async function* benchYears(isWanted: Wanted): AsyncGenerator<Finding> {
     const token = signToken({ role: 'authenticated', sub: id, exp: Date.now() / 1000 + 36_000 }, keys.signing)
     const [login] = Object.values(loginOf({ id, email, token }))
     await keep(device, { 'sb-localhost-auth-token': login!, 'rn.motion': 'off' })
+    // Every device has been used before: it has the application's files.
+    await open(device, 'help.html', '#sections > *')
     return device
   }
 

@@ -35,7 +35,7 @@ const pictures: Record<string, Picture> = {
   'rep-checkin': { who: 'joy', address: 'checkin.html' },
   'rep-dashboard': { who: 'joy', address: 'dashboard.html', from: '#period' },
   'wh-queue': { who: 'gil', address: 'warehouse.html' },
-  'wh-delivery': { who: 'dee', address: 'warehouse.html', presses: ['#roundCard h2', 'tr:has-text("pulled")'] },
+  'wh-delivery': { who: 'dee', address: 'warehouse.html', presses: ['tr:has-text("pulled")'] },
   'store-report': { who: 'pat', address: 'history.html', from: '#headCard' },
   'da-home': { who: 'ann', address: 'app.html' },
   'da-requests': { who: 'ann', address: 'app.html?v=orgreq' },

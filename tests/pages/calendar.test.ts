@@ -30,6 +30,24 @@ test('a series is written once, and a load with nothing to change writes nothing
   expect(seen).toEqual([])
 })
 
+test('calls of earlier years are not read, however many there were', async () => {
+  const store = await repeating('Alpha', 2, '2026-09-28')
+  await site.backend.sql(
+    `insert into rn_planned_calls (distributor_id, territory_id, account_id, planned_on, status)
+     select distributor_id, territory_id, id, date '2025-09-20' - n, 'done' from accounts, generate_series(1, 1000) n where id = $1`,
+    [store.id],
+  )
+  let asked = 0
+  site.line.by(({ method, path }, pass) => {
+    if (method === 'GET' && path.includes('/rn_planned_calls?')) asked += 1
+    return pass()
+  })
+  const page = await calendar()
+  await settles(() => onDay(page, '09-28')).toBe('Alpha every 2 wk')
+  // Once, and again behind the calls that were written.
+  expect(asked).toBe(2)
+})
+
 test('a frequency without a day to start from runs from the first call', async () => {
   const store = await repeating('Alpha', 4)
   await planned(store, '2026-10-06', { pinned: true })

@@ -280,9 +280,11 @@ test('what could not be read is never said to be nothing', async () => {
   site.line.by(refusing('rn_week_checkins'))
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
   await settles(() => words('#noAccess')).toContain('Could not read which weeks are turned in: out of order')
-  site.line.by(refusing('accounts'))
+  site.line.by(refusing('rpc/rn_checkin_period'))
   await page.reload()
-  await settles(() => words('#unread')).toBe('Could not read the accounts, so these figures are short.')
+  await settles(() => words('#unread')).toBe(
+    'Could not read the accounts, the documents, the payouts, the payments, the calls and the equipment agreements, so these figures are short.',
+  )
   expect(await words('#sheet')).toBe('')
   site.line.by()
   await again()

@@ -142,6 +142,7 @@ test('a receipt says how machines came back, and is signed, cleared and signed a
   const message = (id: string) => settles(() => page.locator(`#${id}`).textContent())
   await message('returnMsg').toBe('How did 937 come back? Condition is what the receipt is for.')
   await page.locator('#returnPick [value=needs_work]').check()
+  await message('returnMsg').toBe('')
   await page.locator('#returnRaise').click()
   await page.locator('#mPaper.on').waitFor()
   await says(page, '1 machine collected. Back on the territory North van.')

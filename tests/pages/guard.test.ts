@@ -316,6 +316,9 @@ describe('from page to page', () => {
         const { data } = await client.from('territories').select('id, name')
         const mine = async (role: string) =>
           (await session.rnMyTerritories(client, data!, role, null)).map(({ id }) => id)
+        const lit = () => [...document.querySelectorAll('nav .on')].map(tab => tab.getAttribute('href'))
+        session.rnNav('stock.html', 'distributor_admin')
+        const above = lit()
         session.rnNav('calendar.html', 'fieldhand', null, home)
         session.rnScopeControl(document.getElementById('scope'), 'bare.html', home, data!, 'sales_manager')
         const panel = session.rnPickTerritory(data!, 'bare.html', 'A call is made on one account, in one territory')
@@ -323,7 +326,7 @@ describe('from page to page', () => {
           all: data!.length,
           rep: await mine('fieldhand'),
           admin: (await mine('distributor_admin')).length,
-          lit: [...document.querySelectorAll('nav .on')].map(tab => tab.getAttribute('href')),
+          lit: [above, lit()].flat(),
           below: panel.getBoundingClientRect().top === document.querySelector('header')!.getBoundingClientRect().bottom,
           picks: [...panel.querySelectorAll('.btn')].map(link => link.textContent),
           shown: document.querySelector<HTMLSelectElement>('#rnScope')!.value,
@@ -335,7 +338,7 @@ describe('from page to page', () => {
       all: 2,
       rep: [round.territory],
       admin: 2,
-      lit: [`calendar.html?t=${round.territory}`],
+      lit: ['app.html?v=orginv', `calendar.html?t=${round.territory}`],
       below: true,
       shown: round.territory,
     })

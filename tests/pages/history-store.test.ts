@@ -152,6 +152,8 @@ test('a price that was refused in one card does not come back over the one typed
   await report.getByLabel('Retail $').fill('33')
   await report.getByLabel('Retail $').press('Tab')
   await says(page, '#rrMsg').toBe('Not saved: out of order')
+  const unsaved = report.locator('.unsaved')
+  expect(await unsaved.getAttribute('aria-label')).toBe('Retail $, 5068')
   site.line.by()
 
   await page.getByRole('heading', { name: 'Products', exact: true }).click()
@@ -171,6 +173,26 @@ test('a price that was refused in one card does not come back over the one typed
   )
   expect(line).toEqual({ retail_price: 34, labor_time: 1 })
   expect(await report.getByLabel('Retail $').inputValue()).toBe('34')
+  expect(await unsaved.count()).toBe(0)
+})
+
+test('whoever goes back while the cursor is in a box keeps its figure, and is asked before leaving the page', async () => {
+  await counted('2025-08-25', 8)
+  await counted('2025-09-08', 7)
+  const page = await open('history.html', { who: manager, ...today })
+  await page.getByRole('button', { name: '5068' }).click()
+  await page.getByLabel('Retail $').fill('33')
+  await page.goBack()
+  await says(page).toContain('Saved the retail on 5068')
+
+  await page.getByLabel('Labor cost $/hr').fill('45')
+  const asked = page.waitForEvent('dialog')
+  await page.evaluate(() => location.reload())
+  const dialog = await asked
+  await dialog.dismiss()
+  expect(dialog.type()).toBe('beforeunload')
+  await page.getByLabel('Labor cost $/hr').press('Enter')
+  await says(page).toBe('Labor cost saved: $45.00 an hour.')
 })
 
 test('whoever looks after the store reads what it reads, and changes nothing', async () => {

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { pathOf, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -81,7 +81,8 @@ test('what dealers bought stands without what they sold, which comes last', asyn
   const sold = { product_code: 'K7', product_name: 'Flush', monthly: [50, 50, 50], total: 150 }
   const seller = { distributor_id: distributor, territory_code: 'T1', dealer_name: 'Dealer 3', year: 2026 }
   await aRow(site.backend, 'rn_history_products', { ...seller, ...sold })
-  site.line.by(refusing('rpc/rn_history_sales'))
+  const isOut = refusing('rpc/rn_history_bundle')
+  site.line.by((call, pass) => (pathOf(call).includes('p_part=rv') ? isOut(call, pass) : pass()))
   const page = await open('history.html', { who: admin, ...today })
   await settles(() => words(page, '#body')).toContain('reported selling could not be read: out of order')
   expect(await words(page, '#tiles')).toMatch(/^Purchases 2026 to date \$600 .* Revenue guide — .* Dealerships 2 /)

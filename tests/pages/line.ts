@@ -109,7 +109,7 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
 }
 
 /** What a call asks for. The save of a form names its table inside. */
-function pathOf({ path, body }: Call): string {
+export function pathOf({ path, body }: Call): string {
   if (!path.includes('/rpc/rn_rows_save') || !body.length) return path
   return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`
 }

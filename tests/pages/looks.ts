@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { built } from './built.ts'
 import { frame } from './frame.ts'
+import { jumps } from './jumps.ts'
 import { settles } from './kit.ts'
 import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
@@ -98,6 +99,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
   },
   'type a phone number': page => page.locator('#f_phone').fill('801 555 0199'),
 }
+
+const phone = { width: 390, height: 844 }
 
 const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
 const machines = 'accounts.html?a=00000000-0000-4000-8000-000000000325#equipment'
@@ -288,35 +291,41 @@ async function faults(page: Page, preset: string): Promise<string[]> {
   )
 }
 
-/** What no view may show on a phone, each as the words of those that do. A rule counts once it is on. */
-const onPhones: { rule: string; isOn: boolean; find: (page: Page, pressed: string) => Promise<string[]> }[] = [
+/** What no view may show on a phone, each as the words of those that do. */
+const onPhones: { rule: string; find: (page: Page, presses: string[]) => Promise<string[]> }[] = [
   {
     rule: 'has the focus, which nobody gave it',
-    isOn: false,
     // A question begins on the answer that loses nothing.
-    async find(page, pressed) {
+    async find(page, presses) {
       const held = page.locator(':is(button, a[href]):focus:not(dialog :not(.go))')
-      return (await page.locator(pressed).and(held).count()) ? [] : held.allInnerTexts()
+      for (const press of presses) if (!steps[press] && (await page.locator(press).and(held).count())) return []
+      return held.allInnerTexts()
     },
   },
   {
     rule: 'is outside the screen',
-    isOn: false,
-    // The tabs of the header are meant to be pushed along.
+    // The tabs of the header are meant to be pushed along, and so are the columns of a sheet whose rows keep their names in sight.
     find: page =>
-      page.locator(':is(a[href], button, input, select, textarea):not(nav *)').evaluateAll(all =>
-        all
+      page.locator(':is(a[href], button, input, select, textarea):not(nav *)').evaluateAll(all => {
+        const staysInSight = (cell: Element) => {
+          const { position, left } = getComputedStyle(cell)
+          return position === 'sticky' && left !== 'auto'
+        }
+        const sheets = [...document.querySelectorAll('table')].filter(table =>
+          [...(table.querySelector('tbody tr')?.children ?? [])].some(staysInSight),
+        )
+        return all
           .filter(one => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'))
           .filter(one => one.getBoundingClientRect().right > innerWidth + 1 || one.getBoundingClientRect().left < -1)
-          .map(one => one.textContent.trim() || one.getAttribute('aria-label') || one.id),
-      ),
+          .filter(one => !sheets.some(sheet => sheet.contains(one)))
+          .map(one => one.textContent.trim() || one.getAttribute('aria-label') || one.id)
+      }),
   },
 ]
 
-async function phoneFaults(page: Page, pressed = 'body'): Promise<string[]> {
+async function phoneFaults(page: Page, presses: string[]): Promise<string[]> {
   const found: string[] = []
-  for (const { rule, isOn, find } of onPhones)
-    if (isOn) found.push(...(await find(page, pressed)).map(words => `“${words}” ${rule}`))
+  for (const { rule, find } of onPhones) found.push(...(await find(page, presses)).map(words => `“${words}” ${rule}`))
   return found
 }
 
@@ -324,18 +333,18 @@ const calm = (page: Page) => page.waitForLoadState('networkidle')
 
 /** The demonstration distributor, for whoever of it looks. Nobody is somebody who has not signed in. */
 export function demonstration() {
-  const { site, open: openPage } = frame({ seeded: true })
+  const { site, device, open: openPage } = frame({ seeded: true })
   const open = async (who: string, address: string): Promise<Page> => {
     const page = await openPage(address, who === 'nobody' ? {} : { who: await site.backend.person(who) })
     await calm(page)
     return page
   }
-  return { site, open }
+  return { site, device, open }
 }
 
 /** Looks at every so many of the sights. Together they would take longer than all other files. */
 export function look(share: number, shares: number): void {
-  const { site, open } = demonstration()
+  const { site, device, open } = demonstration()
   beforeAll(() => site.backend.sql('update rn_distributor_settings set promo_budget_show = true'))
 
   for (const [who, address, ...presses] of sights.filter((_, i) => i % shares === share - 1)) {
@@ -349,8 +358,20 @@ export function look(share: number, shares: number): void {
       await page.evaluate(source)
       await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
       expect([...(await faults(page, 'default')), ...(await faults(page, 'light'))]).toEqual([])
-      await page.setViewportSize({ width: 390, height: 844 })
-      await settles(() => phoneFaults(page, presses.at(-1))).toEqual([])
+      await page.setViewportSize(phone)
+      await settles(() => phoneFaults(page, presses)).toEqual([])
+    })
+  }
+
+  const addresses = [...new Set(sights.map(([who, address]) => `${who} ${address}`))]
+  for (const name of addresses.filter((_, i) => i % shares === share - 1)) {
+    const [who, address] = name.split(' ') as [string, string]
+    // Drivers are led on to the warehouse.
+    if (who === 'nobody' || name === 'dee app.html') continue
+    test(`${name} holds still while it fills`, async () => {
+      const handy = { viewport: phone, hasTouch: true, isMobile: true, stopped: true, moves: true }
+      const own = await device({ who: await site.backend.person(who), ...handy })
+      expect(await jumps(await own.newPage(), site.line, address)).toEqual([])
     })
   }
 }

@@ -269,6 +269,8 @@ test('who oversees some territories copies these, and what they may not read is 
     '› North 2 $23.00 $23.00 $23.00 $0.75',
     '› South 1 $7.00 $7.00 $7.00 —',
   ])
+  await page.locator('#orgPayTbl [aria-expanded]').last().click()
+  expect(await words('#orgPayTbl .payees:visible')).toContain('Elm Honda Dot')
   await page.locator('#cOrgPay .go').click()
   await settles(() => words('#cOrgPay .go')).toBe('Copied — 1 held back')
   expect(await inClipboard('text/plain')).toBe(

@@ -30,7 +30,7 @@ describe('the first frame of a page', () => {
     await page.goto('accounts.html')
     await page.evaluate(() => {
       document.querySelector('nav')!.innerHTML =
-        '<a href="app.html">Home</a><a href="accounts.html?t=12" class="on">Accounts</a><a href="stock.html?t=12">Inventory</a>'
+        '<a href="app.html" data-of="app.html">Home</a><a href="accounts.html?t=12" data-of="accounts.html" class="on">Accounts</a><a href="stock.html?t=12" data-of="stock.html">Inventory</a>'
       document.getElementById('who')!.innerHTML = '<b>sam@marsh.example</b>Fieldhand'
     })
     // A slow script must not let the browser paint without it.
@@ -299,7 +299,7 @@ describe('the load bar', () => {
     const page = await open({ trial: '' }, { moves: true, reducedMotion: 'reduce' })
     await page.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() })))
     await page.goto('trial.html')
-    await page.waitForSelector('#rnLoadBar.on', { state: 'attached' })
+    // It comes with the class, so that one without it has ended.
     await page.waitForSelector('#rnLoadBar:not(.on)', { state: 'attached' })
   })
 

@@ -115,7 +115,7 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   expect(await stands(early)).toMatchObject({ status: 'ordered', received_by: 'Jo', drawn: true, delivered_by: null })
   expect(await page.locator('#dropSheet .sigimg').count()).toBe(1)
 
-  await page.locator('#dropDoneTop').click()
+  await page.locator('#dropDone').click()
   expect(await words(page, '#dropAsk .facts')).toMatch(
     /^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled 10\/2\/2026, .* by Dee$/,
   )
@@ -177,9 +177,9 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   const rider = await order({ pulled_by: null, pulled_at: null, rides_on: load.id })
   await order({ doc_date: '2026-09-24', territory_id: null, customer_po: 'PO-7' })
   await order({ status: 'signed', signed_on_paper: true, delivered_at: '2026-09-18T15:00:00Z' })
+  // Nothing else stands on a driver's page: there is nothing to unfold.
   const page = await enter(driver, tablet)
-  await page.locator('#roundCard h2').click()
-  expect(await words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
+  await settles(() => words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
   const [first, ...others] = [
     '2026-09-25 Main St. Motors Laramie North 1 $120.00 — with a load',
     '2026-09-24 Main St. Motors Laramie — 1 $120.00 PO-7 pulled',

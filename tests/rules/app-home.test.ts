@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { callsOpen, onHand, paidOut, planned, turnedIn } from '../../public/app/figures.ts'
 import { gridWords, rollUp, type Known, type Rollup } from '../../public/app/distributor/sums.ts'
+import type { Markup } from '../../public/theme/index.ts'
 import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/home/today.ts'
 
 const today = '2026-09-25'
@@ -18,6 +19,10 @@ const visit = (account_id: string, visit_date: string, status = 'open'): Visit =
   visit_date,
   status,
 })
+
+/** Words as somebody reads them; what waits for an act stands in bold. */
+const read = (words: Markup | string) =>
+  typeof words === 'string' ? words : words.markup.replace(/<\/?strong>/g, '*').replace(/<[^>]+>/g, '')
 
 /** The strip as somebody reads it. */
 function strip(calls: PlannedCall[], visits: Visit[] = [], away: string[] = []): string[] {
@@ -106,14 +111,14 @@ test('the words of the figures', () => {
     '2 parts on hand',
     'nothing counted',
   ])
-  expect([planned(3, 1), planned(3, 0), planned(0, 0)]).toEqual([
-    '3 planned · 1 overdue',
+  expect([planned(3, 1), planned(3, 0), planned(0, 0)].map(read)).toEqual([
+    '3 planned · *1 overdue*',
     '3 planned',
     'nothing planned',
   ])
-  expect([callsOpen(2, 1), callsOpen(0, 2), callsOpen(0, 0)]).toEqual([
-    '2 in progress · 1 special order arrived',
-    '2 special orders arrived',
+  expect([callsOpen(2, 1), callsOpen(0, 2), callsOpen(0, 0)].map(read)).toEqual([
+    '2 in progress · *1 special order arrived*',
+    '*2 special orders arrived*',
     'ready',
   ])
   expect([
@@ -186,17 +191,16 @@ describe('the distributor’s figures', () => {
       week: null,
     }
     expect(gridWords(nothing)).toEqual({ orgsettings: 'distributor-wide' })
-    expect(
-      gridWords({
-        territories: 3,
-        reached: 2,
-        accounts: 1,
-        people: 1,
-        waiting: 0,
-        rollup,
-        week: { week: today, turnedIn: 1, paid: 20 },
-      }),
-    ).toEqual({
+    const words = gridWords({
+      territories: 3,
+      reached: 2,
+      accounts: 1,
+      people: 1,
+      waiting: 0,
+      rollup,
+      week: { week: today, turnedIn: 1, paid: 20 },
+    })
+    expect(Object.fromEntries(Object.entries(words).map(([key, text]) => [key, read(text)]))).toEqual({
       orgreq: 'nothing waiting',
       orgterr: '3 territories',
       orgaccts: '1 account',
@@ -204,9 +208,9 @@ describe('the distributor’s figures', () => {
       orgsettings: 'distributor-wide',
       orginv: '7 parts on hand',
       orgvisits: '2 in progress',
-      orginvoice: '3 unsigned',
+      orginvoice: '*3 unsigned*',
       orgequip: '3 out · $10.50',
-      orgcal: '5 planned · 1 overdue',
+      orgcal: '5 planned · *1 overdue*',
       orgwh: '1 to deliver',
       orgdash: 'compare',
       orgcheckin: '1 of 2 turned in',

@@ -312,6 +312,8 @@ test('a year that others carry on is no part of a share, a rank or a sum', () =>
 
 test('how a year compares', () => {
   const of = (ytd: number, pytd: number) => dirOf({ ytd, pytd })
+  // What reads +0% is no fall.
+  expect(of(99_980, 100_000)).toBe('up')
   expect([of(5, 5), of(4, 5), of(1, 0), of(0, 1), of(0, 0), of(-1, 0)]).toEqual([
     'up',
     'down',

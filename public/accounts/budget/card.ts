@@ -119,18 +119,19 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
       ? ` Fieldhand's own sales start in ${monthName(months[0]!.key)}; the months before were billed outside it.`
       : '')
   const left = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${money(amount)}</td>`
-  const some = (amount: number) => html`<td class="n">${amount ? money(amount) : '—'}</td>`
+  const some = (words: string, amount: number) =>
+    html`<td class="n below" data-label="${words}">${amount ? money(amount) : '—'}</td>`
   draw(
     $('promoBody'),
-    html`<div class="scroll"><table data-nosort>
-    <thead><tr><th>Month</th><th class="n">V&amp;O sales</th><th class="n">Budget (${percent})</th><th class="n">Write-offs</th><th class="n">Promo</th>
-      <th class="n">Equipment</th><th class="n">Left, running</th></tr></thead>
+    html`<div class="scroll"><table class="stacks" data-nosort>
+    <thead><tr><th>Month</th><th class="n">V&amp;O sales</th><th class="n">Budget (${percent})</th><th class="n below">Write-offs</th><th class="n below">Promo</th>
+      <th class="n below">Equipment</th><th class="n">Left, running</th></tr></thead>
     <tbody>${months.map(
       row => html`<tr><td>${monthName(row.key)}</td><td class="n">${money(row.sales)}</td><td class="n">${money(row.sales * share)}</td>
-      ${some(row.writeoffs)}${some(row.promo)}${some(row.equipment)}${left(row.left)}</tr>`,
+      ${some('Write-offs', row.writeoffs)}${some('Promo', row.promo)}${some('Equipment', row.equipment)}${left(row.left)}</tr>`,
     )}</tbody>
     <tfoot><tr><td><b>So far</b></td><td class="n">${money(sales)}</td><td class="n">${money(budget.budget)}</td>
-      <td class="n" colspan="3">${money(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
+      <td class="n below" colspan="3">${money(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
   )
 }

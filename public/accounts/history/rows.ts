@@ -45,10 +45,9 @@ interface History {
 }
 
 /** What went on a line: a pick may have come up short. A return is below nothing. */
-export const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number =>
-  Number(delivered ?? ordered ?? 0)
+const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number => Number(delivered ?? ordered ?? 0)
 
-export interface Sums {
+interface Sums {
   counted: number
   units: number
   returned: number
@@ -56,7 +55,7 @@ export interface Sums {
 }
 
 /** A return never takes anything off what was ordered. */
-export const sumsOf = (lines: Line[]): Sums => ({
+const sumsOf = (lines: Line[]): Sums => ({
   counted: lines.filter(({ counted }) => counted !== null).length,
   units: lines.reduce((sum, line) => sum + Math.max(0, went(line)), 0),
   returned: lines.reduce((sum, line) => sum + Math.max(0, -went(line)), 0),
@@ -147,12 +146,15 @@ function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
     <td>${stateCell(call, sums)}</td>
     <td class="n wide600">${sums.counted || '—'}</td>
     <td class="n">${sums.units ? digits(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${digits(sums.returned)} returning</small>`}</td>
-    <td>${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
+    <td class="below">${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
     <td class="wide900">${savedAt(call.updated_at)}</td>
   </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${detail(call, lines)}</td></tr>`}`
 }
 
-export const historyTable = (calls: Call[], history: History): Markup => html`<div class="scroll"><table data-nosort>
+export const historyTable = (
+  calls: Call[],
+  history: History,
+): Markup => html`<div class="scroll"><table class="calls stacks" data-nosort>
   <thead><tr><th>Called</th><th class="wide900">Week ending</th><th>State</th><th class="n wide600">Lines counted</th><th class="n">Units ordered</th>
-    <th>Paper</th><th class="wide900">Last saved</th></tr></thead>
+    <th class="below">Paper</th><th class="wide900">Last saved</th></tr></thead>
   <tbody>${calls.map(call => row(call, history))}</tbody></table></div>`

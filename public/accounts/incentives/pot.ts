@@ -28,7 +28,7 @@ function hiddenColumns(): Markup | false {
   )
 }
 
-export function potLine(): Markup {
+function potLine(): Markup {
   const { spiff: ours, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
   const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)
@@ -49,12 +49,12 @@ export function potLine(): Markup {
 
 function documentTable(): Markup {
   if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
-  return html`<div class="scroll"><table class="fit">
-    <thead><tr><th>Document</th><th>Date</th><th>Kind</th><th>State</th><th class="n">Spiff billed</th><th>Paid out before Fieldhand</th></tr></thead>
+  return html`<div class="scroll"><table class="fit stacks">
+    <thead><tr><th>Document</th><th>Date</th><th class="wide600">Kind</th><th class="wide600">State</th><th class="n">Spiff billed</th><th class="below">Paid out before Fieldhand</th></tr></thead>
     <tbody>${spiff.POT_DOCS.map(
       ({ id, no, date, kind, status, inc, outside }) => html`<tr${outside && html` class="muted"`}>
-        <td>${no || '—'}</td><td>${usDate(date)}</td><td>${rnKindLabel(kind)}</td><td>${status}</td><td class="n">${money(inc)}</td>
-        <td><label class="tick"><input type="checkbox" data-outside="${id}"${outside && html` checked`}> <span>${outside ? 'left out of the pot' : 'counts in the pot'}</span></label></td>
+        <td>${no || '—'}</td><td>${usDate(date)}</td><td class="wide600">${rnKindLabel(kind)}</td><td class="wide600">${status}</td><td class="n">${money(inc)}</td>
+        <td class="below"><label class="tick"><input type="checkbox" data-outside="${id}"${outside && html` checked`}> <span>${outside ? 'left out of the pot' : 'counts in the pot'}</span></label></td>
       </tr>`,
     )}</tbody></table></div>
     <p class="sub">Tick a document whose spiff was paid out by hand before the app tracked it. It stays on the account; only the pot stops counting it.</p>`

@@ -12,7 +12,7 @@ import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { vhDate } from '../history/figures.ts'
 
 /** A value of the card that gave way to the account's own, as its box would show it. */
-export interface Held {
+export interface Kept {
   k: string
   v: string
 }
@@ -31,7 +31,7 @@ export interface Taken {
   priced: Priced
   spiff: Spiff | Unread
   visits: Visits | Unread
-  held: Held[]
+  held: Kept[]
   /** How many lines the shelf has by now. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */

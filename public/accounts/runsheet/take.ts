@@ -25,7 +25,7 @@ import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { holdVisits } from './card.ts'
-import { nameOnCard, reportOf, type Held, type Taken } from './report.ts'
+import { nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
@@ -67,9 +67,9 @@ function fillForm(
   card: Card,
   spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
   list: string | undefined,
-): Held[] {
+): Kept[] {
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
-  const held: Held[] = []
+  const held: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
     const field = FIELDS.find(({ column }) => column === k)!
     const v = shown(field, { [k]: value })
@@ -153,7 +153,7 @@ async function unread(account: string): Promise<string | false | undefined> {
 }
 
 /** The values that gave way at the last import. */
-let held: Held[] = []
+let held: Kept[] = []
 
 let readings = 0
 

@@ -1,7 +1,7 @@
 // The database's counts, added up by territory.
 import { money } from '../../session/index.ts'
-import { counted } from '../../theme/index.ts'
-import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, unsigned } from '../figures.ts'
+import { counted, type Markup } from '../../theme/index.ts'
+import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, unsigned, waits } from '../figures.ts'
 
 type Figure = number | string | null
 
@@ -100,13 +100,13 @@ export function gridWords({
   waiting,
   rollup,
   week,
-}: Known): Record<string, string> {
+}: Known): Record<string, Markup | string> {
   const sum = (figure: (of: TerritoryFigures) => number) =>
     [...(rollup?.values() ?? [])].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
   const visits = sum(of => of.open)
   return {
-    ...(waiting !== null && { orgreq: waiting ? `${waiting} waiting` : 'nothing waiting' }),
+    ...(waiting !== null && { orgreq: waiting ? waits(waiting, 'waiting') : 'nothing waiting' }),
     ...(territories && { orgterr: counted(territories, 'territory', 'territories') }),
     ...(accounts !== null && { orgaccts: accounts ? counted(accounts, 'account') : 'none yet' }),
     ...(people && { orgusers: counted(people, 'person', 'people') }),

@@ -12,7 +12,7 @@ import { openEquipPrint } from './print.ts'
 /** Null until the view was first opened. */
 let EQ_ROWS: Machine[] | null = null
 
-export const groups = (showReturned = false): Territory[] =>
+const groups = (showReturned = false): Territory[] =>
   equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
 
 const print = (key: string, of: string) =>
@@ -28,10 +28,10 @@ const line = ({ part_no, description, serial_no, placed_on, removed_on, cost, ag
   <tr ${removed_on && html`class="back"`}>
     <td><b class="mono">${part_no}</b></td>
     <td>${description} ${removed_on && html`<span class="gold">returned ${usDate(removed_on)}</span>`}</td>
-    <td><span class="serial">${serial_no || '—'}</span></td>
-    <td>${usDate(placed_on) || '—'}</td>
+    <td class="below"><span class="serial">${serial_no || '—'}</span></td>
+    <td class="below">${usDate(placed_on) || '—'}</td>
     <td class="n">${cost === null ? muted('no cost') : money(cost)}</td>
-    <td>${agreement_id ? 'agreement on file' : 'paper only'}</td>
+    <td class="below">${agreement_id ? 'agreement on file' : 'paper only'}</td>
   </tr>`
 
 function storeNode(store: Store, territory: Territory): Markup {
@@ -46,8 +46,8 @@ function storeNode(store: Store, territory: Territory): Markup {
     html`${name}${link} ${print(`a:${id}`, name)}`,
     on ? worth(store) : `none on site${returned(back)}`,
     machines.length
-      ? html`<div class="scroll"><table data-nosort>
-          <thead><tr><th>Part</th><th>Description</th><th>Serial</th><th>Placed</th><th class="n">Cost</th><th>Paper</th></tr></thead>
+      ? html`<div class="scroll"><table class="stacks" data-nosort>
+          <thead><tr><th>Part</th><th>Description</th><th class="below">Serial</th><th class="below">Placed</th><th class="n">Cost</th><th class="below">Paper</th></tr></thead>
           <tbody>${machines.map(line)}</tbody></table></div>`
       : html`<p class="muted">Nothing on site</p>`,
   )
@@ -81,9 +81,8 @@ function renderEquipTree(): void {
   )
 }
 
-const readMachines = () => {
-  if (!EQ_ROWS) draw($('eqTree'), html`<p class="muted">Reading…</p>`)
-  return rnFetchAll(() =>
+const readMachines = () =>
+  rnFetchAll(() =>
     client
       .from('rn_account_equipment')
       .select(
@@ -91,7 +90,6 @@ const readMachines = () => {
       )
       .eq('ownership', 'loaned'),
   )
-}
 
 const loadEquipTree = newest(readMachines, answer => {
   const { data, error } = answer

@@ -15,7 +15,7 @@ export interface Visit {
   status: string
   visit_date: string
 }
-export interface Paper {
+interface SentPaper {
   visit_id: string | null
   status: string
   delivered_at: string | null
@@ -44,8 +44,8 @@ export interface Today {
 }
 
 /** Visits whose papers wait in the warehouse: open until somebody signs at the door, but nothing is left for the rep. */
-export function withWarehouse(papers: Paper[]): Set<string> {
-  const visitsOf = (wanted: (paper: Paper) => boolean) =>
+export function withWarehouse(papers: SentPaper[]): Set<string> {
+  const visitsOf = (wanted: (paper: SentPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
   const unsigned = visitsOf(({ status }) => status === 'draft' || status === 'issued')
   const sent = visitsOf(({ status, delivered_at }) => status === 'ordered' && !delivered_at)

@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
-import { readPeriod } from '../period/read.ts'
+import { readEverybody } from '../period/read.ts'
 import type { PeriodReading, Unread } from '../period/reading.ts'
 import { sliceFor } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
@@ -52,8 +52,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const distributor_id = page.ME!.distributor_id!
   const PER = rnPeriodFor(week)
   const near = closesOf(PER)
-  const [accounts, internal, sheets, slips, ORGALL] = await Promise.all([
-    rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor_id)),
+  const [internal, sheets, slips, { accounts, ...ORGALL }] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -63,13 +62,13 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
         .in('week_ending', near),
     ),
     rnFetchAll(() => client.from('rn_account_tallies').select('id, account_id, n').eq('kind', 'oem')),
-    readPeriod(client, PER, null),
+    readEverybody(client, PER),
   ])
   if (hasMoved(near, sheets)) {
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
-  if (!accounts.error) known = accounts.data
+  if (!ORGALL.unread.includes('accounts')) known = accounts
   const names: Names = {
     ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
     INTERNAL: internal.error
@@ -77,7 +76,6 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
   }
   const answers: [Unread, Reading][] = [
-    ['accounts', accounts],
     ['internal', internal],
     ['sheets', sheets],
     ['oemEver', slips],

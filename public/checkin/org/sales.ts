@@ -25,7 +25,7 @@ function rowHtml(entry: OrgEntry): Markup {
     <td class="n">${paidCell(R.paidShown, R.paidOemShown)}</td>
     <td>${sheetCell(entry)}</td>
   </tr>
-  ${R.rows.length > 0 && html`<tr class="calls" hidden><td colspan="8"><table>${salesRowsHtml(R, terr.id)}</table></td></tr>`}`
+  ${R.rows.length > 0 && html`<tr class="calls" data-terr="${terr.id ?? ''}" hidden><td colspan="8"></td></tr>`}`
 }
 
 /** Accounts that only others may see are none that a territory lacks. */
@@ -81,6 +81,9 @@ export function wireOrgSales(): void {
     const button = (target as Element).closest<HTMLElement>('#orgTbl [aria-expanded]')
     const calls = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
     if (!button || !calls) return
+    // Thousands in all, so each territory's are drawn once somebody looks.
+    const entry = page.ORGDATA!.find(({ terr }) => (terr.id ?? '') === calls.dataset.terr)!
+    draw(calls.querySelector('td')!, html`<table>${salesRowsHtml(entry.R, entry.terr.id)}</table>`)
     calls.hidden = !calls.hidden
     button.ariaExpanded = String(!calls.hidden)
     button.textContent = calls.hidden ? '›' : '∨'

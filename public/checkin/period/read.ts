@@ -1,5 +1,5 @@
-// Reads a period: one territory's by its accounts, or everybody's.
-import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
+// Reads a period: one territory's by its accounts, or everybody's at once.
+import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading, type Row } from '../../data/index.ts'
 import {
   filedWithin,
   inWeeks,
@@ -8,10 +8,12 @@ import {
   readPrices,
   rnAddDays,
   rnCompleted,
+  weekOf,
   type Basis,
   type CheckinPeriod,
+  type Prices,
 } from '../../session/index.ts'
-import type { DocLine, Payment, PeriodReading, Unread } from './reading.ts'
+import type { Payment, PeriodReading, Unread } from './reading.ts'
 
 interface Answer<Found> extends Reading {
   data: Found[]
@@ -27,23 +29,67 @@ const calls = 'id, account_id, account_name, visit_date, week_ending, status, cr
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
-const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
-  ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask)
+const ofAccounts = <Asked extends Query>(ids: string[], ask: () => Asked) =>
+  forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked))
+
+/** What was lent before a period's first day stands on the sheet that was turned in then. */
+const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
+  startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
+
+type Everybody = Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' | keyof Prices> & {
+  pays: Payment[]
+  accounts: Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>[]
+}
+
+const nothing: Everybody = {
+  allInv: [],
+  lines: [],
+  spiff: [],
+  pays: [],
+  visits: [],
+  agree: [],
+  machines: [],
+  accounts: [],
+}
+
+/** The same of all that the login may see, but for the lost sales, and its accounts. */
+export async function readEverybody(
+  client: Client,
+  period: CheckinPeriod,
+): Promise<PeriodReading & Pick<Everybody, 'accounts'>> {
+  const [p_from, p_to] = filedWithin(period)
+  const asked = { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
+  const { data, error } = await client.rpc('rn_checkin_period', asked, { get: true })
+  const found = error ? nothing : (data as unknown as Everybody)
+  const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
+  const spiff = found.spiff.flatMap(line => {
+    const week_ending = weekOf(period, line.rn_spiff_runs.week_ending!)
+    return week_ending ? { ...line, rn_spiff_runs: { week_ending } } : []
+  })
+  const done = allInv.filter(rnCompleted)
+  const isDone = new Set(idsOf(done))
+  const lines = found.lines.filter(({ invoice_id }) => isDone.has(invoice_id))
+  const slips = done.filter(({ kind }) => kind === 'oem')
+  const [{ isWhole, error: _, ...prices }, { numbered, isKnown }] = await Promise.all([
+    readPrices(client, slips, Promise.resolve({ data: lines, error: null, statusText: '' })),
+    withNumbers(client, inWeeks(period, found.pays), new Set(idsOf(allInv))),
+  ])
+  const unread: Unread[] = error ? ['accounts', 'allInv', 'spiff', 'pays', 'visits', 'agree'] : []
+  if (!isWhole) unread.push('oemPrice')
+  if (!isKnown) unread.push('paidDocs')
+  return { ...found, allInv, done, lines, spiff, pays: numbered, visits, lost: [], ...prices, unread }
+}
 
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
- * these did elsewhere before has come along. Without `ids` it is all that the login may see.
- *
- * What stands on a territory's documents, calls and agreements is asked for beside them. Of all territories that would be one long chain of
- * pages, so there it follows them, in lots.
+ * these did elsewhere before has come along. What stands on documents, calls and agreements is asked for beside them.
  */
 export async function readPeriod(
   client: Client,
   period: CheckinPeriod,
-  ids: string[] | null,
+  ids: string[],
   basis?: Basis,
 ): Promise<PeriodReading> {
-  const { end, weeks, start, startKnown } = period
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
@@ -55,12 +101,11 @@ export async function readPeriod(
     return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
 
-  // What was lent before its first day stands on the sheet that was turned in then.
-  const since = startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
+  const since = sinceOf(period)
   const [first, last] = filedWithin(period)
   const ahead = basis && { basis, prices: readAhead(client, basis) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
-    ids && forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
+    forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
   const linesBeside = ofStores('rn_invoices', () =>
     client
       .from('rn_invoice_lines')
@@ -75,7 +120,7 @@ export async function readPeriod(
       .from('rn_account_equipment')
       .select('id, agreement_id, description, part_no, cost, rn_equipment_agreements!inner(id)')
       .gte('rn_equipment_agreements.agreement_date', since)
-      .lte('rn_equipment_agreements.agreement_date', end),
+      .lte('rn_equipment_agreements.agreement_date', period.end),
   )
   const lostBeside = ofStores('rn_visits', () =>
     client
@@ -99,7 +144,7 @@ export async function readPeriod(
         .from('rn_equipment_agreements')
         .select('id, account_id, account_name, agreement_date, status, signed_at')
         .gte('agreement_date', since)
-        .lte('agreement_date', end),
+        .lte('agreement_date', period.end),
     ),
     // Written down after the sheet of their call's week was turned in.
     ofAccounts(ids, () =>
@@ -121,42 +166,14 @@ export async function readPeriod(
   )
   const done = allInv.filter(rnCompleted)
 
-  const linesRead: Promise<Reading & { data: DocLine[] }> =
-    linesBeside ??
-    forIds(idsOf(done), some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_invoice_lines')
-          .select('id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount')
-          .in('invoice_id', some),
-      ),
-    )
   const second = await Promise.all([
-    linesRead,
-    machinesBeside ??
-      forIds(idsOf(agree), some =>
-        rnFetchAll(() =>
-          client
-            .from('rn_account_equipment')
-            .select('id, agreement_id, description, part_no, cost')
-            .in('agreement_id', some),
-        ),
-      ),
-    lostBeside ??
-      forIds(idsOf(visits), some =>
-        rnFetchAll(() =>
-          client
-            .from('rn_visit_lines')
-            .select('id, visit_id, part_no, lost_qty, lost_unit_value')
-            .in('visit_id', some)
-            .not('lost_qty', 'is', null)
-            .is('lost_week', null),
-        ),
-      ),
+    linesBeside,
+    machinesBeside,
+    lostBeside,
     readPrices(
       client,
       done.filter(({ kind }) => kind === 'oem'),
-      linesRead,
+      linesBeside,
       ahead,
     ),
     withNumbers(client, pays, new Set(idsOf(allInv))),

@@ -76,10 +76,24 @@ function salesCard(): Markup {
     </table></div>`
 }
 
-/** Where the weeks don't fit side by side, those that somebody comes for are the last ones. */
+/**
+ * Where the weeks don't fit side by side, those that somebody comes for are the last ones. What room is left goes to the names beside them, so
+ * that no week is cut in half.
+ */
 export function showNewest(card: HTMLElement): void {
-  const { parentElement: scroller } = card.querySelector('.weeks')!
-  scroller!.scrollLeft = scroller!.scrollWidth
+  const table = card.querySelector<HTMLTableElement>('.weeks')!
+  const scroller = table.parentElement!
+  if (scroller.scrollWidth > scroller.clientWidth) {
+    const [names, ...columns] = table.rows[0]!.cells
+    const { paddingLeft, paddingRight } = getComputedStyle(scroller)
+    let room = scroller.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) - names!.offsetWidth
+    for (const { offsetWidth } of columns.reverse()) {
+      if (offsetWidth > room) break
+      room -= offsetWidth
+    }
+    names!.style.minWidth = `${names!.offsetWidth + room}px`
+  }
+  scroller.scrollLeft = scroller.scrollWidth
 }
 
 export const wireSales = (): void =>

@@ -3,7 +3,6 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 
 /** Without words the numbers have their place back. */
 export function note(words: Markup | null): void {
-  $('quotaBody').ariaBusy = 'false'
   $('quotaNote').hidden = !words
   $('quotaTiles').hidden = !!words
   if (!words) return

@@ -1,11 +1,11 @@
 // The five figures of a service that are the store's own to set, in whatever card they stand.
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday } from '../../session/index.ts'
-import { html, type Markup } from '../../theme/index.ts'
+import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
 import { lineOf, type Edit, type Line } from './state.ts'
-import { keep, shownIn } from './typed.ts'
+import { keep, lookOf, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
@@ -46,7 +46,7 @@ export function lineBox(part: string, field: Field): Markup {
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
-  return html`<input type="number" class="num${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
+  return html`<input type="number" class="${lookOf(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
     min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? inForce.toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
@@ -97,7 +97,7 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
     if (error) return say(`Not saved: ${error.message}`)
     landed()
     // So it stands there, whether or not the list can be read again now.
-    Object.assign(line, { [fields[field].own]: figure })
+    assign(line, { [fields[field].own]: figure })
     await Promise.all([loadLines(), loadSpans()])
     const outcome = data as unknown as Outcome
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')

@@ -5,7 +5,7 @@ import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
 import { store } from './state.ts'
-import { keep, shownIn } from './typed.ts'
+import { keep, lookOf, shownIn } from './typed.ts'
 import { dash, daysWords, spreadWords } from './words.ts'
 
 const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
@@ -26,7 +26,7 @@ export function orderBox(days: Days, reading: Penetration): Markup {
   // Nothing can be counted for days that aren't over.
   if (!reading.days) return dash
   const name = nameOf(days)
-  return html`<input type="number" class="num" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
+  return html`<input type="number" class="${lookOf(name)}" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
     inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
 }
 

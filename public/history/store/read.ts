@@ -16,7 +16,7 @@ function sayOfReport(problem: string | null): void {
   const line = $('cproSub')
   about ??= line.textContent
   line.textContent = problem ? `Could not read your program: ${problem}` : about
-  $('cproBody').ariaBusy = 'false'
+  $('cproBody').classList.remove('awaited')
 }
 
 /** What left the shelf, and the repair orders. */

@@ -15,11 +15,19 @@ interface Typed {
 const unsaved = new Map<string, Typed>()
 let last = Promise.resolve()
 
+/** The box that somebody is typing in, until its figure is on its way. */
+let typing: HTMLInputElement | null = null
+/** Saves what stands there, for whoever goes on without leaving the box. */
+export const leaveBox = (): void => typing?.blur()
+
 /** Somebody else comes in. */
 export const forgetTyped = (): void => unsaved.clear()
 
 /** What a box shows: its stored figure, unless somebody typed another one. */
 export const shownIn = (name: string, stored: string): string => unsaved.get(name)?.text ?? stored
+
+/** How a box looks whose figure is nowhere but on this screen. */
+export const lookOf = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
 
 /** Fills a box that stays. What is being typed counts once it is left. */
 export function fillBox(box: HTMLInputElement, stored: string): void {
@@ -47,11 +55,14 @@ function queue(name: string, text: string, save: Save): void {
     })
     .finally(() => {
       typed.isUnderWay = false
+      for (const box of document.querySelectorAll(`input[name="${CSS.escape(name)}"]`))
+        box.classList.toggle('unsaved', unsaved.has(name))
     })
 }
 
 /** Whoever goes on right after typing waits for the save, and is asked only where it failed. */
 async function mayGo(): Promise<boolean> {
+  leaveBox()
   await last
   return (
     !unsaved.size ||
@@ -68,10 +79,18 @@ export function wireTyping(): void {
   addEventListener('rn-data-again', () => {
     for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queue(name, text, save)
   })
+  document.addEventListener('input', ({ target }) => {
+    const box = target as HTMLInputElement
+    if (box.name && box.closest('#cproCard, #shopCard')) typing = box
+  })
+  document.addEventListener('change', ({ target }) => {
+    if (target === typing && unsaved.has(typing!.name)) typing = null
+  })
   document.addEventListener('focusout', ({ target }) => {
     if (!(target instanceof HTMLInputElement)) return
+    if (target === typing) typing = null
     const typed = unsaved.get(target.name)
     if (typed && !typed.isUnderWay && typed.text === target.value) keep(target, typed.save)
   })
-  guard({ isDirty: () => unsaved.size > 0, ask: mayGo })
+  guard({ isDirty: () => !!typing || unsaved.size > 0, ask: mayGo })
 }

@@ -1,9 +1,9 @@
 // One document on screen.
-import { rnKeepSigners, rnReadPaper, type Paper } from '../../data/index.ts'
+import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
 import { paidWith, rnPayMethodOf } from '../../paper/index.ts'
 import { rnParam, rnPushView } from '../../session/index.ts'
-import { parsed, tab, type Markup } from '../../theme/index.ts'
+import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
@@ -28,10 +28,10 @@ let isStale = false
 
 export const paperRead = early((id: string) => rnReadPaper(client, id))
 
-async function lay(paper: Paper): Promise<void> {
+async function lay(paper: PaperView): Promise<void> {
   const { doc, lines, payments, store, signers } = paper
   const SHOWING = { ...doc, ...paidWith(doc, rnPayMethodOf(store), payments) }
-  Object.assign(page, { PAPER: paper, SHOWING, LINES: lines })
+  assign(page, { PAPER: paper, SHOWING, LINES: lines })
   if (doc.id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.visit_id
   rnKeepSigners(doc.account_id, signers)
   await changed('doc')
@@ -62,7 +62,7 @@ let handed = ''
 
 /** Draws the paper that a call was just left for, without asking anybody. */
 export async function drawHanded(id: string): Promise<void> {
-  const left = parsed<{ at: number; paper: Paper | null }>(tab.read('rn.paper'))
+  const left = parsed<{ at: number; paper: PaperView | null }>(tab.read('rn.paper'))
   tab.remove('rn.paper')
   if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return
   handed = JSON.stringify(left.paper)
@@ -71,7 +71,7 @@ export async function drawHanded(id: string): Promise<void> {
 }
 
 /** What an act has answered: the document as it is by now, or the list where it is gone. */
-export async function showPaper(paper: Paper | null | undefined): Promise<void> {
+export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
   answered = ++asked
   isStale = false
   const listed = load()

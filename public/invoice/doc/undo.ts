@@ -4,7 +4,7 @@ import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { acting, again, say, type Said } from './open.ts'
-import { leftOver, openAgain, paperOf, stays, takeBack, voidDoc, type Paper } from './void.ts'
+import { leftOver, openAgain, paperOf, stays, takeBack, voidDoc, type ToVoid } from './void.ts'
 
 async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const { data, error } = await client
@@ -16,7 +16,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
   const voided: string[] = []
   const gone: string[] = []
-  let signed: Paper['signed'] = []
+  let signed: ToVoid['signed'] = []
   const kept = error ? [`the other documents: ${error.message}`] : []
   for (const one of [doc, ...others]) {
     const paper = await paperOf(one)

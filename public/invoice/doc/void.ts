@@ -7,7 +7,7 @@ import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
 import { acting, again, say, type Said } from './open.ts'
 
-export interface Paper {
+export interface ToVoid {
   doc: Sibling
   /** Goes with it. */
   open: Sibling[]
@@ -15,7 +15,7 @@ export interface Paper {
   signed: Sibling[]
 }
 
-export interface TakenBack {
+interface TakenBack {
   /** Why the document still stands; null when it is void. */
   why: string | null
   gone: string[]
@@ -26,7 +26,7 @@ const inFull = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
 const listed = (docs: Sibling[]) => docs.map(inFull).join(', ')
 
 /** The call's paper as it stands now, or why that is not known. */
-export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<Paper | string> {
+export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
   const { data, error } = await readCall(doc)
   if (error) return error.message
   const others = data.filter(({ id }) => id !== doc.id)
@@ -40,7 +40,7 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
 }
 
 /** The others only once the document itself is void. */
-export async function takeBack({ doc, open }: Paper): Promise<TakenBack> {
+export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
     const why = await clear(one)
@@ -50,7 +50,7 @@ export async function takeBack({ doc, open }: Paper): Promise<TakenBack> {
   return back
 }
 
-function question({ doc, open, signed }: Paper, carry: boolean): string {
+function question({ doc, open, signed }: ToVoid, carry: boolean): string {
   const word = rnKindWord(doc.kind)
   const stays = `${
     doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
@@ -119,7 +119,7 @@ async function refused(doc: Doc, why: string): Promise<Said> {
   return [why === CHANGED ? why : `Could not void: ${why}`]
 }
 
-async function carryOut(doc: Doc, paper: Paper, carry: boolean, undo: boolean): Promise<Said> {
+async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<Said> {
   const back = await takeBack(paper)
   if (back.why) return refused(doc, back.why)
   const [carried, tone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []

@@ -1,5 +1,5 @@
 // What a signature covers: the document that the window was opened on, and the call's other paper that is still at the counter.
-import type { CallPaper, Paper } from '../../data/index.ts'
+import type { CallPaper, PaperView } from '../../data/index.ts'
 import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -15,7 +15,7 @@ function row({ id, kind, document_no, customer_po, lines }: CallPaper, main: boo
       placeholder="${SIGN_DOCS.length > 1 ? 'Customer PO' : 'their PO, if they give one'}" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`
 }
 
-export function drawSignDocs({ doc, call }: Paper): void {
+export function drawSignDocs({ doc, call }: PaperView): void {
   const own = call.find(({ id }) => id === doc.id)!
   // Paper that is with the warehouse is signed at the door.
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))

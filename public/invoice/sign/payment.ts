@@ -1,5 +1,5 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
-import type { Paper } from '../../data/index.ts'
+import type { PaperView } from '../../data/index.ts'
 import { boxOf, tell } from '../../page/index.ts'
 import { toCents, money } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
@@ -40,7 +40,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
   sayPayRef()
 }
 
-export function drawPayment(paper: Paper): void {
+export function drawPayment(paper: PaperView): void {
   const { kind } = paper.doc
   const { method, cod, shop, taken } = termsOf(paper)
   PAY_PICK = null
@@ -78,7 +78,7 @@ function sayBilled(offersToPay: boolean): void {
 }
 
 /** What is on record is stated anew. The money of a void document counts once: it moves to the one that replaces it. */
-function bringAlong({ invoice_id, method, amount, reference }: NonNullable<Paper['taken']>): void {
+function bringAlong({ invoice_id, method, amount, reference }: NonNullable<PaperView['taken']>): void {
   if (PAY_PICK) pickPay(method as Choice)
   openFields(method, amount, reference ?? '')
   if (invoice_id === page.SHOWING?.id) return note(totals())

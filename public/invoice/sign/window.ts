@@ -1,5 +1,5 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders and its money.
-import { rnSign, type Paper, type Signature, type Signed } from '../../data/index.ts'
+import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import { client, mistypedMachines, pressed, refocus, signBox, still, tell, type SignBox } from '../../page/index.ts'
 import {
   closeModal,
@@ -26,7 +26,7 @@ import { termsOf } from './terms.ts'
 
 /** One signature keeps its ids for as long as its window is open: sent again, it is the same one. */
 interface Signing {
-  paper: Paper
+  paper: PaperView
   ink_id: string
   payment_id: string
   /** An answer was lost: it may have landed. */
@@ -40,7 +40,7 @@ const MOVED = 'This document changed under you — reloading.'
 const SIGNED = 'Signed. Submit commits it.'
 
 /** Whoever signs does so for what shows: nothing is read for it. */
-export async function openSign(): Promise<void> {
+async function openSign(): Promise<void> {
   if (!(await isHeaded())) return
   const { id } = page.SHOWING!
   const machines = machinesSold()

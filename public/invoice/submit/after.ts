@@ -1,5 +1,5 @@
 // Submits the document that shows, offers to take that back, and shows the rep what comes next.
-import type { CallPaper, Paper, Signed } from '../../data/index.ts'
+import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, counted, html } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
@@ -48,7 +48,7 @@ const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'
   `${kind} ${product_kind ?? 'product'}`
 
 /** To the call's other paper, back to where the call began, or to the list. */
-async function afterSubmit({ doc, call, visit }: Paper, remark: string): Promise<void> {
+async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
   const others = call.filter(({ id }) => id !== doc.id)
   const twin = others.find(
     one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc),

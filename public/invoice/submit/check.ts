@@ -45,7 +45,7 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
       closeModal('mSubmit')
       resolve(note)
     }
-    openModal('mSubmit', $('submitGo'))
+    openModal('mSubmit')
   })
 }
 

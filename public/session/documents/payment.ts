@@ -28,7 +28,7 @@ export interface PaymentResult {
 }
 
 type Payment = Row<'rn_payments'>
-type Paper = NonNullable<typeof window.rnPaperHtml>
+type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
 const methods: Record<string, { word: string; label: string; hint: string }> = {
   check: { word: 'Check', label: 'Check number', hint: 'check number, if a check' },
@@ -150,7 +150,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   }
 
   /** The store keeps this paper: it has its head, or there is none yet. */
-  async function giveReceipt(payment: Payment, paper: Paper, early: string | false = false): Promise<void> {
+  async function giveReceipt(payment: Payment, paper: PaperHtml, early: string | false = false): Promise<void> {
     say(html`<span class="muted">Recorded. Making the receipt…</span>`)
     const [account, distributor, letterhead] = await dialog.hold(() =>
       Promise.all([

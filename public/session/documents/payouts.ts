@@ -11,9 +11,9 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
       .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
       .gte('rn_spiff_runs.week_ending', from)
       .lte('rn_spiff_runs.week_ending', to)
-  // By the store of their run: the week then finds its few lines, where their own would bring all of them.
-  const ofStores = (some: string[]) => rnFetchAll(() => ask().in('rn_spiff_runs.account_id', some))
-  const answer = await (ids ? forIds(ids, ofStores) : rnFetchAll(ask))
+  // By their runs, which are few in a week: by store or by id the database goes through all that was ever paid.
+  const read = (make: typeof ask) => rnFetchAll(make, ['run_id', 'id'])
+  const answer = await (ids ? forIds(ids, some => read(() => ask().in('rn_spiff_runs.account_id', some))) : read(ask))
   const data = answer.data.flatMap(line => {
     const week_ending = weekOf(weeks, line.rn_spiff_runs.week_ending!)
     return week_ending ? { ...line, rn_spiff_runs: { week_ending } } : []

@@ -20,8 +20,8 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
   draw(
     bar,
     html`${tabs.map(
-      ({ label, page: leadsTo, query }) =>
-        html`<a href="${leadsTo}${query}"${lit(leadsTo === page && !query.startsWith('?v'))}>${label}</a>`,
+      ({ label, of, page: leadsTo, query }) =>
+        html`<a href="${leadsTo}${query}" data-of="${of}"${lit(of === page)}>${label}</a>`,
     )}`,
   )
 }

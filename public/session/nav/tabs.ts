@@ -1,8 +1,10 @@
 // Which tabs a login has, and what each carries.
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 
-export interface Tab {
+interface Tab {
   label: string
+  /** Whose tab it is. It may lead to the organisation's view of the same. */
+  of: string
   page: string
   query: string
 }
@@ -13,14 +15,14 @@ export const withTerritory = (id: Id) => (id ? `?t=${encodeURIComponent(id)}` : 
 
 /** The tabs of a login, with what each carries. */
 export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
-  const bare = (label: string, page: string) => ({ label, page, query: '' })
+  const bare = (label: string, page: string) => ({ label, of: page, page, query: '' })
   if (role === 'warehouse_manager' || role === 'driver')
     return [bare('Warehouse', 'warehouse.html'), bare('Help', 'help.html')]
   // Above every territory and at home in none: the organisation's own views stand in for the territory's pages.
   const above = rnLevel(role) === 'distributor' && !homeTerritory
   const t = above ? '' : withTerritory(territory || homeTerritory)
   const tab = (label: string, page: string, view?: string) =>
-    above && view ? { label, page: 'app.html', query: `?v=${view}` } : { label, page, query: t }
+    above && view ? { label, of: page, page: 'app.html', query: `?v=${view}` } : { label, of: page, page, query: t }
   return [
     bare('Home', 'app.html'),
     tab('Accounts', 'accounts.html'),

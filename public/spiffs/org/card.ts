@@ -36,7 +36,7 @@ const liveRow = (entry: Entry) => html`<tr>
     ${sumCells(entry.rows)}
     <td class="n cash">${entry.cash ? money(entry.cash) : '—'}</td>
   </tr>
-  ${entry.rows.length > 0 && html`<tr class="payees" hidden><td colspan="9">${detailTable(entry.rows)}</td></tr>`}`
+  ${entry.rows.length > 0 && html`<tr class="payees" data-terr="${entry.terr.id ?? ''}" hidden><td colspan="9"></td></tr>`}`
 
 const emptyRow = ({ terr, accounts }: Entry) => html`<tr class="muted">
   <td><i></i> ${terr.name}</td><td colspan="7">${accounts ? 'nothing entered this week' : 'no accounts yet'}</td><td class="n cash">—</td>
@@ -50,7 +50,6 @@ const copyWords = (): string =>
 
 function orgPayCard(entries: Entry[], week: string): Markup {
   const rows = entries.flatMap(entry => entry.rows)
-  const territoryOf = new Map(entries.flatMap(entry => entry.rows.map(row => [row, entry.terr.name] as const)))
   const isLive = ({ rows: own, cash }: Entry) => own.length > 0 || cash !== 0
   return html`<div class="head">
       <h2>Payouts for processing — ${scopeWords()}</h2>
@@ -74,25 +73,34 @@ function orgPayCard(entries: Entry[], week: string): Markup {
     <p class="muted">Cash is kept out of the submitted total on purpose — it was handed over at the shelf and is reimbursed to the rep, not paid
       through the bank. It prints on each territory's own rings claim.</p>
     ${heldNote(rows)}
-    <div hidden>${pasteTable(rows, week, row => territoryOf.get(row)!)}</div>`
+    <div id="orgPaste" hidden></div>`
+}
+
+/** What is copied: thousands of rows that nobody sees, so they are made for whoever copies them. */
+function drawPaste(entries: Entry[]): void {
+  const territoryOf = new Map(entries.flatMap(({ rows, terr }) => rows.map(row => [row, terr.name] as const)))
+  draw($('orgPaste'), html`${pasteTable([...territoryOf.keys()], page.WEEK, row => territoryOf.get(row)!)}`)
 }
 
 export function wireOrg(): void {
+  let entries: Entry[] = []
   whenChanged(['week'], () => {
     if (!page.ORG) return
     $('cOrgPay').hidden = false
     const { FAILED, LINES, MYTERRS, ACCTS, WEEK } = page
+    entries = entriesOf(LINES, MYTERRS, ACCTS, nameOf)
     draw(
       $('cOrgPay'),
-      FAILED === null
-        ? orgPayCard(entriesOf(LINES, MYTERRS, ACCTS, nameOf), WEEK)
-        : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,
+      FAILED === null ? orgPayCard(entries, WEEK) : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,
     )
   })
   $('cOrgPay').addEventListener('click', ({ target }) => {
+    if ((target as Element).closest('[data-copy]')) drawPaste(entries)
     const button = (target as Element).closest<HTMLElement>('#orgPayTbl [aria-expanded]')
     const payees = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
     if (!button || !payees) return
+    const entry = entries.find(({ terr }) => (terr.id ?? '') === payees.dataset.terr)!
+    draw(payees.querySelector('td')!, detailTable(entry.rows))
     payees.hidden = !payees.hidden
     button.ariaExpanded = String(!payees.hidden)
     button.textContent = payees.hidden ? '›' : '∨'

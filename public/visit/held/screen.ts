@@ -1,9 +1,9 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
-import { rnOutbox, type HeldDocuments } from '../../data/index.ts'
+import { rnOutbox, type HeldDocument, type HeldDocuments } from '../../data/index.ts'
 import { acting, tell } from '../../page/index.ts'
 import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday } from '../../session/index.ts'
-import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
@@ -13,12 +13,10 @@ import { backToSheet } from '../summary/open.ts'
 import { show } from '../views.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
-export type Held = NonNullable<HeldDocuments['payload']['docs']>[number]
-
 let HELD_JOB: HeldDocuments | null = null
 let HELD_DIST: Letterhead | null = null
 
-export const heldDoc = (i: number): Held | undefined => HELD_JOB?.payload.docs?.[i]
+export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
 /** How many documents of this call wait here, under the head of its sheet. */
@@ -39,17 +37,17 @@ async function toSheet(): Promise<void> {
   await sayHeldDocs()
 }
 
-const sizeOf = (doc: Held): string =>
+const sizeOf = (doc: HeldDocument): string =>
   `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
 
-const stateOf = ({ ink, submit }: Held): Markup =>
+const stateOf = ({ ink, submit }: HeldDocument): Markup =>
   submit
     ? html`<span class="pill good">submitted</span> commits once it is sent`
     : ink
       ? html`<span class="pill gold">signed</span> Submit commits it`
       : html`<span class="pill gold">not signed</span>`
 
-function block(doc: Held, i: number): Markup {
+function block(doc: HeldDocument, i: number): Markup {
   const button = (act: string, words: string, cls = '') =>
     html`<button type="button" class="btn ${cls}" data-act="${act}" data-doc="${i}">${words}</button>`
   return html`<article class="card">
@@ -75,7 +73,7 @@ function renderHeldDocs(): void {
  * Changes a held document. What the device did not take never happened: then this answers false, and the screen shows what is held.
  * Another tab may have sent or discarded the job meanwhile.
  */
-export async function changeHeld(i: number, change: Partial<Held>): Promise<boolean> {
+export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<boolean> {
   const stored = HELD_JOB && (await rnOutbox.get(HELD_JOB.id))
   if (stored?.kind !== 'invoice') return false
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
@@ -153,7 +151,7 @@ function print(i: number): void {
 /** Documents follow their count. Once that is through some of them may stand, and no others are to be made without a look at what does. */
 async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
-  if (!heldVisitJob(visitId)) Object.assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
+  if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
 }
 
 async function discard(): Promise<void> {

@@ -1,10 +1,11 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
+import type { HeldDocument } from '../../data/index.ts'
 import { boxOf, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
-import { changeHeld, heldDoc, heldPay, type Held } from './screen.ts'
+import { changeHeld, heldDoc, heldPay } from './screen.ts'
 
 let HS_DOC = -1
 let box: SignBox
@@ -23,7 +24,7 @@ export function openHeldSign(i: number): void {
   openModal('mHeldSign', undefined, box.mayLeave)
 }
 
-function paymentFor({ head }: Held): Held['payment'] {
+function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
   const amount = toCents(Number(boxOf('hsAmount').value))
   if ($('hsPay').hidden || !(amount > 0)) return null
   return {

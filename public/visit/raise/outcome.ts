@@ -1,11 +1,11 @@
 // How a raise ends. A step that ends it throws its outcome.
-import type { Paper } from '../../data/index.ts'
+import type { PaperView } from '../../data/index.ts'
 
 export interface Outcome {
   said: string
   isGood: boolean
   /** The document to go to. */
-  paper?: Paper | null
+  paper?: PaperView | null
 }
 
 export class Ended extends Error {

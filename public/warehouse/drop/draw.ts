@@ -54,7 +54,6 @@ function offers({ status, signed, kind, may_see_prices, warehouse_confirmed_at }
     dropShort: pullOrders && isShortable,
     dropSign: deliver && isOpen && !signed,
     dropDone: deliver && isOpen && !!signed,
-    dropDoneTop: deliver && isOpen && !!signed,
   }
 }
 

@@ -25,7 +25,6 @@ const acts: Record<string, () => Promise<void>> = {
   dropPrint: print,
   dropSign: openSign,
   dropDone: completeDrop,
-  dropDoneTop: completeDrop,
 }
 
 export function wireDrop(): void {

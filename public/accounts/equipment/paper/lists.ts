@@ -1,8 +1,8 @@
 // The papers of the store's machines, newest first, under the card's tables.
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
-import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type Paper } from './sheet.ts'
+import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
 
-function row(kind: Kind, paper: Paper): Markup {
+function row(kind: Kind, paper: MachinePaper): Markup {
   const { status, signed_name } = paper
   const state = isInked(paper)
     ? html`<span class="pill good">signed${signed_name && ` · ${signed_name}`}</span>`

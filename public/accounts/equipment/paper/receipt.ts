@@ -11,7 +11,7 @@ import { isLent } from '../words.ts'
 import { details } from './agreement.ts'
 import { paperOf, showPaper } from './sheet.ts'
 
-export const RET_CONDITIONS = {
+const RET_CONDITIONS = {
   excellent: 'Excellent',
   good: 'Good',
   needs_work: 'Needs work',
@@ -101,5 +101,7 @@ async function raiseReturn(): Promise<void> {
 export function wireReceipt(): void {
   $('eqReturn').addEventListener('click', () => void pressed('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
+  // What kept it from being raised has had its answer.
+  $('returnBody').addEventListener('input', () => say(''))
   $('returnRaise').addEventListener('click', () => void raiseReturn())
 }

@@ -2,29 +2,30 @@
 import { client, inWords, tell } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
-import { $, draw } from '../../../theme/index.ts'
+import { $, assign, draw } from '../../../theme/index.ts'
 import { eqSay } from '../acts.ts'
 import { equipDistributor } from '../prices.ts'
 import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
 
 export type Kind = 'agreement' | 'return'
-export type Paper = Agreement | Receipt
+export type MachinePaper = Agreement | Receipt
 
 /** What is on the screen. */
 export const showing = {
-  AGR_SHOWING: null as Paper | null,
+  AGR_SHOWING: null as MachinePaper | null,
   AGR_KIND: 'agreement' as Kind,
 }
 
-export const isInked = ({ signature, signed_on_paper }: Paper): boolean => !!signature || signed_on_paper
-export const paperOf = (kind: Kind): Paper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
+export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
+export const paperOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
 
 /** The machines that stand on it. */
-export const machinesOn = (kind: Kind, { id }: Paper): Machine[] =>
+export const machinesOn = (kind: Kind, { id }: MachinePaper): Machine[] =>
   equipment.EQUIP_ROWS.filter(machine => (kind === 'return' ? machine.return_id : machine.agreement_id) === id)
 
 /** Signed for on this receipt, and back on another since. */
-export const undoneOn = (paper: Paper): Machine[] => ('undone' in paper ? (paper.undone as unknown as Machine[]) : [])
+export const undoneOn = (paper: MachinePaper): Machine[] =>
+  'undone' in paper ? (paper.undone as unknown as Machine[]) : []
 
 const lineOf = (machine: Machine) => ({
   ...machine,
@@ -34,7 +35,7 @@ const lineOf = (machine: Machine) => ({
 })
 
 /** Draws it as it stands now, and says so. */
-export async function showPaper(kind: Kind, paper: Paper, words = ''): Promise<void> {
+export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Promise<void> {
   const { dist, error } = await equipDistributor()
   // Nobody signs for a distributor whose name could not be read.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
@@ -46,19 +47,19 @@ export async function showPaper(kind: Kind, paper: Paper, words = ''): Promise<v
   const inked = isInked(paper)
   $('paperClear').hidden = !inked
   $('paperSign').hidden = inked
-  Object.assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
+  assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')
   openModal('mPaper', $('paperClose'))
 }
 
-export function closePaper(): void {
+function closePaper(): void {
   closeModal('mPaper')
   document.body.classList.remove('rnPrintSheet')
   showing.AGR_SHOWING = null
 }
 
 /** What an update of a paper's own row answered takes its place. */
-export async function replace(kind: Kind, stands: Paper): Promise<void> {
+export async function replace(kind: Kind, stands: MachinePaper): Promise<void> {
   const list = paperOf(kind)
   const place = list.findIndex(({ id }) => id === stands.id)
   if (place >= 0) list[place] = stands
@@ -83,7 +84,7 @@ async function print(): Promise<void> {
   if (answer.data?.[0]) await replace(kind, answer.data[0])
   if (showing.AGR_SHOWING?.id !== paper.id) return
   if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${inWords(answer)}`)
-  if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as Paper
+  if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as MachinePaper
   tell(
     'paperMsg',
     kind === 'agreement' ? 'Printed. The agreement is issued and its terms are now fixed.' : 'Printed.',

@@ -5,12 +5,12 @@ import { $, counted, html } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
 import { eqSay, readRegister } from '../acts.ts'
 import { take, type Machine, type Register } from '../state.ts'
-import { machinesOn, paperOf, replace, showing, showPaper, tableOf, type Kind, type Paper } from './sheet.ts'
+import { machinesOn, paperOf, replace, showing, showPaper, tableOf, type Kind, type MachinePaper } from './sheet.ts'
 
 /** What the window signs: the paper that showed when it opened, with its machines as they were read. */
 interface Signing {
   kind: Kind
-  paper: Paper
+  paper: MachinePaper
   seen: Partial<Machine>[]
   /** The moment of the first press: with it the ink is known again after an answer that was lost. */
   at?: string
@@ -109,7 +109,7 @@ function clearAgreementSign(): void {
 }
 
 /** Takes off the ink that was shown, and no other. */
-async function clear(kind: Kind, paper: Paper): Promise<void> {
+async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
   const query = tableOf(kind)
     .update({ signature: null, signed_on_paper: false, updated_at: new Date().toISOString() })
     .eq('id', paper.id)

@@ -22,7 +22,7 @@ function line(payee: LoosePayee, i: number): Markup {
       <td>${name}<small>${group}</small></td>
       <td class="n">${orDash(ours)}</td>
       <td class="n">${orDash(oem)}</td>
-      <td><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" data-loose="${i}" autocomplete="off"${!isOnce && html` checked`}> <span>Remember on future reports</span></label>
+      <td class="below"><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" data-loose="${i}" autocomplete="off"${!isOnce && html` checked`}> <span>Remember on future reports</span></label>
         ${question({
           id: `spWho_${i}`,
           label: `Who is ${name}?`,
@@ -44,8 +44,8 @@ export const looseSection = (): Markup | false =>
   html`<fieldset class="report">
     <h3>Who are these?</h3>
     <p class="sub">The report pays them and this account does not know them by that name — usually because the DMS carries an employee number instead. Say who each one is, or leave it and enter it by hand.</p>
-    <div class="scroll"><table data-nosort>
-      <thead><tr><th>On the report</th><th class="n">Spiff</th><th class="n">OEM</th><th>Who is it</th></tr></thead>
+    <div class="scroll"><table class="stacks" data-nosort>
+      <thead><tr><th>On the report</th><th class="n">Spiff</th><th class="n">OEM</th><th class="below">Who is it</th></tr></thead>
       <tbody>${spiff.DMS_LOOSE.map(line)}</tbody>
     </table></div>
   </fieldset>`

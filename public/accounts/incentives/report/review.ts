@@ -31,15 +31,15 @@ function typeLine({ services, money: paid }: Report, type: string, lines: Sold[]
     <td>${sectionName(type)}</td>
     <td class="n">${new Set(lines.map(payeeOf)).size}</td>
     <td class="n">${lines.length}</td>
-    <td>${tidy(counts.mine)} ${markOf(counts)}</td>
+    <td class="below" data-label="Services">${tidy(counts.mine)} ${markOf(counts)}</td>
     <td class="n"><b>${money(paid.get(type)!.mine)}</b></td>
   </tr>`
 }
 
 function sections(report: Report): Markup {
   const types = [...report.services.keys()].sort()
-  return html`<div class="scroll"><table data-nosort>
-    <thead><tr><th>Section</th><th class="n">People</th><th class="n">Lines</th><th>Services</th><th class="n">Amount</th></tr></thead>
+  return html`<div class="scroll"><table class="stacks" data-nosort>
+    <thead><tr><th>Section</th><th class="n">People</th><th class="n">Lines</th><th class="below">Services</th><th class="n">Amount</th></tr></thead>
     <tbody>${types.map(type =>
       typeLine(
         report,
@@ -70,7 +70,7 @@ const payeeLine = (payee: Payee): Markup => html`<tr>
 
 function payees({ type, payees: all }: Section, { money: paid }: Report): Markup {
   const stated = paid.get(type)?.stated ?? null
-  return html`<div class="scroll"><table data-nosort>
+  return html`<div class="scroll"><table class="stacks" data-nosort>
     <thead><tr><th>${sectionName(type)}</th><th class="n">Spiff</th><th class="n">OEM</th><th class="n">The file’s own total</th></tr></thead>
     <tbody>${all.map(payeeLine)}</tbody>
     <tfoot><tr><td>Total</td><td class="n">${money(sum(all.map(payee => payee.spiff)))}</td>

@@ -30,7 +30,7 @@ function row(line: UnplacedLine, i: number): Markup {
     <td>${part_no} ${name}</td>
     <td class="n">${tidy(qty)}</td>
     <td class="n">${money(amount)} ${brand}</td>
-    <td>${question({
+    <td class="below">${question({
       id: `spLine_${i}`,
       label: `What to do with ${name} of ${person.name}`,
       of: html` data-unplaced="${i}"`,
@@ -50,8 +50,8 @@ export const unplacedSection = (): Markup | false =>
   html`<fieldset class="report">
     <h3>Not on this grid</h3>
     <p class="sub">The report pays these and this grid has no column for them. Add a column and the count goes in it; or pay the report’s own figure; or leave it out.</p>
-    <div class="scroll"><table data-nosort>
-      <thead><tr><th>Who</th><th>Part</th><th class="n">Qty</th><th class="n">Report</th><th>What to do</th></tr></thead>
+    <div class="scroll"><table class="stacks" data-nosort>
+      <thead><tr><th>Who</th><th>Part</th><th class="n">Qty</th><th class="n">Report</th><th class="below">What to do</th></tr></thead>
       <tbody>${spiff.DMS_UNPLACED.map(row)}</tbody>
     </table></div>
   </fieldset>`

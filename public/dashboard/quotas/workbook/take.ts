@@ -41,7 +41,7 @@ async function readFile(file: File): Promise<void> {
   tell('bookMsg', '')
   draw($('bookSays'), reviewHtml(file.name, pending))
   $<HTMLButtonElement>('bookApply').disabled = !pending.write.length && !!pending.plan
-  openModal('mBook', $('bookApply'))
+  openModal('mBook')
 }
 
 async function take(file: File): Promise<void> {

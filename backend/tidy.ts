@@ -1,0 +1,63 @@
+// What a server does by itself, and the embedded engine is told to do: fresh statistics, room in place of dead rows, and an end to the log
+// of all that was written. There is one connection, so it is done while nobody asks, piece by piece, and whoever comes ends a piece.
+import type pg from 'pg'
+
+/** Nobody has asked for so long, in milliseconds. */
+const calm = 1000
+/** In a quiet moment the log may be this long, in bytes, and however busy the day is no longer than that. */
+const [shortLog, longLog] = [16 * 2 ** 20, 64 * 2 ** 20]
+/** How often a busy log is looked at. */
+const minute = 60_000
+
+/** The table that has grown most since it was looked through, by a fifth and half a megabyte at least. */
+const grown = `
+  select id::regclass::text as name
+  from (select oid as id, pg_relation_size(oid) as size, relpages * 8192::bigint as before from pg_class where relkind = 'r') t
+  where size - before > greatest(before / 5, 500000)
+  order by size - before desc limit 1`
+
+const logged = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
+
+/** `end` ends the statement under way. Answers how to stop tidying. */
+export function tidy(pool: pg.Pool, end: () => void): () => void {
+  let work: 'table' | 'log' | null = null
+  let isTidy = true
+  let askedAt = 0
+  let lookedAt = Date.now()
+
+  async function cutLog(most: number): Promise<boolean> {
+    lookedAt = Date.now()
+    const { rows } = await pool.query<{ much: boolean }>(logged, [most])
+    if (rows[0]!.much) await pool.query('checkpoint')
+    return rows[0]!.much
+  }
+
+  /** Answers whether there was anything to do. */
+  async function piece(): Promise<boolean> {
+    const { rows } = await pool.query<{ name: string }>(grown)
+    if (!rows[0]) return cutLog(shortLog)
+    work = 'table'
+    await pool.query(`vacuum analyze ${rows[0].name}`)
+    return true
+  }
+
+  async function look(): Promise<void> {
+    if (work === 'table' && pool.waitingCount) return end()
+    if (work) return
+    const isCalm = pool.idleCount > 0 && Date.now() - askedAt > calm
+    if (isCalm ? isTidy : Date.now() - lookedAt < minute) return
+    work = 'log'
+    // Whoever ended a piece asks for something, and the next quiet moment begins with it again.
+    const left = await (isCalm ? piece() : cutLog(longLog)).catch(() => false)
+    work = null
+    if (isCalm) isTidy = !left
+  }
+
+  pool.on('release', () => {
+    if (work) return
+    askedAt = Date.now()
+    isTidy = false
+  })
+  const looking = setInterval(() => void look(), 100).unref()
+  return () => clearInterval(looking)
+}

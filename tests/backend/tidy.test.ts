@@ -1,0 +1,66 @@
+// What the embedded engine does in the background. A Postgres server has its own ways.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { openEngine, type Engine } from '../../backend/engine.ts'
+
+let engine: Engine
+beforeAll(async () => {
+  engine = await openEngine()
+})
+afterAll(() => engine.close())
+
+const rows = async (sql: string) => (await engine.pool.query<Record<string, unknown>>(sql)).rows
+
+/** How much log a start after a power cut would have to repeat. */
+const log = async () =>
+  Number((await rows('select pg_current_wal_lsn() - redo_lsn as bytes from pg_control_checkpoint()'))[0]!.bytes)
+
+test('in a quiet moment what has grown is looked through and the log is cut', async () => {
+  await engine.pool.query(`
+    create table brought (n int, name text);
+    insert into brought select n, repeat('x', 100) from generate_series(1, 200000) n`)
+  expect(await log()).toBeGreaterThan(20_000_000)
+  // Each look is a question, too, and puts the quiet moment off.
+  await vi.waitFor(
+    async () => {
+      expect(await rows(`select reltuples from pg_class where relname = 'brought'`)).toEqual([{ reltuples: 200_000 }])
+      expect(await log()).toBeLessThan(16_000_000)
+    },
+    { interval: 4000, timeout: 120_000 },
+  )
+})
+
+test('whoever comes meanwhile does not wait for its end', async () => {
+  await engine.pool.query(`
+    create function endless(n int) returns int immutable language plpgsql as $$
+    begin
+      while current_setting('tried.endless', true) = 'on' loop end loop;
+      return n;
+    end $$;
+    create table slow (n int, name text);
+    create index on slow (endless(n));
+    insert into slow select n, repeat('x', 100) from generate_series(1, 20000) n;
+    set tried.endless = on`)
+  await vi.waitFor(() => expect(engine.pool.idleCount).toBe(0), { timeout: 60_000 })
+  expect(await rows(`select 1 as here`)).toEqual([{ here: 1 }])
+  await engine.pool.query('drop table slow')
+})
+
+test('on a day without a quiet moment the log still ends', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const dir = mkdtempSync(join(tmpdir(), 'fieldhand-busy-'))
+  const busy = await openEngine({ dataDir: join(dir, 'db') })
+  const written = async () =>
+    Number(
+      (await busy.pool.query('select pg_current_wal_lsn() - redo_lsn as n from pg_control_checkpoint()')).rows[0].n,
+    )
+  await busy.pool.query(`create table much as select n, repeat('x', 500) from generate_series(1, 150000) n`)
+  expect(await written()).toBeGreaterThan(64 * 2 ** 20)
+  vi.advanceTimersByTime(61_000)
+  await vi.waitFor(async () => expect(await written()).toBeLessThan(2 ** 20))
+  await busy.close()
+  rmSync(dir, { recursive: true })
+})
