@@ -243,7 +243,7 @@ test('a new store is led to what a visit there wants first', async () => {
     { name: 'Cedar' },
   )
   await begin()
-  await page.locator(`#pickRows tr[data-account="${cedar.id}"]`).getByText('Add them first').click()
+  await page.locator(`#pickRows tr[data-account="${cedar.id}"]`).getByText('Add products').click()
   await settles(() => words('#wants')).toBe(
     'It has no prices yet: choose its price list under Account settings. A visit needs products: add them under Products / Pricing.',
   )
