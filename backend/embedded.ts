@@ -21,7 +21,7 @@ export interface Given {
   due: BigInt64Array
 }
 
-export interface Embedded {
+interface Embedded {
   /** What the driver needs to reach it. */
   line: pg.PoolConfig
   dump: () => Promise<Blob>

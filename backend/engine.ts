@@ -11,7 +11,7 @@ export interface Engine {
   close(): Promise<void>
 }
 
-export interface EngineOptions {
+interface EngineOptions {
   /** Address of a Postgres server; without one the engine runs in this process. */
   url?: string | undefined
   /** Folder that the embedded engine keeps its data in; without one it lives in memory. */

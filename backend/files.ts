@@ -20,7 +20,7 @@ const types: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-export interface FileServer {
+interface FileServer {
   url: string
   close: () => Promise<void>
 }

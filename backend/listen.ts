@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { addressOf } from './http.ts'
 
-export interface Port {
+interface Port {
   /** Where this machine reaches it. */
   address: string
   close: () => Promise<void>

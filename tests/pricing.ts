@@ -20,7 +20,7 @@ export interface Holds {
 }
 
 /** What a container costs, a service with its incentives, the incentive and the cost of a container, its parts, its labor and all of it. */
-export interface Comes {
+interface Comes {
   cost: number | null
   basis: number | null
   incentive: number | null

@@ -1,6 +1,6 @@
 // Counts attempts in memory and forgets them after a while.
 
-export interface Counter {
+interface Counter {
   count(key: string): number
   add(key: string, by?: number): void
 }

@@ -5,7 +5,7 @@ import type { Keys } from '../keys.ts'
 import { readRefreshToken, refreshToken, signToken } from './tokens.ts'
 import { shownUser, type User } from './users.ts'
 
-export const tokenLife = 3600
+const tokenLife = 3600
 
 /** What the client keeps on the device. */
 function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
@@ -33,7 +33,7 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
   }
 }
 
-export type Session = ReturnType<typeof sessionOf>
+type Session = ReturnType<typeof sessionOf>
 
 /** Null when the login went meanwhile. */
 export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {

@@ -7,7 +7,7 @@ import { borrow } from '../engine.ts'
 import { newest } from './catalogue.ts'
 import { refuse } from './refusal.ts'
 
-export interface Statement {
+interface Statement {
   text: string
   values: string[]
 }

@@ -2,7 +2,7 @@
 import { isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
-import { $ } from '../theme/index.ts'
+import { $, assign } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
 export const askRequests = (territory = page.TERR!.id) =>
@@ -78,7 +78,7 @@ export function wrote(account: string): void {
 }
 
 /** Reads what the records of these accounts are filled from. What could not be read stays as it was. */
-export async function readDetails(all: string[]): Promise<void> {
+async function readDetails(all: string[]): Promise<void> {
   const written = new Set<string>()
   overtaken.add(written)
   const [contacts, people, shelf, costs] = await Promise.all([
@@ -164,7 +164,7 @@ async function askCatalogue(): Promise<void> {
   )
   if (answer.error) return
   const { exact, loose } = partLayers(answer.data)
-  Object.assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+  assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
   page.PRODUCTS_READ ||= isLive(answer)
   await changed('catalogue')
 }

@@ -13,14 +13,14 @@ export type AccountRequest = Pick<
   Row<'rn_account_requests'>,
   'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
 >
-export type Territory = Pick<Row<'territories'>, 'id' | 'name'>
+type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 
 /** What an account's record is filled from, besides its name. */
 export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
 export type Detail = (typeof DETAILS)[number]
 
 /** The week's incentive counts, which have a Save of their own. */
-export interface Counts {
+interface Counts {
   /** The account that they are loaded for. */
   forAccount: () => string | null
   isDirty: () => boolean

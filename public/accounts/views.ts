@@ -3,7 +3,7 @@ import { views } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { page } from './state.ts'
 
-export type View = 'list' | 'new' | 'detail'
+type View = 'list' | 'new' | 'detail'
 
 /** How far down the list was when it was last left. */
 let LIST_SCROLL = 0

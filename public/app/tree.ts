@@ -2,7 +2,7 @@
 import { html, type Markup } from '../theme/index.ts'
 
 /** The ids of the open branches. */
-export const TREE_OPEN = new Set<string>()
+const TREE_OPEN = new Set<string>()
 
 /** One branch: its heading, a count that shows in either state, and what is inside. */
 export function treeNode(id: string, cls: string, head: Markup | string, count: string, body: Markup): Markup {
@@ -16,7 +16,7 @@ export function treeNode(id: string, cls: string, head: Markup | string, count: 
   </div>`
 }
 
-export function treeToggle(id: string): void {
+function treeToggle(id: string): void {
   if (!TREE_OPEN.delete(id)) TREE_OPEN.add(id)
 }
 

@@ -8,7 +8,7 @@ import { page, render } from './state.ts'
 export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), rnAddDays(page.WEEK, 366)]
 
 /** Whoever reads more than this draws it all together, and reads it again himself where that failed. */
-export type LoadKept = Load<['draw'?]>
+type LoadKept = Load<['draw'?]>
 
 /** What was known stays when it can't be read anew, and the page says so. */
 export const keeping = <Row>(

@@ -2,6 +2,7 @@
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
+import { assign } from '../theme/index.ts'
 import { yearAround } from './kept.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
@@ -78,11 +79,11 @@ export const loadAll = newest(read, async ({ accounts, plan, last, unread, noSet
     return false
   }
   if (!unread || !isWhole) {
-    Object.assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
+    assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
     page.SETTINGS_UNREAD = noSettings
   }
   isWhole ||= !unread
-  Object.assign(page, {
+  assign(page, {
     UNREAD: unread,
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
     VISITS_UNREAD: last.error?.message ?? null,

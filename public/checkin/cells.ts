@@ -3,7 +3,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { money, totOf, usDate } from './figures.ts'
 
 /** A narrow screen leaves the year out. */
-export const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="yr">${date.slice(-5)}</span>`
+const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="yr">${date.slice(-5)}</span>`
 
 /** The day, and beneath it that of the call, when it was another one. */
 export const dateCell = ({ date, called }: { date: string | null; called: string | null }): Markup =>

@@ -10,7 +10,7 @@ import {
   rnScopeControl,
   type Profile,
 } from '../session/index.ts'
-import { $, draw, html } from '../theme/index.ts'
+import { $, assign, draw, html } from '../theme/index.ts'
 import { askAround } from './load.ts'
 import { drawPast } from './past.ts'
 import { page } from './state.ts'
@@ -28,7 +28,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     what: 'A check-in sheet is one territory’s week',
   })
   if (!scope) return
-  Object.assign(page, scope)
+  assign(page, scope)
   drawHead(role)
   await weeks
   const unread = RN_WEEK_END_ERROR ?? RN_SHEETS_ERROR

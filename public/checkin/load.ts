@@ -9,7 +9,7 @@ import {
   rnPeriodFor,
   type CheckinPeriod,
 } from '../session/index.ts'
-import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved } from './period/closes.ts'
 import { readPeriod } from './period/read.ts'
@@ -104,7 +104,7 @@ export const load = newest(read, async (found, week) => {
     tell('unread', `Could not read which weeks are turned in: ${RN_SHEETS_ERROR}`)
     return false
   }
-  Object.assign(page, found, { WEEK: week })
+  assign(page, found, { WEEK: week })
   $('sheet').ariaBusy = 'false'
   $('sheet').inert = false
   draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? 'every territory'}`)

@@ -6,8 +6,8 @@ import type { PeriodReading, Unread } from './period/reading.ts'
 import type { Slice } from './period/slices.ts'
 import type { Sales } from './sales/rows.ts'
 
-export type Sheet = Row<'rn_week_checkins'>
-export type Receipt = Row<'rn_week_checkin_items'>
+type Sheet = Row<'rn_week_checkins'>
+type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
 export interface Misc {

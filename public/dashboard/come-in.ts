@@ -10,7 +10,7 @@ import {
   rnScopeControl,
   type Profile,
 } from '../session/index.ts'
-import { $, draw, html, redraw } from '../theme/index.ts'
+import { $, assign, draw, html, redraw } from '../theme/index.ts'
 import { openAccount } from './account/come-in.ts'
 import { readSold } from './cards/sold.ts'
 import { askPeriods, beginTold, followSpan, load } from './load.ts'
@@ -38,7 +38,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))
   const scope = await settleScope(me, wanted, { page: 'dashboard.html', what: 'The dashboard reads one territory' })
   if (!scope) return
-  Object.assign(page, scope, { SOLD: null })
+  assign(page, scope, { SOLD: null })
   drawHead(role)
   await weekEnd
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)

@@ -10,7 +10,7 @@ import {
   rnPeriodFor,
   totOf,
 } from '../session/index.ts'
-import { $, device, listed, rnLoading } from '../theme/index.ts'
+import { $, assign, device, listed, rnLoading } from '../theme/index.ts'
 import { readOldCalls, readSheets, readTold, toldIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { price } from './slips.ts'
@@ -117,7 +117,7 @@ async function read(): Promise<Found> {
 
 /** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
 export const load = newest(read, async ({ unread, ...found }) => {
-  Object.assign(page, found)
+  assign(page, found)
   $('period').ariaBusy = 'false'
   tell('unread', unread.length ? `Could not read ${listed(unread)}, so these figures are short.` : '')
   await changed('period')

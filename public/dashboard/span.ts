@@ -3,7 +3,7 @@ import { rnAddDays, rnPayWeek, rnToday } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { mmdd } from './figures.ts'
 
-export interface Column {
+interface Column {
   label: string
   weeks: string[]
 }

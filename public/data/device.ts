@@ -5,7 +5,7 @@ import { deviceStore } from './device-store.ts'
 
 const bound = 800
 
-export interface CachedRead {
+interface CachedRead {
   k: string
   at: number
   v: { data: unknown; count: number | null }

@@ -2,7 +2,7 @@
 import { RN_CACHEABLE } from './cacheable.ts'
 import { rnReads } from './device.ts'
 
-export type Outcome = 'ok' | 'error' | 'offline' | 'threw'
+type Outcome = 'ok' | 'error' | 'offline' | 'threw'
 
 export const RN_DATA = {
   calls: 0,

@@ -2,21 +2,21 @@
 import { RN_DATA } from './ledger.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
-export const RN_FIRST_MS = 5000
+const RN_FIRST_MS = 5000
 /** One that gets none although others do was lost on its way. */
-export const RN_LONGEST_MS = 30_000
+const RN_LONGEST_MS = 30_000
 /** How long a login may take to be renewed. */
-export const RN_AUTH_MS = 8000
+const RN_AUTH_MS = 8000
 /** How long a request waits for a fresh login, until it goes with the one on the device. */
-export const RN_LOGIN_WAIT = 6000
+const RN_LOGIN_WAIT = 6000
 /** How long a read may take while the page is offline: the device has a copy. */
-export const RN_OFFLINE_MS = 4000
+const RN_OFFLINE_MS = 4000
 /** A write has no copy to fall back on, and is given longer. */
-export const RN_WRITE_MS = 15_000
+const RN_WRITE_MS = 15_000
 /** How long an outage counts as one: reads are answered from the copy, and nobody waits for a fresh login. */
-export const RN_OFFLINE_HOLD = 20_000
+const RN_OFFLINE_HOLD = 20_000
 /** How often an offline page asks whether anything answers again, and how long it waits for that. */
-export const RN_PROBE_EVERY = 5000
+const RN_PROBE_EVERY = 5000
 const probeLimit = 8000
 
 /** When this page last had an answer, 0 for never. */
@@ -293,13 +293,13 @@ async function whileOffline(
   return response
 }
 
-export function rnHeard(response: Response): Response {
+function rnHeard(response: Response): Response {
   rnHeardAt = Date.now()
   return response
 }
 
 /** The page has waited long enough. What it reads comes from the copy; a write still has its time. */
-export function rnNoAnswerYet(): void {
+function rnNoAnswerYet(): void {
   if (RN_DATA.wasOffline) return
   rnCutOffAt = Date.now()
   rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: false, at: null })

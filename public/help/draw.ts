@@ -1,5 +1,5 @@
 // A guide on the screen: its contents beside its sections. On paper it is a handout.
-import { $, draw, html, type Markup } from '../theme/index.ts'
+import { $, assign, draw, html, type Markup } from '../theme/index.ts'
 import { GUIDES } from './guides.ts'
 import type { Section } from './guide.ts'
 import { page } from './state.ts'
@@ -39,7 +39,7 @@ const sectionHtml = (section: Section, i: number): Markup => html`
 function drawProgress(): void {
   const total = sections().length
   const done = sections().filter(({ id }) => isDone(id)).length
-  Object.assign($('bar'), { max: total, value: done })
+  assign($<HTMLProgressElement>('bar'), { max: total, value: done })
   $('done').textContent =
     done === total
       ? `All ${total} sections done. The ticks are kept on this device.`

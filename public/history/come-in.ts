@@ -2,7 +2,7 @@
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
 import { rnParam, type Profile } from '../session/index.ts'
-import { html, type Markup } from '../theme/index.ts'
+import { assign, html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
 import { chooseStores, loadGroups } from './groups/groups.ts'
@@ -64,7 +64,7 @@ function choose(): boolean {
     if (!own) return false
     page.MINE = own.key
     chooseProductAndGroup()
-    Object.assign(chosen, { terr: own.terr, dealer: own.key })
+    assign(chosen, { terr: own.terr, dealer: own.key })
   } else {
     chosen.segment = defaultSegment()
     chooseByAddress()

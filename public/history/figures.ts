@@ -41,7 +41,7 @@ export interface Ranked {
 }
 
 /** The words for each half of the business, and for both. */
-export const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
+const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
   dealership: { title: 'Dealerships', one: 'dealership', many: 'dealerships' },
   independent: { title: 'Independents', one: 'independent shop', many: 'independent shops' },
   all: { title: 'Accounts', one: 'account', many: 'accounts' },
@@ -60,7 +60,7 @@ export const DIR: Record<Direction, { label: string; colour: string }> = {
 export const segOn = (): boolean =>
   page.VIEW === 'report' && !chosen.dealer && !chosen.group && !!chosen.segment && chosen.segment !== 'all'
 
-export const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
+const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
   !segOn() || segmentOf(page.DEALERS.get(dealer)) === chosen.segment
 
 /** The words for whatever set is on screen. */

@@ -2,6 +2,7 @@
 import { rnFetchAll } from '../data/index.ts'
 import { client, isOfStore, newest } from '../page/index.ts'
 import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
+import { assign } from '../theme/index.ts'
 import { readPart } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
@@ -141,7 +142,7 @@ export async function loadHistory(
     readReach(page.ME!.role),
   ])
   if (error) return { error: error.message, isElsewhere: false }
-  Object.assign(page, { TERRS: TERRS ?? [], REACHES })
+  assign(page, { TERRS: TERRS ?? [], REACHES })
   takePurchases(data ?? [])
   settleRows()
   if (!takeLive(live, false)) loadLive.later(false)

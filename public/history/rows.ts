@@ -33,7 +33,7 @@ export const cleaned = (part: string | null | undefined): string =>
 /** A line of products that are reported under one name. */
 export const isLine = (product: string): boolean => product.startsWith('as:')
 
-export function productKey(
+function productKey(
   { product_code, product_name }: Pick<SalesRow, 'product_code' | 'product_name'>,
   reportAs: Map<string, string>,
 ): string {

@@ -1,6 +1,6 @@
 // Which half of the business the report is about.
 import { rnParam } from '../session/index.ts'
-import { device } from '../theme/index.ts'
+import { assign, device } from '../theme/index.ts'
 import { replaceRung } from './address.ts'
 import { changed } from './changed.ts'
 import { isSegment, sumTo } from './figures.ts'
@@ -28,7 +28,7 @@ function larger(shares: [Dealer, number][]): Segment {
 }
 
 export async function setSegment(segment: Segment | 'all'): Promise<void> {
-  Object.assign(chosen, { segment, direction: null, more: 50 })
+  assign(chosen, { segment, direction: null, more: 50 })
   device.write(segmentKey, segment)
   replaceRung()
   await changed('report')

@@ -64,7 +64,7 @@ export interface Dealer {
 
 export type Correction = Row<'rn_history_price_adjust'>
 export type Group = Row<'rn_report_groups'>
-export type Store = Pick<Row<'accounts'>, 'id' | 'name'>
+type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
   /**

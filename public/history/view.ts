@@ -1,13 +1,13 @@
 // Which of its four views the page opens on, and what each has in its head.
 import { client, isOfStore, startLater } from '../page/index.ts'
 import { rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
-import { $, draw, html, type Markup } from '../theme/index.ts'
+import { $, assign, draw, html, type Markup } from '../theme/index.ts'
 import { chosen, isStorePage, nothingChosen, nothingRead, page } from './state.ts'
 
 /** Whoever was here before has left nothing. */
 export function clearView(): void {
-  Object.assign(chosen, nothingChosen())
-  Object.assign(page, nothingRead())
+  assign(chosen, nothingChosen())
+  assign(page, nothingRead())
   $('title').textContent = 'Dashboard'
   for (const id of ['crumb', 'tiles', 'body', 'cproMsg', 'shopMsg']) $(id).replaceChildren()
   for (const id of ['metricSeg', 'segSeg', 'yearPick', 'storePick', 'openAccount', 'backUp', 'liveNote', 'groupsOpen'])
@@ -26,7 +26,7 @@ export async function settleView(me: Partial<Profile>): Promise<boolean> {
     else if (!data) say('That account is not one you can see.')
     else if (!isWorking) say(`What ${data.name} sells is outside your reach.`)
     if (!data || !isWorking) return false
-    Object.assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
+    assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
   } else if (isOfStore(me.role)) {
     const { data, error } = await client.from('accounts').select('id, name').order('name')
     if (error) {

@@ -1,6 +1,6 @@
 // Which device a browser stands on, by what it says of itself.
 
-export type Device = 'win' | 'mac' | 'ipad' | 'android'
+type Device = 'win' | 'mac' | 'ipad' | 'android'
 
 export function deviceOf(agent: string, touchPoints: number): Device | null {
   // An iPad presents itself as a Mac, but no Mac takes two fingers.

@@ -29,7 +29,7 @@ export function back(): void {
   else backToList()
 }
 
-export function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
+function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
   const isSameCall = !page.ORIGIN_SPENT && visit_id === page.ARRIVED_VISIT_ID
   return (isSameCall && rnReturnUrl()) || `accounts.html?t=${page.TERR?.id ?? territory_id}&a=${account_id}`
 }

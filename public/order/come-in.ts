@@ -1,7 +1,7 @@
 // From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
 import { client, noAccess, readTerritories, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
-import { $, draw, html } from '../theme/index.ts'
+import { $, assign, draw, html } from '../theme/index.ts'
 import { page, paintPct } from './state.ts'
 import { suggest } from './suggest.ts'
 import { loadOpen } from './waiting.ts'
@@ -46,7 +46,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   // Without one of them an order would be short, or too long.
   const unread = territories.error ?? warehouse.error
   if (unread) return startLater('the territories and the warehouse', unread.message)
-  Object.assign(page, { TERRS: territories.data, WH: warehouse.data, WEEKS: weeks() })
+  assign(page, { TERRS: territories.data!, WH: warehouse.data, WEEKS: weeks() })
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()
   describe()

@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../data/index.ts'
 import { client, newest, tell, whileOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
-import { $, counted } from '../theme/index.ts'
+import { $, assign, counted } from '../theme/index.ts'
 import { orderLines, type Demand, type Special } from './lines.ts'
 import { page, pctNow, wirePadding } from './state.ts'
 import { render } from './table.ts'
@@ -99,7 +99,7 @@ const ask = newest(read, answer => {
   // What was typed while this was under way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
   const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, ahead, typed)
-  Object.assign(page, {
+  assign(page, {
     LINES: lines.filter(({ key }) => !off.has(key)),
     SOS: specials,
     WEEKS: ahead,

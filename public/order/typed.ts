@@ -1,6 +1,6 @@
 // What is typed and pressed in the order's lines.
 import { grid } from '../page/index.ts'
-import { $ } from '../theme/index.ts'
+import { $, assign } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'
 import { page } from './state.ts'
 import { keepOff } from './suggest.ts'
@@ -25,7 +25,7 @@ function left(box: HTMLInputElement): void {
 }
 
 function typed(line: OrderLine, order: string): void {
-  Object.assign(line, { order, own: true })
+  assign(line, { order, own: true })
   paintLine(line)
 }
 

@@ -103,7 +103,7 @@ export async function settleTerritory(
 }
 
 /** What a page reports on that shows one territory or all of them. */
-export interface Scope {
+interface Scope {
   TERRS: Territory[]
   /** Those that this login works. */
   MYTERRS: Territory[]

@@ -46,7 +46,7 @@ export function newest<Given extends unknown[], Read>(
   })
 }
 
-export interface Early<Given extends unknown[], Read> {
+interface Early<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
   begin: (...given: Given) => void
 }

@@ -1,5 +1,5 @@
 // Tables that are typed into like a spreadsheet: drawn anew, they leave the box in use where it is, with its caret and its keypad.
-import { draw, type Markup } from '../theme/index.ts'
+import { assign, draw, type Markup } from '../theme/index.ts'
 
 function patchCell(cell: Element, next: Element): void {
   const [box, nextBox] = [cell.querySelector('input'), next.querySelector('input')]
@@ -9,7 +9,7 @@ function patchCell(cell: Element, next: Element): void {
     return
   }
   box.checked = nextBox.checked
-  Object.assign(box, { className: nextBox.className, title: nextBox.title })
+  assign(box, { className: nextBox.className, title: nextBox.title })
   // What is being typed counts once the box is left.
   if (box === document.activeElement) return
   // As written: a number box of its own would drop the "3." that is being typed.

@@ -1,5 +1,5 @@
 // Where a long document goes on on the next sheet, alike on a printer and in a PDF.
-import { element, html } from '../theme/index.ts'
+import { assign, element, html } from '../theme/index.ts'
 
 /** What a sheet holds within its margins, in pixels; a little less, for fractions. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
@@ -58,7 +58,7 @@ export function markBreaks(sheets: Element[]): void {
   const pictures = sheets.flatMap(sheet => [...sheet.querySelectorAll('img')])
   for (const [i, picture] of paper.querySelectorAll('img').entries()) {
     const { naturalWidth: width, naturalHeight: height } = pictures[i]!
-    Object.assign(picture, { width, height })
+    assign(picture, { width, height })
   }
   breakSheets(paper)
   for (const [i, sheet] of sheets.entries()) {
@@ -67,7 +67,7 @@ export function markBreaks(sheets: Element[]): void {
     const broken = [...copy.querySelectorAll('.lines > tbody > tr')]
     for (const [n, row] of sheet.querySelectorAll('.lines > tbody > tr').entries())
       row.classList.toggle('rnNext', next.has(broken[n]!))
-    Object.assign(
+    assign(
       sheet.querySelector<HTMLElement>('.docfields')!.dataset,
       copy.querySelector<HTMLElement>('.docfields')!.dataset,
     )

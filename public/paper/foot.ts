@@ -25,7 +25,7 @@ function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Marku
 }
 
 /** An account on terms shows nothing here unless money was in fact taken. */
-export function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
+function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
   if (!payments || (!payments.length && (!pay_method || pay_method === 'net30'))) return false
   const paid = payments.reduce((sum, { amount }) => sum + figure(amount), 0)
   return html`${

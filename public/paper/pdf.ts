@@ -4,7 +4,7 @@ import { breakSheets } from './break.ts'
 import { rnPaperStyle } from './style.ts'
 
 /** The PDF maker's load: large, and only wanted once somebody mails paper. */
-export let RN_PDF_LIB: Promise<void> | null = null
+let RN_PDF_LIB: Promise<void> | null = null
 
 export function rnPdfLib(): Promise<void> {
   if (window.html2pdf) return Promise.resolve()

@@ -4,7 +4,7 @@ import { client } from '../page/index.ts'
 import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
 import { device, parsed, type Markup } from '../theme/index.ts'
 
-export interface Pack {
+interface Pack {
   /** In the order of the list that the printed copies are sorted by. */
   ids: string[]
   /** The check-in sheet's address. */

@@ -1,4 +1,5 @@
 // Who was paid, told by the payments and by what the bank knows of the people.
+import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, payoutOf, phoneOf, plain, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
 
@@ -86,7 +87,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     const key = acct ?? `n:${plain(name)}`
     const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
     people.set(key, person)
-    if (date >= person.last) Object.assign(person, { name, last: date, lastRow: row })
+    if (date >= person.last) assign(person, { name, last: date, lastRow: row })
     const dealer = tidy(line.dealer)
     if (dealer && !person.dealers.includes(dealer)) person.dealers.push(dealer)
     if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : nowhere

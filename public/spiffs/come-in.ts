@@ -1,7 +1,7 @@
 // From the person who has signed in to a territory's payouts, or to every territory's for those who look after them all.
 import { client, isForReps, settleScope, startLater } from '../page/index.ts'
 import { RN_WEEK_END_ERROR, rnLevel, rnLoadWeekEnd, rnParam, rnScopeControl, type Profile } from '../session/index.ts'
-import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { askAccounts } from './load.ts'
 import { page, scopeWords } from './state.ts'
 import { showFirstWeek } from './week.ts'
@@ -17,7 +17,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     what: 'Payouts are submitted one territory at a time',
   })
   if (!scope) return
-  Object.assign(page, scope)
+  assign(page, scope)
   drawHead(role)
   await weekEnd
   // What is paid in a week that ends on another day is on nobody's list.

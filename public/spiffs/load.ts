@@ -2,7 +2,7 @@
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { rnInternalRead, usDate } from '../session/index.ts'
-import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page, scopeWords } from './state.ts'
 
@@ -79,9 +79,9 @@ async function read(week: string): Promise<Partial<typeof page>> {
 
 /** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
 export const load = newest(read, async (found, week) => {
-  Object.assign(page, found, { WEEK: week })
+  assign(page, found, { WEEK: week })
   page.NAMES = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
-  if (page.FAILED !== null) Object.assign(page, { LINES: [], RUNS: [] })
+  if (page.FAILED !== null) assign(page, { LINES: [], RUNS: [] })
   $('payouts').ariaBusy = 'false'
   $('payouts').inert = false
   draw(

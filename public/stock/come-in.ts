@@ -11,7 +11,7 @@ import {
   yourLogin,
 } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, type Profile } from '../session/index.ts'
-import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
@@ -118,7 +118,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
   drawHead(html`<a href="app.html?t=${id}">Territory ${name}</a> › Inventory`, `Inventory — territory ${name}`)
-  Object.assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })
+  assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })
   $('countBtn').hidden = !page.COUNT_OPEN
   $('soCard').hidden = false
   window.RN_CARD_SCREENS = true

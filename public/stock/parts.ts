@@ -3,7 +3,7 @@ import { rnFetchAll, type ReadError, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { exactPart, normPart, partLayers, resolvePart } from '../session/index.ts'
 
-export interface Product {
+interface Product {
   id: string
   part_no: string
   part_short: string

@@ -1,7 +1,7 @@
 // What is on board, or one of the three sheets, of which one shows.
 import { views } from '../page/index.ts'
 
-export type View = 'hand' | 'count' | 'xfer' | 'load'
+type View = 'hand' | 'count' | 'xfer' | 'load'
 
 const own = views<View>()
 export const { isShowing, asking } = own

@@ -1,6 +1,6 @@
 // What the platform gives a worker that answers for its pages; the type library of pages does not know it.
 
-export interface LifeEvent extends Event {
+interface LifeEvent extends Event {
   waitUntil(work: Promise<unknown>): void
 }
 

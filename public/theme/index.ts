@@ -1,6 +1,7 @@
 import { start } from './start.ts'
 
 export { layAbove } from './above.ts'
+export { assign } from './assign.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { rnMakeCollapsible } from './cards.ts'
 export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'

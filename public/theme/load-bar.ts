@@ -4,13 +4,13 @@ import { addStyle, element, html } from './html.ts'
 import css from './load-bar.css?inline'
 import { parsed, tab } from './storage.ts'
 
-export const RN_BAR_FINISH_MS = 300
-export const RN_BAR_FLY_MS = 130
-export const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
+const RN_BAR_FINISH_MS = 300
+const RN_BAR_FLY_MS = 130
+const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
 
 /** Loads still out on this page. */
 export let RN_LOADS = 0
-export let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
+let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
 let shown = false
 let timers: number[] = []

@@ -6,7 +6,7 @@ import { lightTabs } from './tabs.ts'
 import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './watchers.ts'
 
 export const RN_MOTION_MS = 230
-export const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
+const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
 
 const pieces = ['pages', 'views', 'dialogs'] as const
 type Pieces = Record<(typeof pieces)[number], boolean>

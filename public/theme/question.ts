@@ -10,7 +10,7 @@ export interface QuestionOptions {
   costs?: boolean
 }
 
-export interface Question {
+interface Question {
   title: string
   body: string[]
   ok: string

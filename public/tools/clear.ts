@@ -6,7 +6,7 @@ import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
 import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from './state.ts'
 
-export const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
+const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
 /** The documents with the stock that they moved, all or none. Answers why not. */
 async function purge(papers: Paper[]): Promise<string | null> {

@@ -2,7 +2,7 @@
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
 import { totOf } from '../session/index.ts'
-import { $, html, redraw } from '../theme/index.ts'
+import { $, assign, html, redraw } from '../theme/index.ts'
 import { log } from './log.ts'
 import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from './state.ts'
 
@@ -110,7 +110,7 @@ const countLines = newest(
 )
 
 export const load = newest(read, async ({ unread, ...found }) => {
-  Object.assign(page, found)
+  assign(page, found)
   if (found.ACCTS) {
     redraw(
       $('account'),

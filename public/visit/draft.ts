@@ -3,7 +3,7 @@
 import { figuresOf, laidOntoNewer, withoutGone, withShelf, type VisitJob } from '../data/index.ts'
 import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
-import { $, device, parsed } from '../theme/index.ts'
+import { $, assign, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
 import { buildJob } from './save/job.ts'
@@ -150,7 +150,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
     if (page.SHELVES_LOADED) drop(account_id, momentOf(draft))
     return null
   }
-  Object.assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
+  assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
   // A save of it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
   const day = rnToday(momentOf(draft))

@@ -1,7 +1,7 @@
 // An account's past calls: what each counted and ordered, and the last note that somebody left.
 import { lots, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
-import { $, device } from '../theme/index.ts'
+import { $, assign, device } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { keyOf } from './catalogue.ts'
 import { mdOf } from './figures.ts'
@@ -84,7 +84,7 @@ export async function readHistory(account: string, except: string | null): Promi
 }
 
 export const keepHistory = ({ past, total, by }: History): void =>
-  void Object.assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: by })
+  void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: by })
 
 let asked = 0
 
@@ -115,7 +115,7 @@ export async function showMoreHistory(step: number): Promise<boolean> {
 
 const importNote = 'imported from the runsheet'
 
-export interface Note {
+interface Note {
   id: string
   visit_date: string
   notes: string | null

@@ -1,5 +1,6 @@
 // The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
 import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
+import { assign } from '../theme/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
@@ -57,7 +58,7 @@ export function linesOfJob(
   for (const { id, par = null, active } of parRows) {
     const line = lines.find(one => one.shelf_id === id)
     if (line)
-      Object.assign(line, {
+      assign(line, {
         par_at_visit: par,
         parChanged: par !== shelf.find(row => row.id === id)?.par,
         deactivate: active === false,
@@ -66,7 +67,7 @@ export function linesOfJob(
   for (const { part_no, product_id = null, service_label = null, par = null } of newShelfRows) {
     let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
     if (!line) lines.push((line = looseLine(part_no, product_id, service_label, lines.length)))
-    if (!line.shelf_id) Object.assign(line, { newShelf: true, service_label, par_at_visit: line.par_at_visit ?? par })
+    if (!line.shelf_id) assign(line, { newShelf: true, service_label, par_at_visit: line.par_at_visit ?? par })
   }
   return lines
 }
@@ -75,7 +76,7 @@ export function linesOfJob(
 export const recordOf = (saved: CallLine[]): Line[] =>
   saved.map((own, sort) => asSaved(looseLine(own.part_no, own.product_id, null, sort), own))
 
-export function demandFor(line: Line): Demand | null {
+function demandFor(line: Line): Demand | null {
   const slots = page.HISTORY.get(keyOf(line.part_no))
   if (!slots) return null
   const past = page.PAST.map(({ visit_date }, i) => ({

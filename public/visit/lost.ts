@@ -1,7 +1,7 @@
 // What the van did not have, on a call that goes on or on a stop where nothing was sold.
 import { boxOf, still, tell, typedIn } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
-import { $, draw, element, html } from '../theme/index.ts'
+import { $, assign, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
 import { looseLine } from './lines.ts'
@@ -92,16 +92,16 @@ function record(lost: Lost[], reason: string | null): () => void {
   const { VISIT: visit, LINES: lines } = page
   const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
   const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
-  for (const line of lines) Object.assign(line, { lost_qty: null, lost_unit_value: null })
+  for (const line of lines) assign(line, { lost_qty: null, lost_unit_value: null })
   for (const { line, qty } of lost) {
-    Object.assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line.part_no) })
+    assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line.part_no) })
     if (!lines.includes(line)) lines.push({ ...line, sort: lines.length })
   }
-  if (reason) Object.assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
+  if (reason) assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
   return () => {
     lines.splice(before.length)
-    for (const { line, ...figures } of before) Object.assign(line, figures)
-    Object.assign(visit!, was)
+    for (const { line, ...figures } of before) assign(line, figures)
+    assign(visit!, was)
   }
 }
 

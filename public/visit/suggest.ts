@@ -53,7 +53,7 @@ export function demandOf(past: Point[], callWeeks: number | null): Demand | null
   return { perCycle: (sold / weeks) * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
 }
 
-export interface Bands {
+interface Bands {
   low: number
   high: number
 }

@@ -3,7 +3,7 @@ import { tell, views } from '../page/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
-export type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
+type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
 const own = views<View>()
 export const { isShowing, asking, staying } = own

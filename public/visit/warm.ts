@@ -36,7 +36,7 @@ function warmMark(id: string): void {
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [stateOf(id)]: Date.now() }))
 }
 
-export function warmSay(): void {
+function warmSay(): void {
   const seen = warmSeen()
   const ready = page.ACCTS.filter(({ id }) => isFresh(seen[stateOf(id)])).length
   $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''

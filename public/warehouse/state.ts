@@ -13,7 +13,7 @@ export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
 /** A rep's load ticket as the queue has it. */
 export type Load = Row<'rn_pull_queue'>
-export type Ask = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
+type Ask = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
 
 export const page = {
   ME: null as Partial<Profile> | null,

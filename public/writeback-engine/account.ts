@@ -7,7 +7,7 @@ export interface Account {
   name: string
 }
 
-export interface Identity {
+interface Identity {
   name: string
   no: string
   /** What the file is called, without its year. */

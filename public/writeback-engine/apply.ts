@@ -7,12 +7,12 @@ import { colLet, isoToSerial } from './places.ts'
 import type { NewColumn, Plan, PlannedRow, Visit } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
-export interface Extras {
+interface Extras {
   added?: NewColumn[]
   setupPath?: string | null
 }
 
-export interface Applied {
+interface Applied {
   bytes: Uint8Array<ArrayBuffer>
   /** Fill cells that stayed formulas because others live on them. */
   keptFormulas: string[]

@@ -1,4 +1,5 @@
 // Every decision about one workbook: whose it is, what it lacks, and whether it holds that once it is written.
+import { assign } from '../theme/index.ts'
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import type { Reader, WorkBook } from './book.ts'
@@ -65,7 +66,7 @@ export async function writeCard(
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
   const decision = decide(book, grid, own, neededFormulas(sheetText ?? ''), rules)
   const { held, adds, fills, added } = decision
-  Object.assign(result, { held: held.length, adds: adds.length, filled: fills.length })
+  assign(result, { held: held.length, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)
   say(...linesOf(decision, rules.near, dry))
   if (dry || (!adds.length && !fills.length)) return { ...result, ok: true }

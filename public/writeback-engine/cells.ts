@@ -7,7 +7,7 @@ const xmlEsc = (text: string) =>
 export const attribute = (tag: string, name: string): string | undefined =>
   new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`).exec(tag)?.[2]
 
-export interface RowSpan {
+interface RowSpan {
   start: number
   end: number
   /** It closes itself. */

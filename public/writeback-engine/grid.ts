@@ -3,7 +3,7 @@ import { cellAt, figure, isTyped, lastRowOf, valueAt, type WorkBook, type WorkSh
 import { isoToSerial, serialToIso } from './places.ts'
 
 export const headingRow = 7
-export const firstPart = 7
+const firstPart = 7
 const firstCall = 8
 /** Columns of a call's row. */
 export const [WEEK, MONTH, DAY, YEAR] = [2, 4, 5, 6] as const

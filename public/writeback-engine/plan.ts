@@ -18,7 +18,7 @@ export interface Visit {
   lines: VisitLine[]
 }
 
-export interface PlannedCell {
+interface PlannedCell {
   col: number
   part: string
   counted: number | null

@@ -1,7 +1,7 @@
 // Archives byte by byte. What isn't replaced goes over as it was packed, so that a workbook keeps all that nobody here knows how to write.
 import { crc32 } from '../session/index.ts'
 
-export interface Entry {
+interface Entry {
   name: string
   /** As it is stored: not every program writes names in UTF-8. */
   nameBytes: Uint8Array

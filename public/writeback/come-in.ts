@@ -40,7 +40,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
 }
 
 /** Of the month two months before. */
-export function firstDay(today: string): string {
+function firstDay(today: string): string {
   const day = rnMidday(`${today.slice(0, 7)}-01`)
   day.setMonth(day.getMonth() - 2)
   return rnIsoOf(day)

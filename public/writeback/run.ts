@@ -2,7 +2,7 @@
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnKeyOf, rnLoadCanon } from '../session/index.ts'
-import { $, counted } from '../theme/index.ts'
+import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
 import { showResult, type Outcome } from './report.ts'
@@ -67,7 +67,7 @@ async function writeOne({ name, read, save }: Card, context: Context): Promise<O
   const outcome: Outcome = { name, lines: [], state: 'left alone', adds: 0, filled: 0, held: 0, out: null }
   try {
     const { lines, bytes, ok, adds, filled, held } = await RN_WRITEBACK.writeCard(reader, await read(), name, context)
-    Object.assign(outcome, { lines, held })
+    assign(outcome, { lines, held })
     if (!bytes) return { ...outcome, state: ok ? 'no change' : 'left alone' }
     if (save) {
       const problem = await save(bytes).then(() => null, notSaved)

@@ -208,6 +208,45 @@ test('what stores bought by month stands as their documents say, whatever become
       .sort((a, b) => (a.id === b.id ? a.month - b.month : a.id < b.id ? -1 : 1))
   }
   for (const withTest of [false, true]) expect(await kept(withTest)).toEqual(await anew(withTest))
+
+  // Each change by itself: any later one would set right what the year of a store had missed.
+  for (const table of ['rn_invoices', 'rn_history_visits', 'rn_history_months'])
+    await backend.sql(`delete from ${table}`)
+  const [first, second, third] = stores.map(({ id }) => `'${id}'`)
+  await backend.sql(`
+    with document as (
+      insert into rn_invoices (distributor_id, account_id, kind, doc_date, status, signed_on_paper, delivered_at)
+      select '${firm}', id, 'product', day, 'signed', true, now()
+      from accounts, unnest('{2026-01-20,2026-02-10,2026-02-20,2026-03-05}'::date[]) day returning id)
+    insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price)
+    select '${firm}', id, part_no, 2, 10 from document, unnest('{K1,K2}'::text[]) part_no`)
+  await backend.sql(
+    `insert into rn_history_visits (distributor_id, dealer_name, visit_date) values ('${firm}', 'Elm', '2026-03-31')`,
+  )
+  let before = await kept(false)
+  for (const change of [
+    `update rn_invoice_lines set qty = qty + 1`,
+    `delete from rn_invoice_lines where part_no = 'K2'`,
+    `update rn_invoices set is_test = true where doc_date = '2026-03-05'`,
+    `update rn_invoices set signed_on_paper = false where doc_date = '2026-02-20'`,
+    `update rn_invoices set signed_on_paper = true`,
+    `update rn_invoices set status = 'void' where doc_date = '2026-02-10'`,
+    `update rn_invoices set doc_date = '2026-04-01' where doc_date = '2026-02-20'`,
+    `insert into rn_history_months (distributor_id, dealer_name, account_id, year, month) values ('${firm}', 'Elm', ${second}, 2026, 3)`,
+    `update rn_history_visits set visit_date = '2026-04-02'`,
+    `update rn_history_months set account_id = ${third}`,
+    `update rn_history_visits set account_id = ${first}`,
+    `delete from rn_history_months`,
+    `delete from rn_history_visits`,
+    `update rn_invoices set account_id = ${first} where account_id = ${second}`,
+    `delete from rn_invoices where doc_date = '2026-04-01'`,
+  ]) {
+    await backend.sql(change)
+    const now = await kept(false)
+    expect(now, change).toEqual(await anew(false))
+    expect(now, change).not.toEqual(before)
+    before = now
+  }
   const all = await kept(true)
   expect(all.length).toBeGreaterThan(2)
   const { id } = all[0]!

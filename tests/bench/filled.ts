@@ -6,7 +6,7 @@ import pg from 'pg'
 import { openEngine, transaction } from '../../backend/engine.ts'
 import { migrate, schemaText } from '../../backend/migrate.ts'
 
-export interface Size {
+interface Size {
   territories: number
   /** In each territory. */
   stores: number

@@ -48,6 +48,8 @@ insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, produ
 select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
 from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
 join carried c on (c.nth + v.n) % 3 = 0;
+-- Without statistics each store's sums would go through all there is.
+analyze rn_visits, rn_visit_lines;
 select private.keep_shelf(account_id, year)
 from (select distinct account_id, extract(year from visit_date)::integer as year from rn_visits) s;
 
@@ -100,6 +102,7 @@ select a.distributor_id, t.name, t.id, a.name, a.id, year, c.part_no, 'Cleaner',
 from accounts a join territories t on t.id = a.territory_id, carried c,
      generate_series(extract(year from current_date)::integer - 2, extract(year from current_date)::integer) year
 where c.nth <= 10;
+analyze rn_invoices, rn_invoice_totals, rn_history_visits, rn_history_months;
 select private.keep_purchases(account_id, year)
 from (select distinct account_id, extract(year from doc_date)::integer as year from rn_invoices) d;
 insert into rn_history_loads select id, 1, now() from distributors;

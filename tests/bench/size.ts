@@ -111,15 +111,15 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
 
 /** A whole distributor's reports, against one pass over its 500,000 document lines: a report that adds up lines takes several. */
 const reports = [
-  { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 4 },
+  { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 1 },
   {
     name: 'what shelves sold and got',
     ask: 'rn_sold_vs_restocked_json',
     given: { p_year: new Date().getFullYear(), p_accounts: null },
-    limit: 9,
+    limit: 6,
   },
-  { name: 'what dealers bought by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'vm' }, limit: 4 },
-  { name: 'what dealers sold by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'rv' }, limit: 10 },
+  { name: 'what dealers bought by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'vm' }, limit: 1 },
+  { name: 'what dealers sold by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'rv' }, limit: 8 },
 ]
 
 /** Measures on the server that `DATABASE_URL` names. */

@@ -4,7 +4,7 @@ import type { Page, Route } from 'playwright-core'
 /** What an answer takes in the basement of a dealership. */
 const delay = 400
 
-export interface SlowLine {
+interface SlowLine {
   /** Lets everything through until the page asks for nothing more. */
   rest(): Promise<void>
   /**

@@ -187,9 +187,10 @@ test('whoever goes back while the cursor is in a box keeps its figure, and is as
 
   await page.getByLabel('Labor cost $/hr').fill('45')
   const asked = page.waitForEvent('dialog')
-  await page.evaluate(() => location.reload())
+  const reloads = page.evaluate(() => location.reload())
   const dialog = await asked
   await dialog.dismiss()
+  await reloads
   expect(dialog.type()).toBe('beforeunload')
   await page.getByLabel('Labor cost $/hr').press('Enter')
   await says(page).toBe('Labor cost saved: $45.00 an hour.')

@@ -3,7 +3,7 @@ import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 
 /** Without a price the manufacturer bills it, by the case. */
-export interface Good {
+interface Good {
   part_no: string
   price?: number
   incentive?: number
@@ -13,7 +13,7 @@ export interface Good {
   par?: number
 }
 
-export interface Goods {
+interface Goods {
   price_list_id: string
   goods: (Good & { product: Row })[]
 }
@@ -57,7 +57,7 @@ export async function aShelf(
     })
 }
 
-export interface Route {
+interface Route {
   distributor_id: string
   territory: Row
   van: Row

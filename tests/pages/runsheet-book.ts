@@ -11,7 +11,7 @@ export interface BookCall {
   filled?: Record<string, number>
 }
 
-export interface BookPart {
+interface BookPart {
   part_no: string
   par: number | null
   service?: string
@@ -22,7 +22,7 @@ export interface BookPart {
   markup?: number
 }
 
-export interface BookPerson {
+interface BookPerson {
   name: string
   account?: string
   address?: string

@@ -140,6 +140,16 @@ test('Summary pressed twice raises no paper, though Generate may stand in its pl
   expect(await papers()).toEqual([])
 })
 
+test('a van on which nothing has ever moved is said to want a load or a count first', async () => {
+  await onSheet({ A: 2 })
+  await summary()
+  await settles(() => words('#sumBlock')).toMatch(/^Before its first sale this van wants a load or a count/)
+  await onVan({ A: 50 })
+  await onSheet({ A: 2 })
+  await summary()
+  expect(await words('#sumBlock')).toBe('')
+})
+
 test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 6, B: 3, Q: 17 })

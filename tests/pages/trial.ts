@@ -8,7 +8,7 @@ import type { Page } from 'playwright-core'
 import { built } from './built.ts'
 import { frame, type Device } from './frame.ts'
 
-export type Theme = typeof import('../../public/theme/index.ts')
+type Theme = typeof import('../../public/theme/index.ts')
 
 const part = (name: string) => readFileSync(join(import.meta.dirname, `../../public/parts/${name}.html`), 'utf8')
 

@@ -1,7 +1,7 @@
 // The Visits list: what it says of its stores and of the calls that leave the device, and what it has ready for a day without signal.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { aCall, aDocument, aRow } from '../backend/make.ts'
+import { aCall, aDocument, aRow, aStore } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { anotherStore, aRound, type Round, type Store } from './held.ts'
 import { copied, loginOf, pass, settles, tablet } from './kit.ts'
@@ -234,6 +234,20 @@ test('a call that leaves the device while its rep is at the next store stands on
       /In progress Alder · started 10\/13.* Alder 2 lines 10\/13 open Start new/,
     )
   }
+})
+
+test('a new store is led to what a visit there wants first', async () => {
+  const cedar = await aStore(
+    site.backend,
+    { id: round.territory, distributor_id: round.distributor },
+    { name: 'Cedar' },
+  )
+  await begin()
+  await page.locator(`#pickRows tr[data-account="${cedar.id}"]`).getByText('Add products').click()
+  await settles(() => words('#wants')).toBe(
+    'It has no prices yet: choose its price list under Account settings. A visit needs products: add them under Products / Pricing.',
+  )
+  await page.locator('#cardShelf.rnScreen, #cardShelf:not(.shut)').waitFor()
 })
 
 test('a machine account from earlier years is not called on', async () => {

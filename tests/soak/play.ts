@@ -32,7 +32,7 @@ interface Tab {
   page: Page
 }
 
-export interface Played {
+interface Played {
   steps: number
   calls: number
   documents: number

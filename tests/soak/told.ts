@@ -38,7 +38,7 @@ interface Kept {
 }
 
 /** Columns of a line whose boxes a rep types into. */
-export const boxOf = (part: string, column: string) => `${part} ${column}`
+const boxOf = (part: string, column: string) => `${part} ${column}`
 
 function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): void {
   const put = (figure: string | number | null | undefined, box: string) => {

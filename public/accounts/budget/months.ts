@@ -1,14 +1,14 @@
 // The promo budget month by month: a share of the territory's sales, less what was given away.
 import { toCents } from '../../session/index.ts'
 
-export interface Month {
+interface Month {
   key: string
   sales: number
   writeoffs: number
   promo: number
   equipment: number
 }
-export interface Sale {
+interface Sale {
   month: string
   amount: number
 }

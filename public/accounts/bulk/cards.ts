@@ -1,12 +1,13 @@
 // What each card on the review becomes: a new account, an update, or another store beside one of the same name.
 import { custKey, norm } from '../../session/index.ts'
+import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import { stemOf } from '../../workbook-reader/runsheet/card.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
 
-export interface Skipped {
+interface Skipped {
   file: string
   name?: string
   skip: string
@@ -104,7 +105,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
 export function turnTwin(row: Reviewed, onFile: OnFile): void {
   row.exists = row.exists ? null : row.twin
   row.name = row.exists ? row.exists.name : row.secondName
-  Object.assign(row, listsOf(row.card, row.exists, onFile))
+  assign(row, listsOf(row.card, row.exists, onFile))
 }
 
 /** Somebody else, or another card, may have made an account of its name since the card was read: the same store, or one beside it. */
@@ -114,7 +115,7 @@ export function meetAccount(row: Reviewed, onFile: OnFile): void {
   const territory = found.exists?.territory_id
   if (territory && territory !== onFile.territory) return
   const { listOnFile } = listsOf(row.card, found.exists, onFile)
-  Object.assign(row, found, { name: found.secondName, listOnFile, list: listOnFile ?? row.list })
+  assign(row, found, { name: found.secondName, listOnFile, list: listOnFile ?? row.list })
 }
 
 export const conflictsOf = ({ card, spiff, exists }: Reviewed, { settings }: OnFile): Conflict[] =>

@@ -1,7 +1,7 @@
 // The import pane of a new account: whole folders of workbooks are dropped, read one after another, and then reviewed.
 import { boxOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, assign, counted } from '../../theme/index.ts'
 import type { FileReading } from '../../workbook-reader/file.ts'
 import { isJunk } from '../../workbook-reader/runsheet/card.ts'
 import { loadAll } from '../load.ts'
@@ -15,7 +15,7 @@ import { readingThread } from './thread.ts'
 const say = (words: string) => tell('bulkSays', words, 'busy')
 
 function empty(): void {
-  Object.assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
+  assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
   $('bulkOut').replaceChildren()
 }
 
@@ -68,7 +68,7 @@ async function readCards(files: File[]): Promise<void> {
   empty()
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
-  Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
+  assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
   const known = {
     products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
     weekEndsOn: rnWeekEndsOn(),

@@ -18,7 +18,7 @@ export interface Unknown {
   alias: boolean
 }
 
-export type Resolve = (part: string) => Product | null
+type Resolve = (part: string) => Product | null
 
 /** Answers given before stay with their spelling; one that no card carries any more drops out with its answer. */
 export function scanUnknownParts(

@@ -20,11 +20,11 @@ export const CARD_FIELD_LABEL = {
 
 export type CardField = keyof typeof CARD_FIELD_LABEL
 type Value = string | number
-export type CardFill = Partial<Record<CardField, Value>>
+type CardFill = Partial<Record<CardField, Value>>
 /** A card's own record holds more than this. */
-export type CardSettings = Partial<Record<CardField, Value | null>>
+type CardSettings = Partial<Record<CardField, Value | null>>
 /** What the workbook's tab of people came to. */
-export type Roster = { ok: true; advisors: number; technicians: number } | { ok: false }
+type Roster = { ok: true; advisors: number; technicians: number } | { ok: false }
 
 const fields = Object.keys(CARD_FIELD_LABEL) as CardField[]
 /** Sold at cost is an answer; elsewhere a spreadsheet shows 0 for a cell that is empty. */

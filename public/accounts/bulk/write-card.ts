@@ -62,7 +62,7 @@ export async function makeAccount(row: Reviewed): Promise<string | null> {
 }
 
 /** What of the card's settings is written, and what stays as somebody has set it. */
-export function settingsToWrite(row: Reviewed, account: string): { settings: object; kept: CardField[] } {
+function settingsToWrite(row: Reviewed, account: string): { settings: object; kept: CardField[] } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
   // The database takes anybody's terms for a store that has no settings yet.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms

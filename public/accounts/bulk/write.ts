@@ -1,7 +1,7 @@
 // "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { $, counted, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, element, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
 import { isReviewed, meetAccount, ticked, type Reviewed } from './cards.ts'
@@ -121,7 +121,7 @@ export async function runImport(): Promise<void> {
     return tell('bulkMsg', 'Could not read what is on file, so nothing was imported. Try again when you have signal.')
 
   $('bulkLog').hidden = bar.hidden = false
-  Object.assign(bar, { max: cards.length, value: 0 })
+  assign(bar, { max: cards.length, value: 0 })
   const run: Run = { processed: 0, created: 0, updated: 0, failed: 0, sent: 0, incomplete: [], isCutOff: false }
   const remembered = await writePartAliases()
   if (remembered.length) log('ok', `remembered ${counted(remembered.length, 'short name')} — ${remembered.join(', ')}`)

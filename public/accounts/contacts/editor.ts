@@ -1,7 +1,7 @@
 // The contacts editor, drawn twice: for a new account (`m_`) and in an account's record (`f_`). The two never share rows.
 import { client } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { alikeForAll, saveList } from '../record/lists.ts'
 import { confirmRemove } from '../remove.ts'
@@ -52,7 +52,7 @@ export function fillContacts(prefix: Prefix, fromCard: Omit<Typed, 'id'>[]): voi
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const same = panes[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
     if (!same) panes[prefix].push({ ...given, id: crypto.randomUUID() })
-    else Object.assign(same, { name: same.name.trim() || given.name, email: same.email.trim() || given.email })
+    else assign(same, { name: same.name.trim() || given.name, email: same.email.trim() || given.email })
   }
   renderContacts(prefix)
 }
@@ -67,7 +67,7 @@ const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact
   <button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>
 </div>`
 
-export function renderContacts(prefix: Prefix): void {
+function renderContacts(prefix: Prefix): void {
   draw(
     hostOf(prefix),
     html`

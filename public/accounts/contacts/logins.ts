@@ -6,7 +6,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 import type { Typed } from './live.ts'
 
-export type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
+type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 
 /** Those of the open account. */
 export let LG_PROFS: StoreLogin[] = []

@@ -5,12 +5,12 @@ import { sayUnread } from './draw.ts'
 import { equipment, machineWith, take, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
-export interface Done {
+interface Done {
   /** The locations whose stock the machines left or joined. */
   stock: Place[]
 }
 
-export interface Failed {
+interface Failed {
   why: string
   /** Nothing answered: it may have happened all the same. */
   isUnsure?: boolean

@@ -1,6 +1,6 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
 import { guard, pressed, working } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
 import { eqSay, loadRegister } from './acts.ts'
@@ -26,7 +26,7 @@ import { rememberPlace } from './places.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
 async function begin({ id }: Account): Promise<void> {
-  Object.assign(equipment, {
+  assign(equipment, {
     EQUIP_FOR: id,
     EQUIP_ROWS: [],
     AGREEMENTS: [],

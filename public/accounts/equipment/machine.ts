@@ -2,7 +2,7 @@
 import { saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { $, assign, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { act, eqSay, isOpen } from './acts.ts'
 import { unsaved } from './rows.ts'
@@ -18,7 +18,7 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
   const why = refusal(await saveRows(client, 'rn_account_equipment', [row]), 0)
   // An act may have brought the register anew meanwhile.
-  if (why === null) Object.assign(machineWith(id) ?? machine, values)
+  if (why === null) assign(machineWith(id) ?? machine, values)
   return why
 }
 

@@ -50,7 +50,7 @@ export async function offerPlaces(id: string, { owned = false } = {}): Promise<v
   if (choices.some(([value]) => value === equipment.EQUIP_FROM_LAST)) select.value = equipment.EQUIP_FROM_LAST
 }
 
-export interface Origin {
+interface Origin {
   /** The location whose stock a machine leaves. */
   from: string | null
   isOwned: boolean

@@ -49,7 +49,7 @@ async function priceOf(part: string): Promise<Priced> {
   return { words: `${part} is not priced on ${lists.map(nameOf).join(' or ')} — type the cost it goes out at.` }
 }
 
-export interface MachineBoxes {
+interface MachineBoxes {
   part: HTMLInputElement
   description: HTMLInputElement
   cost: HTMLInputElement

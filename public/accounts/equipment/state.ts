@@ -1,6 +1,7 @@
 // The machines at the open account, lent or its own, with their paper, as they were last answered.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 
 export type Machine = Row<'rn_account_equipment'> & {
   /** Of the invoice that sold it. */
@@ -41,7 +42,7 @@ export async function take(account: string, { machines, agreements, receipts }: 
   const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
   const placeOf = ({ id }: Machine) => places.get(id) ?? -1
   const asking = machines.find(({ id }) => id === equipment.EQUIP_RETURNING)
-  Object.assign(equipment, {
+  assign(equipment, {
     EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,

@@ -1,7 +1,7 @@
 // Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { $, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
+import { $, assign, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page, whenChanged, type Account } from '../state.ts'
 import { historyTable, type Call, type Doc, type Line } from './rows.ts'
@@ -27,7 +27,7 @@ const documents =
 const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
 /** Start says Resume while a call is open, saved or only typed on this device; a second button starts another beside it. */
-export function sayOpenVisit(account: string, saved = 0): void {
+function sayOpenVisit(account: string, saved = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
   const what = start.dataset.base?.includes('throw-away') ? 'throw-away' : 'visit'
@@ -52,7 +52,7 @@ const savedVisits = (id: string) =>
   history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0
 
 function readVisits({ id }: Account) {
-  Object.assign(history, {
+  assign(history, {
     VH_FOR: id,
     VH_VISITS: [],
     VH_LINES: new Map(),

@@ -45,10 +45,9 @@ interface History {
 }
 
 /** What went on a line: a pick may have come up short. A return is below nothing. */
-export const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number =>
-  Number(delivered ?? ordered ?? 0)
+const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number => Number(delivered ?? ordered ?? 0)
 
-export interface Sums {
+interface Sums {
   counted: number
   units: number
   returned: number
@@ -56,7 +55,7 @@ export interface Sums {
 }
 
 /** A return never takes anything off what was ordered. */
-export const sumsOf = (lines: Line[]): Sums => ({
+const sumsOf = (lines: Line[]): Sums => ({
   counted: lines.filter(({ counted }) => counted !== null).length,
   units: lines.reduce((sum, line) => sum + Math.max(0, went(line)), 0),
   returned: lines.reduce((sum, line) => sum + Math.max(0, -went(line)), 0),

@@ -1,6 +1,6 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
 import { toCents } from '../../session/index.ts'
-import { device, parsed } from '../../theme/index.ts'
+import { assign, device, parsed } from '../../theme/index.ts'
 import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
 
@@ -80,7 +80,7 @@ export function discard(): void {
 }
 
 /** A quarter of a second after the last key. */
-export function keepDraft(): void {
+function keepDraft(): void {
   clearTimeout(writing)
   writing = window.setTimeout(writeDraft, 250)
 }
@@ -112,7 +112,7 @@ export function restored({ at, sent, report, brought: held }: Draft, typed: [key
   spiff.REPORT = report ?? null
   if (held) {
     const { DMS_ENTRY, DMS_SAID, ...rest } = held
-    Object.assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
+    assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
     takePaidOff(spiff.LINES)
   }
   const now = new Set(typed.map(([key]) => key))
@@ -122,7 +122,7 @@ export function restored({ at, sent, report, brought: held }: Draft, typed: [key
     spiff.RESTORED = { n, at }
   } else if (!now.size) {
     // All of it has landed.
-    Object.assign(spiff, { SENT: [], REPORT: null })
+    assign(spiff, { SENT: [], REPORT: null })
     dropDraft()
   }
 }

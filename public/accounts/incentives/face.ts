@@ -119,7 +119,7 @@ function inPlace(host: HTMLElement, act: () => void): void {
 }
 
 /** Rows that don't match are hidden; the totals go on counting everybody. */
-export function applyFind(group: Group): void {
+function applyFind(group: Group): void {
   const sought = FIND.get(group)?.trim().toLowerCase() ?? ''
   const rows = [...document.querySelectorAll<HTMLElement>(`#spGrid_${group} tbody tr`)]
   for (const row of rows)

@@ -4,10 +4,10 @@ import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'
 
 /** So much is read at a glance, and so much the box for it takes. */
-export const HEADING = 14
+const HEADING = 14
 
 /** The heading of a column that nobody has named. */
-export function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
+function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
   const product = page.PRODUCTS.find(({ id }) => id === product_id)
   const service = spiff.SERVICE_LABEL.get(product_id ?? '') || product?.description || product?.part_no
   if (product_id && service) return service.slice(0, HEADING)

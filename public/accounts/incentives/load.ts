@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
 import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
@@ -139,7 +139,7 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   else if (spiff.SHOWN_WEEK === week && spiff.DIRTY) writeDraft()
   forgetReading()
   refresh.outdate()
-  Object.assign(spiff, { FAILED, WEEK_FAILED })
+  assign(spiff, { FAILED, WEEK_FAILED })
   takeGrid(grid)
   spiff.SHOWN_WEEK = week
   if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)

@@ -28,7 +28,7 @@ function hiddenColumns(): Markup | false {
   )
 }
 
-export function potLine(): Markup {
+function potLine(): Markup {
   const { spiff: ours, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
   const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)

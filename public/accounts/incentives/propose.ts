@@ -6,7 +6,7 @@ import { oemBrand } from './makers.ts'
 import { COUNTED, rateRow, type Column, type Counted, type Rate } from './state.ts'
 
 export type Shape = 'service' | 'band'
-export type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
+type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
 /** A column, and what the question before the grid calls it. */
 interface Offer {

@@ -4,6 +4,7 @@ import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { rnPayWeek } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
+import { assign } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
@@ -156,13 +157,13 @@ export const spiff = {
 /** A report that is still looked at, and on no grid yet, stays. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
-  Object.assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
+  assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
 }
 export function forgetReading(): void {
   forgetReport()
-  Object.assign(spiff, unread(), noWeek())
+  assign(spiff, unread(), noWeek())
 }
-export const forgetAccount = (): void => void Object.assign(spiff, unread(), noReport(), noWeek())
+export const forgetAccount = (): void => void assign(spiff, unread(), noReport(), noWeek())
 
 /**
  * `card`: all of it, when its sections change; `grids`: columns, people or the week; `totals`: values alone. Whoever has changed the record
@@ -239,7 +240,7 @@ export function savedLines(): { shown: Line[]; kept: Line[] } {
 
 // Who is on the grid
 
-export const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
+const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 
 /** Whether the week on screen holds a value for this person. */

@@ -1,6 +1,6 @@
 // A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
 import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
-import { counted, grouped, html, type Markup } from '../../theme/index.ts'
+import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
   isPast,
@@ -31,7 +31,7 @@ export function textsOf(lines: Line[]): Map<string, string> {
 /** Fills the boxes with what is saved. The newest run is the one that is edited. */
 export function takeWeek({ runs, lines }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
-  Object.assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE) })
+  assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE) })
 }
 
 /** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */

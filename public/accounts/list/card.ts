@@ -1,7 +1,7 @@
 // The territory's stores: what is sought among them, how they are ordered, and the line above them.
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
-import { $, counted, device, draw, html } from '../../theme/index.ts'
+import { $, assign, counted, device, draw, html } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
@@ -111,8 +111,8 @@ async function clear(request: string): Promise<void> {
   drawSummary()
 }
 
-async function estimate(button: HTMLElement): Promise<void> {
-  Object.assign(button, { textContent: 'estimating…', disabled: true })
+async function estimate(button: HTMLButtonElement): Promise<void> {
+  assign(button, { textContent: 'estimating…', disabled: true })
   const { set, thin, error } = await fillFrequency(
     stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id),
   )
@@ -126,7 +126,7 @@ async function estimate(button: HTMLElement): Promise<void> {
   drawSummary()
 }
 
-function press(button: HTMLElement): void {
+function press(button: HTMLButtonElement): void {
   const { dataset } = button
   if (dataset.clear) return void clear(dataset.clear)
   if (dataset.estimate !== undefined) return void estimate(button)
@@ -158,7 +158,7 @@ export function wireList(): void {
   })
   $('v-list').addEventListener('click', event => {
     const target = event.target as Element
-    const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear], [data-estimate]')
+    const button = target.closest<HTMLButtonElement>('[data-need], [data-retired], [data-clear], [data-estimate]')
     const heading = target.closest<HTMLElement>('[data-by]')
     const row = target.closest<HTMLElement>('#accountList [data-id]')
     if (button) press(button)

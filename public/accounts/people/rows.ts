@@ -1,6 +1,7 @@
 // The open account's people as the card holds them, and how they are written.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { wrote } from '../load.ts'
 import { alikeForAll, saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
@@ -90,5 +91,5 @@ export const savedRow = (id: string): Employee | undefined =>
 /** Corrects a person wherever the page holds them. What is typed and not saved yet stays. */
 export function correct(id: string, values: Partial<Pick<Person, 'retired_at' | 'source' | 'dms_aliases'>>): void {
   wrote(page.CURRENT!.id)
-  for (const row of [savedRow(id), EMP.find(person => person.id === id)]) if (row) Object.assign(row, values)
+  for (const row of [savedRow(id), EMP.find(person => person.id === id)]) if (row) assign(row, values)
 }

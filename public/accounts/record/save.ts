@@ -1,6 +1,6 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
 import { whileOff } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -22,7 +22,7 @@ export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' 
   const className = `saveMsg msg ${tone}`
   for (const line of lines()) {
     if (line.textContent !== message || line.className !== className || line.title !== title)
-      Object.assign(line, { textContent: message, className, title })
+      assign(line, { textContent: message, className, title })
   }
 }
 

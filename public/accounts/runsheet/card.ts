@@ -1,5 +1,5 @@
 // Past calls that a workbook brought to the open account. They wait for its Save like everything else on the page.
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import type { CardVisit } from '../../workbook-reader/runsheet/visits.ts'
 import { freqWords } from '../list/estimate.ts'
 import { fillFrequency } from '../list/frequency.ts'
@@ -13,7 +13,7 @@ let drops = 0
 
 /** In place of those of an earlier workbook. */
 export function holdVisits(visits: CardVisit[]): void {
-  Object.assign(held, { drop: visits.length ? ++drops : 0, visits })
+  assign(held, { drop: visits.length ? ++drops : 0, visits })
 }
 
 /** What was read from a workbook says nothing of an account that holds none of it. */

@@ -36,7 +36,7 @@ export function renderCountHints(): void {
 }
 
 /** An emptied box counts again. */
-export function countTouched(box: HTMLInputElement): void {
+function countTouched(box: HTMLInputElement): void {
   box.dataset.counts = box.value.trim() ? 'no' : 'yes'
   syncCounts()
   renderCountHints()

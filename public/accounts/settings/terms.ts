@@ -47,7 +47,7 @@ function markTerms(): void {
 }
 
 /** What becomes of terms that somebody typed without the right to. Emptied ones ask for nothing. */
-export function planTerms(typed: string | null, inForce: string | null, isPending: boolean): 'ask' | 'withdraw' | null {
+function planTerms(typed: string | null, inForce: string | null, isPending: boolean): 'ask' | 'withdraw' | null {
   if (typed === inForce) return isPending ? 'withdraw' : null
   return typed ? 'ask' : null
 }

@@ -7,7 +7,7 @@ import { num } from './pricing.ts'
 const letters = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 /** A new arrangement of the same lines; what has no value goes last. */
-export function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line[] {
+function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line[] {
   const text = (line: Line) => String(line[key] ?? '').trim()
   const level = (line: Line) => num(line.par) ?? Infinity
   if (key === 'par') return lines.toSorted((a, b) => (level(a) === level(b) ? 0 : level(a) - level(b)))
@@ -15,7 +15,7 @@ export function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'
 }
 
 /** Moved down, a line lands behind the one it was dropped on, moved up, before it. */
-export const moved = (lines: Line[], from: number, to: number): Line[] =>
+const moved = (lines: Line[], from: number, to: number): Line[] =>
   lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
 function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {

@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { clipFarRows, client, grid } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
-import { $, draw, html, rnSay } from '../../theme/index.ts'
+import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
@@ -87,8 +87,8 @@ function fillCosts({ id }: Account): void {
   shelf.COSTS = new Map(known)
 }
 
-export function seedShelf(account: Account): void {
-  if (shelf.of !== account.id) Object.assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
+function seedShelf(account: Account): void {
+  if (shelf.of !== account.id) assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
   const rows = page.SHELVES.get(account.id) ?? []
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
@@ -115,11 +115,11 @@ function edit(box: HTMLInputElement): void {
   const key = box.dataset.k!
   const line = shelf.SHELF[i]!
   if (box.type === 'checkbox') {
-    Object.assign(line, { [key]: box.checked })
+    assign(line, { [key]: box.checked })
     if (key === 'active') shelfTr(i)!.classList.toggle('off', !box.checked)
     return
   }
-  Object.assign(line, { [key]: read(key, box.value) })
+  assign(line, { [key]: read(key, box.value) })
   // What a card brought in is somebody's own from here on; a stock level never was the card's.
   if (key !== 'par') line.source = 'manual'
   if (takeBack(line, key)) {
@@ -188,7 +188,7 @@ function press(button: HTMLElement): void {
   if (remove) removeLine(Number(remove))
   if (!restore) return
   const line = shelf.SHELF[Number(restore)]!
-  Object.assign(line, { service_label: wordingOf(line), service_typed: false })
+  assign(line, { service_label: wordingOf(line), service_typed: false })
   redrawShelfRows([Number(restore)])
 }
 

@@ -3,7 +3,7 @@ import { rnToday } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 
-export interface Mark {
+interface Mark {
   cls: 'pending' | 'shopedit' | 'odd'
   title: string
   isFact: boolean
@@ -23,7 +23,7 @@ const dayOf = (instant: string | null | undefined) => {
 
 const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, ShopEdit> | null
 
-export function pendingMark(line: Line, key: string): Mark | null {
+function pendingMark(line: Line, key: string): Mark | null {
   const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
   const share = INC_KEYS.indexOf(key as (typeof INC_KEYS)[number])
   if (!request || share < 0 || request.old[share] === request.new[share]) return null

@@ -5,14 +5,14 @@ import { page } from '../state.ts'
 import { shelf } from './lines.ts'
 import { num } from './pricing.ts'
 
-export interface Paid {
+interface Paid {
   account_id: string
   part_no: string
   advisor_incentive: number | null
   tech_incentive: number | null
 }
 
-export function outliersIn(rows: Paid[], account: string): Map<string, string> {
+function outliersIn(rows: Paid[], account: string): Map<string, string> {
   const byPart = new Map<string, Map<string, string>>()
   for (const row of rows) {
     const [advisor, tech] = [num(row.advisor_incentive) ?? 0, num(row.tech_incentive) ?? 0]

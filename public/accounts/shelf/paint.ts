@@ -1,5 +1,5 @@
 // Repaints what depends on a keystroke, in place: a row that was drawn anew would take the cursor out of its box.
-import { $, element, redraw } from '../../theme/index.ts'
+import { $, assign, element, redraw } from '../../theme/index.ts'
 import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
@@ -18,7 +18,7 @@ const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>
 /** Sets only what differs: the browser takes every other setting for a change, too. */
 function put(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
   for (const [key, value] of Object.entries(values))
-    if (box[key as keyof HTMLInputElement] !== value) Object.assign(box, { [key]: value })
+    if (box[key as keyof HTMLInputElement] !== value) assign(box, { [key]: value })
 }
 
 /** A duplicate makes its twin one, too. */
@@ -40,7 +40,7 @@ export function follow(line: Line): void {
   const isAutomatic = !!line._autoDesc && line._autoDesc === label
   if (line.service_typed || (label && !isAutomatic)) return
   if (resolveProduct(line.part_no)) line.service_label = line._autoDesc = wording
-  else if (isAutomatic) Object.assign(line, { service_label: '', _autoDesc: null })
+  else if (isAutomatic) assign(line, { service_label: '', _autoDesc: null })
 }
 
 function redrawWording(i: number): void {

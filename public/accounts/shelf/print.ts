@@ -48,7 +48,7 @@ const SHEET_COLS: Column[] = [
 const toFour = (value: Cell | undefined): Cell =>
   typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : (value ?? null)
 
-export function sheetRows(): Cell[][] {
+function sheetRows(): Cell[][] {
   const terms = termsNow()
   return [
     SHEET_COLS.map(([heading]) => heading),

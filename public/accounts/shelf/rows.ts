@@ -105,7 +105,7 @@ function stockCells(line: Line, i: number): Markup {
     <td class="last">${isReworded(line) && restoreButton(i, wordingOf(line))}${remove(i)}</td>`
 }
 
-export function costCell(line: Line, { price }: Figures): Markup {
+function costCell(line: Line, { price }: Figures): Markup {
   const size = sizeOf(line)
   const quarts = num(line.qts_per_service) ?? 0
   const title = size
@@ -116,7 +116,7 @@ export function costCell(line: Line, { price }: Figures): Markup {
   return html`<span title="${title}">${pmoney(price.cost)}${size && html`<small>${size}</small>`}</span>`
 }
 
-export const gapMark = ({ price }: Figures): Markup | '' =>
+const gapMark = ({ price }: Figures): Markup | '' =>
   gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
 
 /** The computed cells, by their class: repainted in place while somebody types. */

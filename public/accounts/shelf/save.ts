@@ -11,7 +11,7 @@ import {
   type FormRow,
 } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
-import { counted } from '../../theme/index.ts'
+import { assign, counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
 import {
@@ -125,7 +125,7 @@ function planShelf(
       // Figures that nobody touched are no question, nor is one that was decided meanwhile, or waits as it stands here.
       else if (isWaiting ? !incSame(triplet, stays) : INC_KEYS.some(key => typed.includes(key)))
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
-      Object.assign(now, sharesOf(inForce))
+      assign(now, sharesOf(inForce))
     }
     const marks = stands ? marksLeft(line, was, stands, typed) : shop_edits
     plan.rows.push({

@@ -23,7 +23,7 @@ interface Named {
   name: string
 }
 
-export interface Places {
+interface Places {
   /** In the order in which they show. */
   territories: Named[]
   stores: (Named & { territory_id: string | null })[]

@@ -12,7 +12,7 @@ import { openEquipPrint } from './print.ts'
 /** Null until the view was first opened. */
 let EQ_ROWS: Machine[] | null = null
 
-export const groups = (showReturned = false): Territory[] =>
+const groups = (showReturned = false): Territory[] =>
   equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
 
 const print = (key: string, of: string) =>

@@ -15,7 +15,7 @@ export interface Visit {
   status: string
   visit_date: string
 }
-export interface SentPaper {
+interface SentPaper {
   visit_id: string | null
   status: string
   delivered_at: string | null

@@ -41,7 +41,7 @@ export const REQ_CAP: Record<Kind, string> = {
 /** A row of its own table, with the kind that it is of. */
 export type Request = { [K in Kind]: Row<(typeof REQ_TABLE)[K]> & { kind: K } }[Kind]
 
-export const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', advisor: 'Advisor', parts: 'Parts' }
+const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', advisor: 'Advisor', parts: 'Parts' }
 export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 
 /** A calendar day: 09/05/2026. */

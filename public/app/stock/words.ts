@@ -2,14 +2,14 @@
 import { counted } from '../../theme/index.ts'
 import { numberOf } from '../figures.ts'
 
-export interface Place {
+interface Place {
   id: string
   kind: string
   name: string
   active: boolean | null
 }
 /** What lies at a place: parts already counted together, or a single one. */
-export interface Stock {
+interface Stock {
   location_id: string
   counted?: number | string | null
   on_hand?: number | string | null

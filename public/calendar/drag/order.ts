@@ -32,7 +32,7 @@ async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise
 }
 
 /** Numbers a day's calls as they are listed. Those that had their number already are written only where they all are. */
-export async function applyOrder(list: Call[], always = false): Promise<void> {
+async function applyOrder(list: Call[], always = false): Promise<void> {
   const changed = list.filter((call, i) => always || call.sort !== i)
   if (!changed.length) return
   list.forEach((call, i) => {

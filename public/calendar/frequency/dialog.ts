@@ -24,7 +24,7 @@ function outlook(account: string, call?: Call): string {
     : 'It repeats once the account is on the calendar.'
 }
 
-export function openFreq(account: string, id?: string): void {
+function openFreq(account: string, id?: string): void {
   if (!mayPlan()) return
   const call = page.CALLS.find(one => one.id === id)
   const weeks = frequencyOf(account)
@@ -49,7 +49,7 @@ export function openFreq(account: string, id?: string): void {
   )
 }
 
-export function closeFreq(): void {
+function closeFreq(): void {
   FREQ_FOR = null
   closeModal('mFreq')
 }
@@ -61,7 +61,7 @@ function outcome(name: string, weeks: number | null, call?: Call): string {
 }
 
 /** Null for none. */
-export async function setFrequency(weeks: number | null): Promise<void> {
+async function setFrequency(weeks: number | null): Promise<void> {
   if (!FREQ_FOR) return
   const { account: id, call } = FREQ_FOR
   const account = accountWith(id)

@@ -5,7 +5,7 @@ import { change, inTurn } from '../change.ts'
 import { isHidden } from '../grid/members.ts'
 import { accountWith, page } from '../state.ts'
 
-export const toggleHide = (id: string): Promise<unknown> =>
+const toggleHide = (id: string): Promise<unknown> =>
   inTurn(async () => {
     const account = accountWith(id)
     if (!account) return

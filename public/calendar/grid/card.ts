@@ -10,7 +10,7 @@ const stripeOf = ({ status, pinned, rule_date }: Call): string =>
   status === 'done' ? ' called' : pinned ? ' placed' : rule_date ? ' repeats' : ''
 
 /** Where a card leads: to the store's visit, and from there back to this calendar. */
-export const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
+const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
 
 /** `id` names the card that it stands on. */
 export const nameLink = (account: string, id: string): Markup =>

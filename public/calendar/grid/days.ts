@@ -26,7 +26,7 @@ function looksOf(day: string, today: string): string {
     .join('')
 }
 
-export interface DayParts {
+interface DayParts {
   body: Markup
   /** At the right of the head. */
   figure?: number | false

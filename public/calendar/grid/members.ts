@@ -2,7 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { stands, type Account, type Call } from '../series/work.ts'
 
-export interface Pool {
+interface Pool {
   ACCTS: Account[]
   SETTINGS: Map<string, Pick<Row<'rn_account_settings'>, 'in_call_pool' | 'internal_kind'>>
   LASTVISIT: Map<string, string | null>

@@ -26,7 +26,7 @@ function standOn(note: Note | null): void {
   $('noteRemove').hidden = !note
 }
 
-export function openNote(note: Note | null, day: string | null = null): void {
+function openNote(note: Note | null, day: string | null = null): void {
   standOn(note)
   $('noteFor').textContent =
     `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
@@ -88,7 +88,7 @@ async function done(words: string): Promise<void> {
   say(words)
 }
 
-export async function saveNote(): Promise<void> {
+async function saveNote(): Promise<void> {
   const text = { day: boxOf('noteDay').value, body: typedIn('noteBody') }
   if (!text.day) return lacks('noteMsg', 'Which day?', 'noteDay')
   if (!text.body) return lacks('noteMsg', 'The note is empty.', 'noteBody')
@@ -99,7 +99,7 @@ export async function saveNote(): Promise<void> {
   await done(`${act} the note on ${dated(text.day)}.`)
 }
 
-export async function removeNote(): Promise<void> {
+async function removeNote(): Promise<void> {
   if (!NOTE_EDIT) return
   const { day } = NOTE_EDIT
   tell('noteMsg', 'Removing…', 'busy')

@@ -24,7 +24,7 @@ export const loadNotes = keeping('the notes', readNotes, notes => {
   page.NOTES = notes
 })
 
-export const canEditNote = ({ created_by }: Note): boolean =>
+const canEditNote = ({ created_by }: Note): boolean =>
   !created_by || created_by === page.ME?.id || rnIsAdmin(page.ME?.role)
 
 function noteStrip(note: Note): Markup {

@@ -2,7 +2,7 @@
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
 import { closeModal, daysFrom, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, assign, counted } from '../../theme/index.ts'
 import { lacks, writing } from '../form.ts'
 import { say } from '../message.ts'
 import { page } from '../state.ts'
@@ -17,14 +17,14 @@ interface Days {
 /** Made when the form opens, and anew for other days: pressed again after an answer that was lost, the button finds the request that it made. */
 let ask = { id: '', days: '' }
 
-export function openTimeOff(day: string | null = null): void {
+function openTimeOff(day: string | null = null): void {
   const today = rnToday()
   const first = day && day >= today ? day : today
   ask = { id: crypto.randomUUID(), days: '' }
   $('offFor').textContent =
     `Sent to whoever approves time off for territory ${page.TERR!.name}. ` +
     'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
-  for (const id of ['offFrom', 'offTo']) Object.assign(boxOf(id), { min: today, value: first })
+  for (const id of ['offFrom', 'offTo']) assign(boxOf(id), { min: today, value: first })
   boxOf('offReason').value = ''
   tell('offMsg', '')
   openModal('mOff', $('offReason'))
@@ -73,7 +73,7 @@ async function send(days: Days): Promise<string | null> {
   return after.data?.some(({ id }) => id === ask.id) ? null : lost
 }
 
-export async function askTimeOff(): Promise<void> {
+async function askTimeOff(): Promise<void> {
   const from_date = boxOf('offFrom').value
   const to_date = boxOf('offTo').value || from_date
   if (!from_date) return lacks('offMsg', 'Which day does it start?', 'offFrom')

@@ -11,7 +11,7 @@ import { hintOf, noticesOn } from './notices.ts'
 
 export const isMgr = (): boolean => page.ME?.role === 'sales_manager'
 export const canNotice = (): boolean => rnIsAdmin(page.ME?.role) || isMgr()
-export const canEditNotice = ({ created_by }: Notice): boolean =>
+const canEditNotice = ({ created_by }: Notice): boolean =>
   rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
 
 const territory = (id: string): string => page.ORG_TERRS.find(one => one.id === id)?.name ?? '?'

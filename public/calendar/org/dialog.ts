@@ -7,7 +7,7 @@ import { isMgr } from './days.ts'
 import { loadEvents } from './notices.ts'
 
 /** A new one without a notice, for the day that is highlighted. */
-export async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
+async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
   const mine = isMgr()
   const result = await rnNoticeDialog(client, {
     distributorId: page.ME!.distributor_id!,

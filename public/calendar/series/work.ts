@@ -5,7 +5,7 @@ import { grouped } from '../../theme/index.ts'
 import { expectedDates, isAnchored, type Series } from './dates.ts'
 
 /** How far ahead calls are written. */
-export const HORIZON_WEEKS = 12
+const HORIZON_WEEKS = 12
 
 export type Call = Row<'rn_planned_calls'>
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>

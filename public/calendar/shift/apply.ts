@@ -107,7 +107,7 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
   })
 
 /** Backwards, because a call may stand on the day that another one left. */
-export const undoShift = (): Promise<void> =>
+const undoShift = (): Promise<void> =>
   inTurn(async () => {
     const moves = UNDO.toReversed()
     UNDO = []

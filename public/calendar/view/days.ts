@@ -3,8 +3,8 @@ import { RN_DAYS, rnAddDays, rnIsoOf, rnMidday, rnPayWeek } from '../../session/
 import { dowOf, shortDay, weekdayOf } from '../words.ts'
 
 /** How much shows at once: a day, one, two or four weeks, a month. */
-export const SPANS = ['day', '1', '2', '4', 'month'] as const
-export type Span = (typeof SPANS)[number]
+const SPANS = ['day', '1', '2', '4', 'month'] as const
+type Span = (typeof SPANS)[number]
 
 export interface View {
   SPAN: Span

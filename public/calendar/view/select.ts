@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 /** What answers a press itself, or ignores it. */
 const own = 'a, button, input, select, label, .call, .strip'
 
-export function selectDay(day: string): void {
+function selectDay(day: string): void {
   page.SEL = page.SEL === day ? null : day
   for (const box of $('grid').querySelectorAll<HTMLElement>('.day'))
     box.classList.toggle('selected', box.dataset.day === page.SEL)

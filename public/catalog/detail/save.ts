@@ -2,7 +2,7 @@
 import { inDoubt, saveRows, standsNow } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { addRows, priceColumns } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { readDetail, showSaved } from './form.ts'
@@ -94,7 +94,7 @@ async function saveDetails(
   const answer = await saveRows(client, 'rn_products', [row])
   const refused = refusal(answer, 0)
   if (refused) return `Failed: ${refused}`
-  Object.assign(page.SEL!, answer.data![0])
+  assign(page.SEL!, answer.data![0])
   return null
 }
 
@@ -145,7 +145,7 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   const refused = refusal(answer, 0)
   if (refused) return `Failed saving price: ${refused}`
   if (!answer.data!.length) return null
-  Object.assign(held, now, along)
+  assign(held, now, along)
   showWritten(line, held)
   return null
 }

@@ -3,14 +3,14 @@ import type { Row } from '../../data/index.ts'
 import { byKit, containsOf, toCents, type Cell, type KitRow, type NewSheet } from '../../session/index.ts'
 import type { PriceList, Product } from '../state.ts'
 
-export type InForce = Pick<
+type InForce = Pick<
   Row<'rn_current_prices'>,
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
 >
 
 type Contents = KitRow & { parent_id: string }
 
-export interface MasterWorkbook {
+interface MasterWorkbook {
   sheets: NewSheet[]
   lists: number
   products: number

@@ -2,7 +2,7 @@
 import type { Price } from '../prices.ts'
 import type { Product } from '../state.ts'
 
-export interface Wanted {
+interface Wanted {
   kind: string
   /** A price list's id, or empty for all. */
   list: string

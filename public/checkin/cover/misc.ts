@@ -1,7 +1,7 @@
 // The receipts' lines. One that is in use stays where it is, whatever comes and goes around it.
 import { numberIn } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
-import { $, element, html } from '../../theme/index.ts'
+import { $, assign, element, html } from '../../theme/index.ts'
 import { page, type Misc } from '../state.ts'
 import { inBox } from './boxes.ts'
 import { hasTyped, isBlank, merged, wordsOf } from './receipts.ts'
@@ -74,7 +74,7 @@ export function wireMisc(): void {
   $('miscRows').addEventListener('input', ({ target }) => {
     const row = lineAt(target)!
     const [what, amount] = boxesOf(row)
-    Object.assign(
+    assign(
       page.MISC.find(({ id }) => id === row.dataset.receipt)!,
       { description: what.value, amount: numberIn(amount.value) },
     )

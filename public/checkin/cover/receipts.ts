@@ -8,7 +8,7 @@ export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
 export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
 
 /** The receipts that this page has read or written, by what they said then. Only these may it take off the sheet. */
-export type Known = ReadonlyMap<string, string>
+type Known = ReadonlyMap<string, string>
 
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
 

@@ -3,7 +3,7 @@ import { sum, totOf } from '../figures.ts'
 import type { Payment, PeriodReading } from '../period/reading.ts'
 import { roasOf } from '../period/sums.ts'
 
-export interface Split {
+interface Split {
   cash: number
   charge: number
   /** Both together, and so the value of the documents. */

@@ -1,7 +1,7 @@
 // One account's figures: the same weeks and the same reckoning, and what only makes sense for one store.
 import { newest, readTerritories, startLater } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
-import { $, draw, html, rnLoading } from '../../theme/index.ts'
+import { $, assign, draw, html, rnLoading } from '../../theme/index.ts'
 import { chosenWeeks, followSpan } from '../load.ts'
 import { page } from '../state.ts'
 import { drawAccount } from './draw.ts'
@@ -44,7 +44,7 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
         )
         return false
       }
-      Object.assign(page, {
+      assign(page, {
         WEEKS: weeks,
         CARDS: figures.cards,
         CARD_ERR: figures.cardError,

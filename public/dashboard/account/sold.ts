@@ -54,7 +54,7 @@ function walk(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
 }
 
 /** Of one service, and of all that one container yields. */
-export interface Price {
+interface Price {
   service: number
   container: number
 }

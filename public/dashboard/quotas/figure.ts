@@ -12,7 +12,7 @@ export interface Known {
   app: ReadonlyMap<string, Figures>
 }
 
-export interface Figure {
+interface Figure {
   value: number | null
   /** `covered`: the workbook has this week's sales in the one beside it. */
   from: 'typed' | 'workbook' | 'covered' | 'app' | null

@@ -2,6 +2,7 @@
 import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { filedWithin } from '../../session/index.ts'
+import { assign } from '../../theme/index.ts'
 import { readTold } from '../read.ts'
 import { price } from '../slips.ts'
 import { page } from '../state.ts'
@@ -20,7 +21,7 @@ export async function readTerms(): Promise<boolean> {
     .eq('distributor_id', page.ME!.distributor_id!)
     .maybeSingle()
   quotas.TERMS_ERR = unread(answer)
-  if (!answer.error) Object.assign(quotas, termsOf(answer.data))
+  if (!answer.error) assign(quotas, termsOf(answer.data))
   return quotas.TERMS_ERR === null
 }
 

@@ -94,7 +94,7 @@ export function need({ remaining, left }: Pick<Stretch, 'remaining' | 'left'>): 
   return left ? remaining / left : null
 }
 
-export interface Bonus {
+interface Bonus {
   amount: number
   /** `open`: what it would pay on the sales so far. */
   state: 'earned' | 'missed' | 'open'

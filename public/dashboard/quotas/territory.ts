@@ -1,7 +1,7 @@
 // One territory against its own goals, for the year that was asked for or the one it is in.
 import { newest, tell } from '../../page/index.ts'
 import { rnAddDays, rnToday, usDate } from '../../session/index.ts'
-import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, html, type Markup, redraw } from '../../theme/index.ts'
 import { muted } from '../figures.ts'
 import { page } from '../state.ts'
 import { storedByWeek } from './figure.ts'
@@ -112,7 +112,7 @@ export const loadTerritory = newest(read, found => {
     return false
   }
   const { short, ...known } = found
-  Object.assign(quotas, known)
+  assign(quotas, known)
   quotas.saved.forEach(hold)
   drawHead()
   tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')

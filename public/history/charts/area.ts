@@ -10,7 +10,7 @@ const accent = 'var(--accent)'
 /** Each drawing has a fading colour of its own. */
 let drawn = 0
 
-export interface Years {
+interface Years {
   year: number
   cur: readonly number[]
   prev: readonly number[]

@@ -3,7 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'
 import { px } from './scale.ts'
 
-export interface Bar {
+interface Bar {
   label: string
   value: number
   colour: string

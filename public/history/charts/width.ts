@@ -1,7 +1,7 @@
 import { $ } from '../../theme/index.ts'
 
 /** `wide` and `narrow` are the two cards of a pair, which stand one above the other in a small window. */
-export type Slot = 'full' | 'wide' | 'narrow'
+type Slot = 'full' | 'wide' | 'narrow'
 
 /** What a card's edge and its air take. */
 const frame = 42

@@ -3,7 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { MON, usd } from '../formats.ts'
 import { px } from './scale.ts'
 
-export interface Series {
+interface Series {
   year: number
   months: readonly number[]
   colour: string

@@ -1,7 +1,7 @@
 // The panel in which somebody puts dealers together.
 import { acting, boxOf, guard, tell } from '../../page/index.ts'
 import { askDiscard, rnCanWork } from '../../session/index.ts'
-import { $, draw, html, redraw, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
 import { pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
 import { showRung } from '../rungs/steps.ts'
@@ -100,7 +100,7 @@ const tickAll = (on: boolean) => tick($('groupDealers').querySelectorAll('input'
 function show(id: string | null): Promise<void> {
   $('groupPanel').hidden = true
   chooseGroup(id)
-  Object.assign(chosen, { terr: null, dealer: null, product: null })
+  assign(chosen, { terr: null, dealer: null, product: null })
   return showRung()
 }
 

@@ -123,7 +123,7 @@ function title(): string {
 }
 
 /** What the people of a store call it. */
-export const myWord = (): string =>
+const myWord = (): string =>
   segmentOf(page.DEALERS.get(page.MINE ?? '')) === 'independent' ? 'Your shop' : 'Your dealership'
 
 function crumb(): Markup {

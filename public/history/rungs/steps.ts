@@ -1,6 +1,6 @@
 // The ways down the report and up again, and what else can be pressed in it.
 import { rnReturnUrl, rnViewUrl } from '../../session/index.ts'
-import { $, rnScreenShutAll } from '../../theme/index.ts'
+import { $, assign, rnScreenShutAll } from '../../theme/index.ts'
 import { setChartMode } from '../charts/trend.ts'
 import { chooseByAddress, pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
@@ -10,7 +10,7 @@ import { step } from './ranked.ts'
 
 /** Every rung begins at its top, with all its dealers. */
 export async function showRung(): Promise<void> {
-  Object.assign(chosen, { direction: null, more: step })
+  assign(chosen, { direction: null, more: step })
   rnScreenShutAll()
   pushRung()
   await changed('report')
@@ -29,7 +29,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   if (page.VIEW === 'stores' && found?.account_id)
     return location.assign(rnViewUrl({ s: found.account_id, p: chosen.product }))
   if (terr) chosen.terr = terr
-  if (found) Object.assign(chosen, { dealer: found.key, terr: found.terr || chosen.terr })
+  if (found) assign(chosen, { dealer: found.key, terr: found.terr || chosen.terr })
   if (product) chosen.product = product
   void showRung()
 }
@@ -37,10 +37,10 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
 /** Up to one of the rungs that the crumb names. */
 function climb(to: string): void {
   if (to === 'all') {
-    Object.assign(chosen, { terr: null, dealer: null, group: null })
+    assign(chosen, { terr: null, dealer: null, group: null })
     page.MEMBERS = new Set()
   }
-  if (to === 'group') Object.assign(chosen, { terr: null, dealer: null })
+  if (to === 'group') assign(chosen, { terr: null, dealer: null })
   if (to === 'terr') chosen.dealer = null
   chosen.product = null
   void showRung()
@@ -57,7 +57,7 @@ function goBack(): void {
 function choose(button: HTMLButtonElement | null): boolean {
   if (button?.dataset.all !== undefined) chosen.direction = null
   else if (button?.dataset.more !== undefined) chosen.more += step
-  else if (button?.closest('[data-top]')) Object.assign(chosen, { top: button.value, more: step })
+  else if (button?.closest('[data-top]')) assign(chosen, { top: button.value as typeof chosen.top, more: step })
   else if (button?.closest('[data-chart]')) setChartMode(button.value)
   else return false
   void changed('report')

@@ -1,7 +1,7 @@
 // The five figures of a service that are the store's own to set, in whatever card they stand.
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday } from '../../session/index.ts'
-import { html, type Markup } from '../../theme/index.ts'
+import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
 import { lineOf, type Edit, type Line } from './state.ts'
@@ -97,7 +97,7 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
     if (error) return say(`Not saved: ${error.message}`)
     landed()
     // So it stands there, whether or not the list can be read again now.
-    Object.assign(line, { [fields[field].own]: figure })
+    assign(line, { [fields[field].own]: figure })
     await Promise.all([loadLines(), loadSpans()])
     const outcome = data as unknown as Outcome
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')

@@ -1,6 +1,6 @@
 // One product of the Revenue Report: what it made by call and by month, and what the store asks for it. It has an address of its own.
 import { rnKeypad, rnParam, rnToday } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { MON, num1 } from '../formats.ts'
 import { tile } from '../rungs/frame.ts'
 import { fields, keepLine, lineBox, type Field } from './lines.ts'
@@ -113,7 +113,7 @@ function drawBoxes(part: string): void {
   for (const next of fresh.querySelectorAll('input')) {
     const box = host.querySelector<HTMLInputElement>(`[name="${CSS.escape(next.name)}"]`)!
     const { className, title, placeholder, value } = next
-    Object.assign(box, { className, title, placeholder, ...(box !== document.activeElement && { value }) })
+    assign(box, { className, title, placeholder, ...(box !== document.activeElement && { value }) })
   }
   $<HTMLInputElement>('rrFrom').max = rnToday()
   rnKeypad.claim(host)

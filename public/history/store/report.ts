@@ -25,7 +25,7 @@ import { laborCost, lineOf, ownLaborCost, soldSpans, store } from './state.ts'
 import { fillBox } from './typed.ts'
 import { dash, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
-export interface Column extends Days {
+interface Column extends Days {
   head: string
   sub: string
   shares: Share[]

@@ -221,7 +221,7 @@ export function penetration(days: Days, counts: Count[], spans: Span[]): Penetra
 export const rate = ({ services, orders }: Pick<Penetration, 'services' | 'orders'>): string | null =>
   orders ? `${Math.round((services / orders) * 1000) / 10}%` : null
 
-export interface Month extends Days {
+interface Month extends Days {
   /** 0 for January. */
   month: number
   /** No day of it is over yet. */

@@ -1,7 +1,7 @@
 // The page of one store: the Revenue Report above its history, and its products and prices below.
 import { tell, client } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
-import { $, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
+import { $, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'
 import { press } from '../rungs/frame.ts'
@@ -27,7 +27,7 @@ function lockAway(card: string, message: string): void {
     page.VIEW === 'rep'
       ? `Read-only here: set pricing on ${name}'s Products / Pricing card; the customer-pay RO count is the store's to type on its own dashboard.`
       : `Only ${name}'s own login can change this.`
-  for (const box of boxes) Object.assign(box, { disabled: true, title: why })
+  for (const box of boxes) assign(box, { disabled: true, title: why })
   // A finger reads nothing off a box that can't be touched.
   tell(message, why, 'busy')
 }
@@ -66,7 +66,7 @@ function drawShop(): void {
 }
 
 function open(): void {
-  Object.assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
+  assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
   store.face = page.VIEW === 'rep' ? 'pricing' : 'products'
   rnMakeCollapsible($('shopCard'))
   drawShop()
@@ -113,9 +113,9 @@ export function wireStore(): void {
   whenStoreChanged(['lines'], drawShop)
 
   $('rrSeg').addEventListener('click', event => {
-    const by = valueOf(event)
+    const by = valueOf(event) as typeof store.by | undefined
     if (!by) return
-    Object.assign(store, { by, part: null })
+    assign(store, { by, part: null })
     drawProgram()
   })
   $('rrFigure').addEventListener('click', event => {

@@ -2,6 +2,7 @@
 // column that only some of its rows carry.
 import type { Insert, Row } from '../../data/index.ts'
 import { containsOf, type KitRow } from '../../session/index.ts'
+import { assign } from '../../theme/index.ts'
 import { inForceBy, isUnchanged, withSpiffs, type InForce, type PricePlan } from '../forecast.ts'
 import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
@@ -16,7 +17,7 @@ const FILLS = {
   case_qty: 'case_qty',
 } as const
 
-export type Column = Exclude<keyof Product, 'part_no' | 'components'>
+type Column = Exclude<keyof Product, 'part_no' | 'components'>
 
 export interface Columns {
   SHEET_HAS: Column[]
@@ -43,7 +44,7 @@ type Values = Partial<Pick<Product, Column>>
 type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw' | 'is_kit'>
 
 /** A product as the catalogue has it, in the columns that are written. */
-export type OnFile = Values & { part_no: string }
+type OnFile = Values & { part_no: string }
 
 /**
  * The kits, by part number, of which the workbook says what the catalogue would, or what it said the last time: they stay, however its words
@@ -94,7 +95,7 @@ export function productRows(
     const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
-      Object.assign(values, { [column]: known![column] })
+      assign(values, { [column]: known![column] })
       kept.values += 1
     }
     if (values.case_qty && known?.case_qty && known.case_qty !== values.case_qty) {

@@ -1,7 +1,7 @@
 // Reads the workbook in hand, anew with every choice that changes what it would do.
 import { boxOf } from '../../page/index.ts'
 import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { isDated } from '../apply/rows.ts'
 import { forecast, type PricePlan } from '../forecast.ts'
 import { readInForce, readLists, readSpellings } from '../reads.ts'
@@ -38,7 +38,7 @@ async function readFile(file: File): Promise<void> {
   if (mine !== wish) return
   wishFor(null)
   if (typeof found === 'string') return showProblem(found)
-  Object.assign(page, found)
+  assign(page, found)
   void changed('workbook')
 }
 

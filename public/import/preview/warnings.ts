@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
-export interface Ambiguous {
+interface Ambiguous {
   short: string
   /** It is the number of a product as well. */
   isPart: boolean

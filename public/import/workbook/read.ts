@@ -29,7 +29,7 @@ export interface Member {
   price: number | null
 }
 
-export interface OemPrice {
+interface OemPrice {
   price: number | null
   incentive: number | null
 }

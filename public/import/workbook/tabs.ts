@@ -30,7 +30,7 @@ export const OEM_TAB = 'OEM Master'
 const OVERVIEW = 'All sheets'
 
 /** Accounts find their list by name, so capitals and blanks must not make a second one. */
-export const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
+const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
 function kindOf(raw: string, name: string, headings: string[], off: Set<string>, year: number): Tab['kind'] {
   if (off.has(raw)) return 'off'

@@ -10,7 +10,7 @@ const voided = new Map<string, number>()
 export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'>): boolean =>
   !!voided_at && Date.parse(voided_at) === voided.get(id)
 
-export type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
+type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
 
 /** Answers why not; null when it is out of force. */
 export async function clear(doc: Clearable): Promise<string | null> {

@@ -3,7 +3,7 @@ import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
 import { paidWith, rnPayMethodOf } from '../../paper/index.ts'
 import { rnParam, rnPushView } from '../../session/index.ts'
-import { parsed, tab, type Markup } from '../../theme/index.ts'
+import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
@@ -31,7 +31,7 @@ export const paperRead = early((id: string) => rnReadPaper(client, id))
 async function lay(paper: PaperView): Promise<void> {
   const { doc, lines, payments, store, signers } = paper
   const SHOWING = { ...doc, ...paidWith(doc, rnPayMethodOf(store), payments) }
-  Object.assign(page, { PAPER: paper, SHOWING, LINES: lines })
+  assign(page, { PAPER: paper, SHOWING, LINES: lines })
   if (doc.id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.visit_id
   rnKeepSigners(doc.account_id, signers)
   await changed('doc')

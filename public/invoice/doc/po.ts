@@ -48,7 +48,7 @@ async function write(doc: Doc, po: string): Promise<boolean> {
 }
 
 /** One after another: leaving the box and pressing the button may both ask for it. */
-export async function savePo(doc: Doc): Promise<void> {
+async function savePo(doc: Doc): Promise<void> {
   const po = (asked = typed())
   if (PO_SAVING || !isTyped()) return
   PO_SAVING = write(doc, po)

@@ -15,7 +15,7 @@ export interface ToVoid {
   signed: Sibling[]
 }
 
-export interface TakenBack {
+interface TakenBack {
   /** Why the document still stands; null when it is void. */
   why: string | null
   gone: string[]

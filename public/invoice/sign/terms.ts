@@ -2,7 +2,7 @@
 import type { PaperView } from '../../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../../paper/index.ts'
 
-export interface Terms {
+interface Terms {
   method: PayMethod
   cod: boolean
   /** An independent shop says itself how it pays; `last` is what it said last time. */

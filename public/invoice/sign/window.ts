@@ -40,7 +40,7 @@ const MOVED = 'This document changed under you — reloading.'
 const SIGNED = 'Signed. Submit commits it.'
 
 /** Whoever signs does so for what shows: nothing is read for it. */
-export async function openSign(): Promise<void> {
+async function openSign(): Promise<void> {
   if (!(await isHeaded())) return
   const { id } = page.SHOWING!
   const machines = machinesSold()

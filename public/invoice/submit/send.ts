@@ -1,6 +1,7 @@
 // Submit, the one step that commits: what there is to ask comes first, then everything goes in one request.
 import { rnSign, type CallPaper, type Short, type Signature } from '../../data/index.ts'
 import { client, handOver } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { isWriteoff, page } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { belowZero } from './van.ts'
@@ -38,7 +39,7 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     )
     if (!answer.data?.short) return answer
     const { short: lacks, allowed, stops: isStopped } = answer.data
-    Object.assign(shown, { short: lacks, allowed, stops: isStopped })
+    assign(shown, { short: lacks, allowed, stops: isStopped })
     if (isStopped) return answer
     agreed = lacks
     if (!(await ask(first, belowZero(agreed)))) return null

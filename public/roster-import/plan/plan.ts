@@ -30,7 +30,7 @@ export const BLANKS = {
 export type Blank = keyof typeof BLANKS
 const blanks = Object.keys(BLANKS) as Blank[]
 
-export type Fills = Partial<Record<Blank, string>>
+type Fills = Partial<Record<Blank, string>>
 
 /** `other`: another payment under this name counts. `unclear`: several people of the account fit. */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'

@@ -13,7 +13,7 @@ export const plain = (name: string): string =>
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
-export type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
+type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 
 /** A spreadsheet keeps 15 digits of a number and makes the others 0: such a number is somebody else's account. */
 const isRounded = (cell: number) => cell >= 1e15 && (cell % 10 === 0 || !Number.isSafeInteger(cell))

@@ -17,7 +17,7 @@ const headings = {
   phone: ['phone number', 'phone', 'cell', 'cell phone', 'mobile'],
   dob: ['dob', 'date of birth', 'birthday', 'birth date'],
 }
-export type Field = keyof typeof headings
+type Field = keyof typeof headings
 const fields = Object.keys(headings) as Field[]
 
 /** What the sheet says under each heading that is read. */

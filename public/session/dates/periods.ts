@@ -2,7 +2,7 @@
 import { rnFetchAll, type Client } from '../../data/index.ts'
 import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
 
-export interface SubmittedSheet {
+interface SubmittedSheet {
   territory_id: string
   week_ending: string
   submitted_at: string | null

@@ -2,7 +2,7 @@
 import { markClean, mayDiscard } from './leaving.ts'
 import { draw, element, hideDialog, html, showDialog, type Markup } from '../../theme/index.ts'
 
-export interface Frame<Result> {
+interface Frame<Result> {
   title: string
   content: Markup
   /** One of them is named `cancel`. */
@@ -11,7 +11,7 @@ export interface Frame<Result> {
   result: Result
 }
 
-export interface Dialog<Result> {
+interface Dialog<Result> {
   overlay: HTMLElement
   box: HTMLElement
   /** What comes of it when somebody leaves now. */

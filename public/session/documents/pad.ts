@@ -1,4 +1,5 @@
 // What somebody signs on with finger, pen or mouse. Only strokes are ink: the white and the line to write on belong to the box.
+import { assign } from '../../theme/index.ts'
 
 export interface SignPad {
   wipe: () => void
@@ -13,9 +14,9 @@ interface Point {
 }
 
 export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
-  Object.assign(canvas, { width: 1040, height: 300 })
+  assign(canvas, { width: 1040, height: 300 })
   const pen = canvas.getContext('2d')!
-  Object.assign(pen, { lineWidth: 3.5, lineCap: 'round', lineJoin: 'round', strokeStyle: '#111' })
+  assign(pen, { lineWidth: 3.5, lineCap: 'round', lineJoin: 'round', strokeStyle: '#111' })
   let inked = false
   /** Where each finger on the pad is: a hand that rests beside the pen draws no line across to it. */
   const strokes = new Map<number, Point>()

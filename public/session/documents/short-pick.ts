@@ -1,6 +1,6 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
 import type { Client, Row } from '../../data/index.ts'
-import { counted, html } from '../../theme/index.ts'
+import { assign, counted, html } from '../../theme/index.ts'
 import { noSignal } from '../figures.ts'
 import { rnKeypad } from '../keypad/keypad.ts'
 import { openDialog, patience } from '../dialogs/overlay.ts'
@@ -144,7 +144,7 @@ export async function rnShortPick(
     if (!written.status) return `${line.part_no}: ${noSignal}`
     going.unsure = false
     if (!written.data?.length) return `${line.part_no}: ${written.error?.message || 'the document refused the change'}`
-    Object.assign(going, { qty, note })
+    assign(going, { qty, note })
     // From here on there is news for the caller, even when something later fails and the person leaves it at that.
     dialog.result = outcome(lines)
     await follow(going)
@@ -171,7 +171,7 @@ export async function rnShortPick(
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
     const changed = lines.filter(going => {
       const line = now.find(({ id }) => id === going.line.id)
-      if (line) Object.assign(going, { qty: Number(line.qty), note: line.short_note })
+      if (line) assign(going, { qty: Number(line.qty), note: line.short_note })
       return going.qty !== going.before || going.note !== going.line.short_note
     })
     for (const going of changed) if (going.unsure) await follow(going)

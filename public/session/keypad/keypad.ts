@@ -41,7 +41,7 @@ let hideTimer: number | undefined
 /** When a key last moved the focus about. */
 let navKeyAt = -Infinity
 
-export function rnKeypadWanted(): boolean {
+function rnKeypadWanted(): boolean {
   const wish = device.read(RN_KEYPAD_KEY)
   return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
 }

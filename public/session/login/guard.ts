@@ -7,17 +7,9 @@ import { RN_RECOVERY_LINK } from './reset-link.ts'
 import { noSignal } from '../figures.ts'
 
 /** Whom this page was drawn for. */
-export let RN_SEEN_UID: string | null = null
+let RN_SEEN_UID: string | null = null
 
-export const RN_ME_FACTS = [
-  'role',
-  'territory_id',
-  'distributor_id',
-  'dealer_id',
-  'retired_at',
-  'name',
-  'email',
-] as const
+const RN_ME_FACTS = ['role', 'territory_id', 'distributor_id', 'dealer_id', 'retired_at', 'name', 'email'] as const
 
 export type Profile = Row<'profiles'>
 

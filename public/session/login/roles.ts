@@ -13,10 +13,10 @@ export const RN_ROLE_LABEL: Record<string, string> = {
   parts: 'Parts',
 }
 
-export const RN_ADMIN_ROLES = ['admin', 'super_admin', 'distributor_admin']
-export const RN_REP_ROLES = ['fieldhand', 'sales_manager']
+const RN_ADMIN_ROLES = ['admin', 'super_admin', 'distributor_admin']
+const RN_REP_ROLES = ['fieldhand', 'sales_manager']
 /** Columns of a store's settings row that say nothing about whether somebody set the store up. */
-export const RN_NOT_CONFIG = ['id', 'account_id', 'distributor_id', 'created_at', 'updated_at', 'account_type_id']
+const RN_NOT_CONFIG = ['id', 'account_id', 'distributor_id', 'created_at', 'updated_at', 'account_type_id']
 
 type Role = string | null | undefined
 

@@ -1,7 +1,7 @@
 // Which tabs a login has, and what each carries.
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 
-export interface Tab {
+interface Tab {
   label: string
   /** Whose tab it is. It may lead to the organisation's view of the same. */
   of: string

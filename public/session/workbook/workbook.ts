@@ -134,7 +134,7 @@ export interface NewSheet {
 }
 
 /** Names as the format allows them, each given once whatever its capitals. */
-export function sheetNames(names: string[]): string[] {
+function sheetNames(names: string[]): string[] {
   // Excel keeps this name to itself.
   const used = new Set(['history'])
   const within = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')

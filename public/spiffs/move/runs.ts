@@ -28,7 +28,7 @@ export function runRows(runs: Run[], lines: Payout[]): RunRow[] {
 }
 
 /** Without the number of an employee or a card that may stand behind it. */
-export const shortName = (name: string): string => name.replace(/(\s+[\d-]+)+$/, '').trim() || name
+const shortName = (name: string): string => name.replace(/(\s+[\d-]+)+$/, '').trim() || name
 
 /** Each name once, as many as a line holds. */
 export function whoSummary(lines: Payout[]): { count: number; names: string } {

@@ -5,7 +5,7 @@ import { billOf, byBill, isShared, keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { renderCount } from './sheet.ts'
 
-export function addCountLine(): void {
+function addCountLine(): void {
   const typed = typedIn('addPart')
   tell('addMsg', '')
   if (!typed) return

@@ -14,7 +14,7 @@ const countOpen = () => isShowing('count')
 const countTyped = () => page.ROWS.filter(row => row.counted.trim()).length
 const countDirty = () => countOpen() && countTyped() > 0
 
-export async function askLeaveCount(): Promise<Answer> {
+async function askLeaveCount(): Promise<Answer> {
   const [n, { word }] = [countTyped(), MODES[page.COUNT_MODE]]
   const answer = await rnAsk('countAsk', {
     title: `Post this ${word} before you leave?`,
@@ -31,7 +31,7 @@ export async function askLeaveCount(): Promise<Answer> {
 }
 
 /** Whether the sheet may be left. */
-export async function leaveCount(): Promise<boolean> {
+async function leaveCount(): Promise<boolean> {
   if (isPosting()) {
     await postSheet()
     return !countOpen()

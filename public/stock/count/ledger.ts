@@ -1,6 +1,7 @@
 // Puts the sheet into the ledger, in one act of the database. Its id is made here and goes with every press, so that an answer that was lost
 // moves nothing twice.
 import { client, inWords, numberIn } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -39,7 +40,7 @@ function measureAnew(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {
     const { on_hand = 0, seen = {} } = hand.get(keyOf(row.part_no)) ?? {}
-    Object.assign(row, { expected: on_hand, seen })
+    assign(row, { expected: on_hand, seen })
   }
 }
 

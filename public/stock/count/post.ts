@@ -15,7 +15,7 @@ const differenceOf = ({ expected, counted }: CountRow): number => {
   return typed === null ? 0 : exactly(typed - expected)
 }
 
-export async function postCount(): Promise<void> {
+async function postCount(): Promise<void> {
   const n = page.ROWS.filter(row => numberIn(row.counted) !== null).length
   const m = page.ROWS.filter(row => differenceOf(row) !== 0).length
   if (!n) return say('Nothing counted yet.')
@@ -29,7 +29,7 @@ export async function postCount(): Promise<void> {
 
 const arrived = ({ counted }: CountRow) => exactly(Math.max(0, numberIn(counted) ?? 0))
 
-export async function postReceipt(): Promise<void> {
+async function postReceipt(): Promise<void> {
   const lines = page.ROWS.filter(row => arrived(row) > 0).map(row => ({ part_no: row.part_no, qty: arrived(row) }))
   const units = exactly(lines.reduce((sum, { qty }) => sum + qty, 0))
   if (!lines.length) return say('Nothing arrived yet — type what came in.')

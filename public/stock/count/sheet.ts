@@ -1,7 +1,7 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
 import { boxOf, grid, numberIn, tell, wheelCounts } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
-import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
 import { changed, page, type CountMode, type CountRow } from '../state.ts'
@@ -43,7 +43,7 @@ export function renderCount(): void {
   countTotals()
 }
 
-export function countTotals(): void {
+function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
     const figure = numberIn(counted)
@@ -68,7 +68,7 @@ function typedIn(box: HTMLInputElement): void {
 
 export function openSheet(mode: CountMode, rows: CountRow[]): void {
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
-  Object.assign(page, { COUNT_MODE: mode, ROWS: rows })
+  assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
   draw($('countSub'), sub)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
@@ -91,7 +91,7 @@ export function openSheet(mode: CountMode, rows: CountRow[]): void {
 export function exitCount(): void {
   // An order that was left as it is may have been received elsewhere since.
   if (page.ORDER_DOC) void changed('waiting')
-  Object.assign(page, { ROWS: [], ORDER_DOC: null })
+  assign(page, { ROWS: [], ORDER_DOC: null })
   show('hand')
 }
 

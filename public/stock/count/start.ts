@@ -64,7 +64,7 @@ export async function startCount(mode: CountMode = 'count'): Promise<void> {
   else if ('words' in earlier) say(earlier.words, 'ok')
 }
 
-export const startReceive = (): Promise<void> => startCount('receive')
+const startReceive = (): Promise<void> => startCount('receive')
 
 export function wireStart(): void {
   $('countBtn').addEventListener('click', () => void pressed('countBtn', null, () => startCount()))

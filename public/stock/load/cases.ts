@@ -8,7 +8,7 @@ import { figure, type LoadLine } from './ticket.ts'
 const short = (n: number) => Number(n.toFixed(2))
 const casesIn = (qty: number, size: number) => `${short(qty / size)} case${qty === size ? '' : 's'}`
 
-export function caseNote(size: number, value: string): string {
+function caseNote(size: number, value: string): string {
   if (!value.trim()) return `${size}/case`
   const cases = figure(value) / size
   return Number.isInteger(cases) ? counted(cases, 'case') : `${short(cases)} of ${size}`
@@ -36,7 +36,7 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
 }
 
 /** Up to half a case rides loose; anything more fills the last one. */
-export const halfCaseUp = (qty: number, size: number | null): number =>
+const halfCaseUp = (qty: number, size: number | null): number =>
   size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty)
 
 /** What to ask for where that much of a part is lacking. */

@@ -1,6 +1,6 @@
 // Puts what has come on the van, stock and ticket in one act: once, however often this is pressed and from however many devices.
 import { acting, client, inWords, tell } from '../../page/index.ts'
-import { $, counted, rnConfirm } from '../../theme/index.ts'
+import { $, assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, canonOf } from '../parts.ts'
@@ -64,7 +64,7 @@ function showChanges(changes: LoadLine[]): void {
     }
     const proposed = there.stored?.received ?? there.stored?.asked
     const received = figure(there.received) === proposed ? line.received : there.received
-    Object.assign(there, { request: line.request, received, stored: line.stored, checked: false })
+    assign(there, { request: line.request, received, stored: line.stored, checked: false })
     corrected.push(there)
   }
   for (const { id } of added) page.LOAD!.had.add(id)
@@ -99,7 +99,7 @@ function outcome({ mine, otherwise }: Received): string {
 async function backToHand(load: Load, received: Received | null): Promise<void> {
   const isHere = page.LOAD === load && isShowing('load')
   if (page.LOAD === load) {
-    Object.assign(page, { LOAD: null, LROWS: [] })
+    assign(page, { LOAD: null, LROWS: [] })
     settle()
   }
   dropWaiting(load.id)
@@ -144,7 +144,7 @@ async function receive(load: Load): Promise<boolean> {
   return true
 }
 
-export async function receiveLoad(): Promise<boolean> {
+async function receiveLoad(): Promise<boolean> {
   const load = page.LOAD!
   const why = objection(load)
   if (why) {

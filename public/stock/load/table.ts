@@ -14,7 +14,7 @@ import { toneTitle, vanTone } from './usual.ts'
 export const OPENWHY = new Set<string>()
 
 /** OEM goods are asked for in whole cases, by the arrows alone. What turned up is counted as it is. */
-export const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() && isOemPart(part_no) && (cq ?? 0) > 1
+const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() && isOemPart(part_no) && (cq ?? 0) > 1
 
 function box(line: LoadLine): Markup {
   const [bill, value] = [billOf(line.part_no), line[boxField()]]
@@ -69,7 +69,7 @@ export function renderLoad(): void {
   followTicket()
 }
 
-export function loadTotals(): void {
+function loadTotals(): void {
   const lines = page.LROWS.map(line => ({ qty: figure(line[boxField()]), cq: line.cq }))
   $('lLines').textContent = String(lines.filter(({ qty }) => qty > 0).length)
   $('lUnits').textContent = tidy(lines.reduce((sum, { qty }) => sum + qty, 0))

@@ -11,7 +11,7 @@ const lineAt = (target: EventTarget | null): LoadLine | undefined => {
   return page.LROWS.find(line => line.id === id)
 }
 
-export function dropLoadRow(line: LoadLine): void {
+function dropLoadRow(line: LoadLine): void {
   if (isReceiving()) return
   page.LROWS = page.LROWS.filter(other => other !== line)
   renderLoad()

@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 /** Average quantity of an order, by the parts' keys. */
 export const USUAL = new Map<string, number>()
 
-export type Tone = 'unknown' | 'out' | 'low'
+type Tone = 'unknown' | 'out' | 'low'
 
 export function vanTone(key: string, qty: number): Tone | null {
   const usual = USUAL.get(key)

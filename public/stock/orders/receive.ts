@@ -129,7 +129,7 @@ async function receive(id: string): Promise<Markup | string> {
   return receiptWords([...earlier.values()], isOther)
 }
 
-export async function postOrderReceive(): Promise<void> {
+async function postOrderReceive(): Promise<void> {
   const { ORDER_DOC: order, ROWS: rows } = page
   const { lines, units } = sumOf(rows.map(arrived))
   const short = rows.filter(row => arrived(row) < row.expected)

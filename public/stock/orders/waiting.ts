@@ -16,7 +16,7 @@ function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRe
     <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
 }
 
-export const loadOpenOrders = newest(
+const loadOpenOrders = newest(
   async () => (page.WH && page.LOC ? readStockOrders() : null),
   answer => {
     if (!answer) return

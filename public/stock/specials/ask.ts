@@ -57,12 +57,12 @@ const loadPickers = newest(readPickers, ({ stores, people }) => {
   return true
 })
 
-export async function loadSpecialOrders(): Promise<void> {
+async function loadSpecialOrders(): Promise<void> {
   if (page.TERR) await Promise.all([loadPickers(), renderSpecialOrders()])
 }
 
 /** What the catalogue makes of the number. It never holds a request up. */
-export function soHint(): void {
+function soHint(): void {
   const typed = typedIn('soPart')
   const product = rnCanonRow(typed)
   const hint = (words: string, isGood = false) =>
@@ -80,7 +80,7 @@ export function soHint(): void {
   else hint(`${name} — not marked special order in the catalogue; the request will still go`)
 }
 
-export async function raiseSpecialOrder(): Promise<void> {
+async function raiseSpecialOrder(): Promise<void> {
   tell('soMsg', '')
   const [account_id, part_no, qty] = [boxOf('soAcct').value, typedIn('soPart'), numberIn(boxOf('soQty').value)]
   const store = SO_ACCTS.get(account_id)

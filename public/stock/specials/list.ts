@@ -30,11 +30,11 @@ async function read() {
 
 const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.get(id ?? '') ?? '—'))
 
-export const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
+const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
 
 const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
-export const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
+const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
 function whereItIs({ status, invoiced_at, loaded_at, stock_order_id, rn_invoices: paper }: SpecialOrder): string {
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''

@@ -1,6 +1,7 @@
 // What the special-order card knows: the stores of this territory, what they asked for, and who people are.
 import type { Row } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 
 type Paper = Pick<Row<'rn_invoices'>, 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
@@ -21,6 +22,6 @@ export const so = {
 /** What the list or the stores to choose from lack. */
 const unread = { list: '', stores: '' }
 export function sayUnread(now: Partial<typeof unread>): void {
-  const why = Object.values(Object.assign(unread, now)).find(Boolean)
+  const why = Object.values(assign(unread, now)).find(Boolean)
   tell('soUnread', why ? `Could not read the special orders: ${why}` : '')
 }

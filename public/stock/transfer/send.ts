@@ -105,7 +105,7 @@ async function send(next: Sending, notes: string): Promise<'sent' | 'sent before
   }
 }
 
-export async function postTransfer(): Promise<void> {
+async function postTransfer(): Promise<void> {
   const van = XFER_LOCS.find(({ id }) => id === boxOf('xferTo').value)
   if (!van) return say('Pick the van it is going to.')
   const rows = page.ROWS.map(row => ({ ...row, qty: exactly(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)

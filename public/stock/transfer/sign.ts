@@ -86,7 +86,7 @@ async function sign(doc: Transfer, lines: typeof XFER_LINES): Promise<[words: st
   return [`Signed. ${tidy(unitsOf(lines))} units are on your van.`, 'ok']
 }
 
-export async function signXfer(): Promise<void> {
+async function signXfer(): Promise<void> {
   const [doc, lines] = [XFER!, XFER_LINES]
   const isAgreed = await rnConfirm(
     [
@@ -115,7 +115,7 @@ async function decline(doc: Transfer): Promise<void> {
   await openXfer(doc.id)
 }
 
-export async function declineXfer(): Promise<void> {
+async function declineXfer(): Promise<void> {
   const doc = XFER!
   if (
     !(await rnConfirm('Decline this transfer? Nothing has moved; it is marked declined and both reps see that.', {

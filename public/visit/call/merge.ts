@@ -1,7 +1,7 @@
 // Several saved calls become one. Nothing is deleted before all that it holds stands elsewhere.
 import { isLive, NO_SIGNAL, type ReadError } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
-import { counted } from '../../theme/index.ts'
+import { assign, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { named, visitPaper } from '../save/papers.ts'
 import type { OpenCall } from './read.ts'
@@ -32,7 +32,7 @@ async function readAgain(visits: Visit[]): Promise<string | null> {
       visits.map(({ id }) => id),
     )
   for (const visit of visits)
-    Object.assign(
+    assign(
       visit,
       answer.data?.find(({ id }) => id === visit.id),
     )
@@ -105,7 +105,7 @@ async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
   const now = { notes, updated_at, merged }
   const failed = refusal(await client.from('rn_visits').update(now).eq('id', kept.id).select('id'))
   if (failed) return failed
-  Object.assign(kept, now)
+  assign(kept, now)
   const ids = gone.map(({ id }) => id)
   const table = () => client.from('rn_visits')
   if (!ids.length) return null

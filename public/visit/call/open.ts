@@ -2,7 +2,7 @@
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
-import { $, rnBackLayerLeft, rnBarDone, rnLoading } from '../../theme/index.ts'
+import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading } from '../../theme/index.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
@@ -114,7 +114,7 @@ function lay(
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
-  Object.assign(page, {
+  assign(page, {
     VISIT: visit,
     LINES: lines,
     READONLY: false,

@@ -1,6 +1,6 @@
 // A finished call, to read: a record of the shelf that day.
 import { client, tell } from '../../page/index.ts'
-import { $, rnLoading } from '../../theme/index.ts'
+import { $, assign, rnLoading } from '../../theme/index.ts'
 import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
 import { sayHeldDocs } from '../held/screen.ts'
@@ -34,7 +34,7 @@ export async function viewVisit(id: string): Promise<void> {
     await Promise.all([loadHistory(visit.account_id, id), loadAccountPricing(visit.account_id)])
     if (!isWanted()) return
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
-    Object.assign(page, {
+    assign(page, {
       VISIT: visit,
       READONLY: true,
       PAPER: [],

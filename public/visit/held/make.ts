@@ -59,7 +59,7 @@ const payOf = ({ terms, pay_method }: Settings): string | null =>
   terms?.trim().toUpperCase() === 'COD' ? 'check' : pay_method && pay_method !== 'net30' ? pay_method : null
 
 /** A press with signal that got no answer: what it sent may have landed, so the very same documents are held. */
-export interface Sent {
+interface Sent {
   inputs: PaperInputs
   paperOf: ReturnType<typeof papers>
 }

@@ -3,7 +3,7 @@ import { rnOutbox, type HeldDocument, type HeldDocuments } from '../../data/inde
 import { acting, tell } from '../../page/index.ts'
 import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday } from '../../session/index.ts'
-import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
@@ -151,7 +151,7 @@ function print(i: number): void {
 /** Documents follow their count. Once that is through some of them may stand, and no others are to be made without a look at what does. */
 async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
-  if (!heldVisitJob(visitId)) Object.assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
+  if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
 }
 
 async function discard(): Promise<void> {

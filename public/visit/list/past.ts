@@ -2,7 +2,7 @@
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { tidy } from '../../session/index.ts'
 import { client, tell } from '../../page/index.ts'
-import { $, draw, html } from '../../theme/index.ts'
+import { $, assign, draw, html } from '../../theme/index.ts'
 import { totalOf, visitsOf } from '../history.ts'
 import { accountWith, page } from '../state.ts'
 import { callsOf } from './held.ts'
@@ -19,7 +19,7 @@ export async function showHistory(id: string): Promise<void> {
     ),
   )
   if (!isWanted()) return
-  Object.assign(page, { ACCOUNT: account, READONLY: false })
+  assign(page, { ACCOUNT: account, READONLY: false })
   const isRead = answers.every(({ error }) => !error)
   const lines = answers.flatMap(({ data }) => data)
   crumb('crumbHist', account.name)

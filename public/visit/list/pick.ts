@@ -58,15 +58,17 @@ function storeRow({ id, name }: Account): Markup {
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
-    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span> <a href="accounts.html?a=${id}&t=${page.TERR?.id}#shelf">Add them first</a>`)}</td>
+    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span>`)}</td>
     <td>${visits[0] ? mdOf(visits[0].visit_date) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${
-      canOpen &&
-      (isOpen
-        ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
-        : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`)
+      canOpen
+        ? isOpen
+          ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
+          : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
+        : page.SHELVES_LOADED &&
+          html`<a href="accounts.html?a=${id}&t=${page.TERR?.id}#shelf" title="A visit needs products on the shelf">Add products</a>`
     }</td>
   </tr>`
 }

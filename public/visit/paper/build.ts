@@ -5,9 +5,9 @@ import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
 export type Settings = Row<'rn_account_settings'>
-export type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
+type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
 export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost' | 'incentive_per_container'>
-export type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
+type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
 /** What lines and heads are made from, besides the order itself. */
@@ -21,7 +21,7 @@ export interface PaperInputs {
   error: string | null
 }
 
-export interface DocGroup {
+interface DocGroup {
   kind: 'product' | 'oem' | 'credit'
   product_kind?: string
   lines: DocLine[]

@@ -1,10 +1,11 @@
 // Reads which documents a call stands on, and which of them carries each part.
 import { rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { changed, page, type Billed, type Paper } from '../state.ts'
 
-export interface CallPaper {
+interface CallPaper {
   docs: Paper[]
   by: Map<string, Paper>
   billed: Billed[]
@@ -31,7 +32,7 @@ export async function loadDocuments(): Promise<string | null> {
   const visit = page.VISIT
   if (!visit?.id) return null
   const { data, error } = await documentsOf(visit.id)
-  if (page.VISIT === visit && !error) Object.assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
+  if (page.VISIT === visit && !error) assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
   return error?.message ?? null
 }
 
@@ -61,7 +62,7 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
 }
 
 export function keepPaper({ docs, by, billed, error }: CallPaper): void {
-  Object.assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: !error && !docs.length })
+  assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: !error && !docs.length })
 }
 
 let asked = 0

@@ -56,7 +56,7 @@ const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', cred
 export const linesOf = (kinds: Iterable<string>): string =>
   [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
-export interface Standing {
+interface Standing {
   text: string
   strong: string
 }

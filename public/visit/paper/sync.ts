@@ -5,7 +5,7 @@ import { usd } from '../figures.ts'
 import { docNamed } from './standing.ts'
 
 /** A 6 → 7; B added, 3 */
-export const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
+const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
   now === null
     ? `${part_no} taken off`
     : was === null

@@ -5,7 +5,7 @@ import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from 
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
-export interface Order {
+interface Order {
   inputs: PaperInputs
   /** Parts that are asked for, and go on no paper. */
   asked: string[]

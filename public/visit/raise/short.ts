@@ -1,6 +1,6 @@
 // The van holds less than was ordered: of each part the rep says whether it is invoiced all the same, or lost.
 import { closeModal, openModal, tidy } from '../../session/index.ts'
-import { $, draw, html } from '../../theme/index.ts'
+import { $, assign, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
 import { isTooShort, toCount } from '../sheet/van.ts'
@@ -63,7 +63,7 @@ export async function settleShort(
   if (lost.length) await loadAccountPricing(page.ACCOUNT!.id)
   for (const { part_no, by } of lost) {
     const line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))!
-    Object.assign(line, {
+    assign(line, {
       ordered: Math.max(0, Number(line.ordered) - by) || null,
       lost_qty: Number(line.lost_qty ?? 0) + by,
       lost_unit_value: unitValueOf(part_no),

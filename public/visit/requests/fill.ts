@@ -1,5 +1,6 @@
 // What has arrived for the store goes out with this call, unless somebody says otherwise.
 import { rnCanonRow } from '../../session/index.ts'
+import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { looseLine } from '../lines.ts'
 import { isLocked } from '../paper/standing.ts'
@@ -13,7 +14,7 @@ export function arrivedFill(): void {
     if (turndown || (line && line.ordered !== null)) continue
     const filled = { ordered: Number(qty), arrivedFill: true }
     if (line) {
-      Object.assign(line, filled)
+      assign(line, filled)
       continue
     }
     const product = rnCanonRow(part_no)

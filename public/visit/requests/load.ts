@@ -2,6 +2,7 @@
 import { isLive, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
+import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
 
@@ -14,7 +15,7 @@ type Billed = Pick<Row<'rn_invoices'>, 'visit_id' | 'status' | 'signed_at' | 'si
 const isStillHere = (doc: Billed | null, visit: string | null): boolean =>
   !!doc && !!visit && doc.visit_id === visit && doc.status !== 'void' && !isHanded(doc)
 
-export interface Requests {
+interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
   error: string | null
@@ -60,7 +61,7 @@ export async function readRequests(account: string, visit: string | null): Promi
 /** What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. */
 export function keepRequests({ arrived, requests, error }: Requests): void {
   page.REQS_ERROR = error
-  if (!error) Object.assign(page, { ARRIVED: byPart(arrived), REQS: byPart(requests) })
+  if (!error) assign(page, { ARRIVED: byPart(arrived), REQS: byPart(requests) })
 }
 
 export async function loadRequests(): Promise<void> {

@@ -1,7 +1,7 @@
 // On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
-import { $, rnSay } from '../../theme/index.ts'
+import { $, assign, rnSay } from '../../theme/index.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { order as orderInSummary } from '../summary/typed.ts'
@@ -11,7 +11,7 @@ import { arrivedFor } from './known.ts'
 function order(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   if (isShowing('sum')) return orderInSummary(i, qty)
-  Object.assign(line, { ordered: qty, edited: true })
+  assign(line, { ordered: qty, edited: true })
   redrawRow(i)
   // As though it had been typed and left.
   rowOf(i)

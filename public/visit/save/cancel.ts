@@ -1,6 +1,6 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
-import { counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
+import { assign, counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
 import { openAccount } from '../call/open.ts'
 import { dropCopy } from '../call/read.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
@@ -15,7 +15,7 @@ import { asking, tellAway } from '../views.ts'
 import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from './papers.ts'
 import { saving } from './persist.ts'
 
-export interface Cancelled {
+interface Cancelled {
   id: string
   account_id: string
   visit_date: string
@@ -32,7 +32,7 @@ interface Place {
 async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
   await dropCopy(account_id, id)
-  if (fromSheet && isThere()) Object.assign(page, { VISIT: null, LINES: [] })
+  if (fromSheet && isThere()) assign(page, { VISIT: null, LINES: [] })
   await loadAll()
   if (fromSheet && isThere()) backToPick()
 }
@@ -210,6 +210,6 @@ export async function cancelSheet(): Promise<void> {
   )
     return
   draftClear(account_id)
-  Object.assign(page, { VISIT: null, LINES: [] })
+  assign(page, { VISIT: null, LINES: [] })
   backToPick()
 }

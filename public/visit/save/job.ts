@@ -14,6 +14,7 @@ import {
   type VisitLabel,
 } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 
@@ -115,7 +116,7 @@ export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
   // Something of the other one may be on file, too. What it changed of the shelf belongs to the store.
-  if (own !== held.head.id) Object.assign(job, withShelf(job, held), { known: afterSending(held) })
+  if (own !== held.head.id) assign(job, withShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))
@@ -123,6 +124,6 @@ export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
     const id = ids.get(keyOf(row.part_no)) ?? row.id
     const line = lines.find(one => one.id === row.id)
     if (line) line.id = id
-    Object.assign(row, { id, visit_id: held.head.id })
+    assign(row, { id, visit_id: held.head.id })
   }
 }

@@ -10,6 +10,7 @@ import {
   type Raised,
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { freshenCopy, keepCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
@@ -24,7 +25,7 @@ import { isShowing, tellAway } from '../views.ts'
 import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
 /** What a save came to; null when nothing was saved. */
-export interface Saved {
+interface Saved {
   /** On this device only, until the signal is back. */
   isHeld: boolean
   /** What became of the call's paper, to be said after the save's own words. */
@@ -76,7 +77,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
   // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
-  if (held && (isOwn || !visit.isAnew)) Object.assign(job, withHeld({ ...job, known }, held.payload))
+  if (held && (isOwn || !visit.isAnew)) assign(job, withHeld({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
     ? rnOutbox.update({ ...held, payload: job, label, at: Date.now(), status: 'held', attempts: 0, lastError: null })
@@ -89,7 +90,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     )
     return false
   }
-  Object.assign(visit, job.head)
+  assign(visit, job.head)
   say(
     `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
       freePaper() ? ' The delivery paper in the warehouse does not change until then.' : ''
@@ -105,11 +106,11 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
     if (line && line.par_at_visit === row.par) line.parChanged = false
     if (line && row.active === false)
-      Object.assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
+      assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
   }
   for (const { id, part_no } of shelf) {
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
-    if (line) Object.assign(line, { shelf_id: id, newShelf: false })
+    if (line) assign(line, { shelf_id: id, newShelf: false })
   }
 }
 
@@ -141,11 +142,11 @@ async function save(
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // What is typed from now on is newer than this save.
-  Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
+  assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
-      Object.assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
+      assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
       if (isHere()) page.BORN_HERE = false
     }
     say(`${answer.where ?? ''}${answer.error}`)
@@ -155,7 +156,7 @@ async function save(
   if (answer.offline) {
     if (!(await hold(account, visit, lines, job, say))) return null
   } else {
-    Object.assign(visit, answer.saved, {
+    assign(visit, answer.saved, {
       known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },
     })
     // Counted on meanwhile: the next save carries that.

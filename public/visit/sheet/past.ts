@@ -27,7 +27,7 @@ export function pastCells({ part_no }: Line): Markup {
 }
 
 /** What shows of what was read, and the ways to more. */
-export function pastControls(): Markup {
+function pastControls(): Markup {
   const read = page.PAST.length
   const shown = isPhone() ? 0 : isNarrow() && !isFull() ? Math.min(3, read) : read
   const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - read)

@@ -1,7 +1,7 @@
 // What a rep types and presses on the sheet.
 import { boxOf, enterPresses, grid, numberIn, tell, typedIn } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { looseLine, settleOrder, suggestedOrder } from '../lines.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
@@ -14,11 +14,11 @@ const takes: Record<string, (line: Line, text: string) => void> = {
     follow(line)
   },
   par(line, text) {
-    Object.assign(line, { par_at_visit: numberIn(text), parChanged: true })
+    assign(line, { par_at_visit: numberIn(text), parChanged: true })
     follow(line)
   },
-  order: (line, text) => void Object.assign(line, { ordered: numberIn(text), edited: true }),
-  note: (line, text) => void Object.assign(line, { note: text.trim() ? text : null, edited: true }),
+  order: (line, text) => void assign(line, { ordered: numberIn(text), edited: true }),
+  note: (line, text) => void assign(line, { note: text.trim() ? text : null, edited: true }),
 }
 
 /** The order follows the count until somebody decides it. */
@@ -64,7 +64,7 @@ function addPartLine(): void {
     )
   }
   if (there) {
-    if (qty) Object.assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
+    if (qty) assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
     say(`${there.part_no} is already on this call${qty ? ` — now ${there.ordered}` : ''}.`)
   } else {
     const isThrow = isThrowCall()

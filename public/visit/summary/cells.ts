@@ -10,7 +10,7 @@ import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 
-export const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
+const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
 
 /** What is thrown away was never ordered: it goes by the piece. */
 const orderedBy = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
@@ -39,7 +39,7 @@ export function sumChips(line: Line): Markup {
   return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
 }
 
-export function eachCell(line: Line): Markup {
+function eachCell(line: Line): Markup {
   if (isOem(line))
     return html`<span class="muted" title="OEM lines go on their own OEM slip — no price from us">slip</span>`
   const each = eachOf(line)

@@ -1,7 +1,7 @@
 // Draws the order summary, and repaints one row in place while somebody types.
 import { drawRows } from '../../page/index.ts'
 import { rnDocName, rnKeypad, tidy } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { beyondPaper, inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
@@ -25,7 +25,7 @@ function roundCases(): number {
     const whole =
       isOem(line) && !lockedFor(line) && line.ordered! > 0 ? snapToCase(line.ordered!, caseOf(line)) : line.ordered
     if (whole === line.ordered) continue
-    Object.assign(line, { ordered: whole, edited: true })
+    assign(line, { ordered: whole, edited: true })
     n += 1
   }
   return n

@@ -1,4 +1,5 @@
 // What the order summary lists: the call's order, less what is on paper in somebody else's hands.
+import { assign } from '../../theme/index.ts'
 import { inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
@@ -10,6 +11,6 @@ export function sortOrder(): number {
   const held = new Set(page.PAPER.filter(inOthersHands).map(({ kind }) => kind))
   const ordered = [...page.LINES.keys()].filter(i => page.LINES[i]!.ordered)
   const isHeld = (i: number) => held.has(kindOfLine(page.LINES[i]!)) && !isAwaited(page.LINES[i]!)
-  Object.assign(page, { SUM: ordered.filter(i => !isHeld(i)), PAPERLINES: ordered.filter(isHeld) })
+  assign(page, { SUM: ordered.filter(i => !isHeld(i)), PAPERLINES: ordered.filter(isHeld) })
   return ordered.length
 }

@@ -1,6 +1,6 @@
 // What a rep types and presses in the rows of the summary.
 import { grid, numberIn, tell } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { settleOrder } from '../lines.ts'
 import { editRequest, raiseRequest } from '../requests/ask.ts'
@@ -21,7 +21,7 @@ function dropSumRow(i: number): void {
 
 /** Another quantity at one press. */
 export function order(i: number, qty: number): void {
-  Object.assign(page.LINES[i]!, { ordered: qty, edited: true })
+  assign(page.LINES[i]!, { ordered: qty, edited: true })
   if (!qty) return dropSumRow(i)
   sumRowOf(i)!.querySelector<HTMLInputElement>('[data-box]')!.value = String(qty)
   redrawSum(i)
@@ -46,7 +46,7 @@ export function wireSummaryRows(): void {
   grid(rows, { left: box => left(at(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = at(target)
-    Object.assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
+    assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
     redrawSum(i)
   })
   rows.addEventListener('click', ({ target }) => {

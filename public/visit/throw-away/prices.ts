@@ -1,6 +1,7 @@
 // The territory's own account has no shelf pricing: what is written off is valued from the list that most of its stores use.
 import { isLive, lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { assign } from '../../theme/index.ts'
 import { page, type Line } from '../state.ts'
 
 export const valuation = {
@@ -29,7 +30,7 @@ async function usualList(account: string): Promise<string | null> {
 /** Kept for the account only when all of it was answered: without signal there are no prices, and they come with the next opening. */
 export async function loadThrowPrices(account: string, ownList: string | null): Promise<void> {
   if (valuation.LISTPRICE_ACC === account) return
-  Object.assign(valuation, { LISTPRICE: new Map(), LISTPRICE_NAME: '', LISTPRICE_ACC: null })
+  assign(valuation, { LISTPRICE: new Map(), LISTPRICE_NAME: '', LISTPRICE_ACC: null })
   const list = ownList ?? (await usualList(account))
   if (list) {
     const [prices, named] = await Promise.all([

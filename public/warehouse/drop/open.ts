@@ -1,6 +1,6 @@
 // One delivery as it stands now, and what became of an act on it.
 import { acting as actingIn, client, newest, tell, type Tone } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { loadRound } from '../round/read.ts'
 import { changed, page, type Delivery } from '../state.ts'
 import { backToQueue, isShowing, show } from '../views.ts'
@@ -61,7 +61,7 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
 }
 
 /** The delivery as it is by now, if it is still the open one. */
-export async function reread(id: string): Promise<void> {
+async function reread(id: string): Promise<void> {
   if (page.DROP?.id !== id) return
   await acting(() => load(id))
   if (page.DROP) return
@@ -74,7 +74,7 @@ export const again = (id: string) => Promise.all([reread(id), page.CAN.deliver &
 
 /** What was written is so, even if it can't be read again just now. */
 export async function known(id: string, now: Partial<Delivery>): Promise<void> {
-  for (const one of [page.DROP, ...page.ROUND]) if (one?.id === id) Object.assign(one, now)
+  for (const one of [page.DROP, ...page.ROUND]) if (one?.id === id) assign(one, now)
   await changed('round', 'drop')
 }
 

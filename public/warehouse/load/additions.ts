@@ -100,7 +100,7 @@ async function add(typed: string, qty: number): Promise<void> {
   else say(words)
 }
 
-export async function addPartToLoad(): Promise<void> {
+async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
   if (!typed) return refuse('Which part?', 'extraPart')
   if (!qty || qty < 0) return refuse('How many?', 'extraQty')
@@ -137,7 +137,7 @@ async function fetched(trip: PullLine[]): Promise<void> {
   else await reload()
 }
 
-export async function markAddedPulled(): Promise<void> {
+async function markAddedPulled(): Promise<void> {
   const trip = page.LINES.filter(isOutstanding)
   tell('addedMsg', '')
   if (!trip.length) return tell('addedMsg', 'Nothing waiting.')

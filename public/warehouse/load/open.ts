@@ -1,6 +1,6 @@
 // Opens a load ticket as the warehouse works it, and opens it again whenever its lines may have changed.
 import { boxOf, newest, tell } from '../../page/index.ts'
-import { $, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
+import { $, assign, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
 import { loadOne } from '../queue/read.ts'
 import { changed, page, type Load } from '../state.ts'
 import { backToQueue, isShowing, show, type View } from '../views.ts'
@@ -51,7 +51,7 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
   const isOther = page.DOC?.id !== id
   if (isOther) clear()
   if (isOther || !riding.unread) page.RIDERS = riding.riders
-  Object.assign(page, { DOC: load, LINES: lines, RIDERS_UNREAD: riding.unread })
+  assign(page, { DOC: load, LINES: lines, RIDERS_UNREAD: riding.unread })
   nameSheet(load)
   say('', 'ok')
   render()

@@ -1,7 +1,7 @@
 // A load is signed twice: by who pulled it, and by a second person who has looked.
 import { client } from '../../page/index.ts'
 import { rnOfferUndo } from '../../session/index.ts'
-import { $, rnConfirm } from '../../theme/index.ts'
+import { $, assign, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { page, type Load } from '../state.ts'
 import { unsaidIn } from './lines.ts'
@@ -34,7 +34,7 @@ async function sign(field: Stamp): Promise<boolean> {
   // Without an answer, or with none to sign any more, the load itself knows whether this press or the one before has landed.
   const there = data?.[0] ?? (await docs().select(stamps).eq('id', id).maybeSingle()).data
   if (there?.[field] === me) {
-    Object.assign(page.DOC!, there)
+    assign(page.DOC!, there)
     return true
   }
   if (!error) await reload()
@@ -52,7 +52,7 @@ async function saveAndSign(field: Stamp): Promise<boolean> {
   return !unsaid && (await savePulled(true)) && sign(field)
 }
 
-export async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
+async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
   // What were typed now would not be in it.
   $('pullSheet').inert = true
   try {

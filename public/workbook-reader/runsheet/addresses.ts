@@ -1,6 +1,6 @@
 // Addresses that somebody wrote into one cell.
 
-export interface Address {
+interface Address {
   address: string
   city: string
   state: string

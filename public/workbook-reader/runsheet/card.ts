@@ -30,7 +30,7 @@ export interface Card {
   markupFrom?: 'pricing'
 }
 
-export type CardReading =
+type CardReading =
   | {
       ok: true
       /** Whether there is a "Set Up Sheet", and an "Info Sheet". */

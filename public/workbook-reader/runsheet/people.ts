@@ -4,7 +4,7 @@ import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
 
-export interface SpiffPerson {
+interface SpiffPerson {
   name: string
   employee_id: string
   kind: 'advisor' | 'technician'

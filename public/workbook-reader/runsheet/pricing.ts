@@ -1,9 +1,10 @@
 // What a store pays and charges for each part, off the "Pricing" tab.
+import { assign } from '../../theme/index.ts'
 import type { Card } from './card.ts'
 import { cell, figureOf, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
-export interface PricingRow {
+interface PricingRow {
   part_no: string
   /** Its number on the sheet. */
   row: number
@@ -121,7 +122,7 @@ export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
   }
   const most = Math.max(...counts.values())
   const found = [...counts].find(([, count]) => count === most)
-  if (found) Object.assign(card, { markup: found[0], markupFrom: 'pricing' })
+  if (found) assign(card, { markup: found[0], markupFrom: 'pricing' })
 }
 
 /** Prices the lines of the shelf in place. `markup` is the card's. */
@@ -144,7 +145,7 @@ export function applyPricing(
     priced.matched++
     if (pricing.legendRow && row.row >= pricing.legendRow) line.in_revenue = false
     const { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time } = row
-    Object.assign(line, { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time })
+    assign(line, { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time })
     // Without one of its own a line follows the store's, whatever that becomes.
     const own = row.markup ?? 0
     if (own > 0 && own <= 10 && markup !== null && Math.abs(own - markup) > 0.000_05) line.markup = own

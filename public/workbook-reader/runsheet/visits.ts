@@ -5,7 +5,7 @@ import { counted as many } from '../../theme/words.ts'
 import { cell, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 
-export interface CardVisitLine {
+interface CardVisitLine {
   part_no: string
   par_at_visit: number | null
   counted: number | null
@@ -33,19 +33,19 @@ export interface Visits {
 }
 
 /** Null when a call's date and week ending are believable: `rnVisitDateCheck`. */
-export type DateCheck = (date: string | null, weekEnding: string | null) => VisitDateVerdict | null
+type DateCheck = (date: string | null, weekEnding: string | null) => VisitDateVerdict | null
 
 /** Sheets count days from here. */
 const dayZero = Date.UTC(1899, 11, 30)
 
 /** A date as a sheet stores it. What lies far from any call is some other figure. */
-export const serialToISO = (value: unknown): string | null =>
+const serialToISO = (value: unknown): string | null =>
   typeof value === 'number' && value >= 20_000 && value <= 60_000
     ? new Date(dayZero + Math.round(value) * 86_400_000).toISOString().slice(0, 10)
     : null
 
 /** A date in three cells. Whether the calendar has it is another question. */
-export function mdyToISO(...texts: string[]): string | null {
+function mdyToISO(...texts: string[]): string | null {
   const [month = NaN, day = NaN, year = NaN] = texts.map(text => parseInt(text, 10))
   if (!(month >= 1 && month <= 12 && day >= 1 && day <= 31) || Number.isNaN(year)) return null
   const two = (figure: number) => String(figure).padStart(2, '0')

@@ -23,7 +23,7 @@ export const proposeAccounts = (tab: StoreTab): MatchedTab =>
     territory: page.TERR?.id,
   })
 
-export const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
+const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)
 
 export const machineCount = (review: EquipmentReview): number =>

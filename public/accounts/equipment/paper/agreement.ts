@@ -94,7 +94,7 @@ async function hasWording(): Promise<boolean> {
   return !!data
 }
 
-export async function startAgreement(): Promise<void> {
+async function startAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')
   if (!(await hasWording()) || !(await isSettled('agreements')) || !isOpen(account)) return

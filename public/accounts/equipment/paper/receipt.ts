@@ -11,7 +11,7 @@ import { isLent } from '../words.ts'
 import { details } from './agreement.ts'
 import { paperOf, showPaper } from './sheet.ts'
 
-export const RET_CONDITIONS = {
+const RET_CONDITIONS = {
   excellent: 'Excellent',
   good: 'Good',
   needs_work: 'Needs work',

@@ -2,7 +2,7 @@
 import { client, inWords, tell } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
-import { $, draw } from '../../../theme/index.ts'
+import { $, assign, draw } from '../../../theme/index.ts'
 import { eqSay } from '../acts.ts'
 import { equipDistributor } from '../prices.ts'
 import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
@@ -47,12 +47,12 @@ export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Pr
   const inked = isInked(paper)
   $('paperClear').hidden = !inked
   $('paperSign').hidden = inked
-  Object.assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
+  assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')
   openModal('mPaper', $('paperClose'))
 }
 
-export function closePaper(): void {
+function closePaper(): void {
   closeModal('mPaper')
   document.body.classList.remove('rnPrintSheet')
   showing.AGR_SHOWING = null

@@ -23,7 +23,7 @@ export function colRefusal(why: string, group: Counted, rate: number): string {
 }
 
 /** The first whole dollar that no plain column of the group has. */
-export function freeRate(group: Counted, columns = spiff.COLUMNS): number {
+function freeRate(group: Counted, columns = spiff.COLUMNS): number {
   const taken = columns
     .filter(
       ({ staff_group, kind, payout_type }) => staff_group === group && kind === 'incentive' && payout_type === 'Spiff',

@@ -1,7 +1,7 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
 import { boxOf, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
-import { $, html, scrollAround } from '../../../theme/index.ts'
+import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { spiff, type Column, type Counted } from '../state.ts'
@@ -52,7 +52,7 @@ function open(id: string | undefined): void {
   const worth = (token && spiff.TOKEN_REQ.get(column.colour!)?.new_value) || column.rate
   $('spopTitle').textContent = name || 'New column'
   $('spopNameLine').hidden = $('spopDel').hidden = token
-  Object.assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: token })
+  assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: token })
   $('spopRateWord').textContent = token ? 'Value per token' : 'Rate'
   boxOf('spopRate').value = Number(worth).toFixed(2)
   tell('spopMsg', token ? remarkOn(column) : '', 'busy')
@@ -115,7 +115,7 @@ export function wireColumns(): void {
   addEventListener('popstate', () => pop().hidePopover())
   // A tablet may be turned.
   addEventListener('resize', () => {
-    const heading = headOf(target)
+    const heading = target && headOf(target)
     if (heading) place(heading)
   })
   pop().addEventListener('toggle', ({ newState }) => {

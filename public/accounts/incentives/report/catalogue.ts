@@ -3,8 +3,7 @@ import type { Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 
 /** For reports alone: A-12-B, A*12*B and A12B are one part here. */
-export const partKey = (written: string | null | undefined): string =>
-  (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
+const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const bare = (key: string) => key.replace(/^0+(?=.)/, '')
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')

@@ -10,7 +10,7 @@ const GOALS = ['quota', 'bonus_quota', 'oem_quota'] as const
 
 export const fields = ['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, ...QUARTERS, ...RATES, 'oem_year_reward']
 
-export type Typed = Record<string, string>
+type Typed = Record<string, string>
 export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | 'territory_id'>
 
 /** A new year begins where the last one ended. Its goals are nobody's guess. */

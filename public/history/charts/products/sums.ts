@@ -74,7 +74,7 @@ export const placeSums = (span: Span): Ranked[] =>
     }),
   )
 
-export interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
+interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
   code: string
 }
 

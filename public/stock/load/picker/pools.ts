@@ -32,10 +32,10 @@ interface Before {
 let PREV: PoolRow[] | null = null
 let COMING: { through: string; rows: PoolRow[] } | null = null
 
-export const dayWord = (date: string): string =>
+const dayWord = (date: string): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday: 'short', month: 'numeric', day: 'numeric' })
 
-export function weeksAgo(date: string): string {
+function weeksAgo(date: string): string {
   const weeks = Math.round((Date.now() - rnMidday(date).getTime()) / (7 * 86_400_000))
   return weeks > 0 ? `${counted(weeks, 'week')} ago` : 'this week'
 }

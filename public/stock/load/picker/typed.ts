@@ -1,6 +1,6 @@
 // A quantity typed in the picker stands on the ticket at once.
 import { boxOf, tell } from '../../../page/index.ts'
-import { $ } from '../../../theme/index.ts'
+import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
 import { paintCell, paintLine, renderLoad, rowOf, workRow } from '../table.ts'
@@ -50,7 +50,7 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   if (whole !== figure(typed))
     tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
   box.value = whole === figure(typed) ? typed : String(whole)
-  Object.assign(line, { request: box.value, from: 'manual' })
+  assign(line, { request: box.value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
   if (own) own.value = box.value
   paintLine(line)
