@@ -837,6 +837,8 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_home_rollup: { p_week: day, p_today: day },
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },
+    rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
+    rn_payouts: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
     rn_my_account_lines: { p_account: far.account_id },
