@@ -115,7 +115,7 @@ export function wireColumns(): void {
   addEventListener('popstate', () => pop().hidePopover())
   // A tablet may be turned.
   addEventListener('resize', () => {
-    const heading = headOf(target)
+    const heading = target && headOf(target)
     if (heading) place(heading)
   })
   pop().addEventListener('toggle', ({ newState }) => {
