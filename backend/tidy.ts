@@ -5,9 +5,9 @@ import type pg from 'pg'
 /** Nobody has asked for so long, in milliseconds. */
 const calm = 1000
 /** In a quiet moment the log may be this long, in bytes, and however busy the day is no longer than that. */
-const [shortLog, longLog] = [16 * 2 ** 20, 64 * 2 ** 20]
-/** How often a busy log is looked at. */
-const minute = 60_000
+const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
+/** How often the log of a busy day is looked at. */
+const often = 10_000
 
 /** The table that has grown most since it was looked through, by a fifth and half a megabyte at least. */
 const grown = `
@@ -45,7 +45,7 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
     if (work === 'table' && pool.waitingCount) return end()
     if (work) return
     const isCalm = pool.idleCount > 0 && Date.now() - askedAt > calm
-    if (isCalm ? isTidy : Date.now() - lookedAt < minute) return
+    if (isCalm ? isTidy : Date.now() - lookedAt < often) return
     work = 'log'
     // Whoever ended a piece asks for something, and the next quiet moment begins with it again.
     const left = await (isCalm ? piece() : cutLog(longLog)).catch(() => false)

@@ -57,9 +57,9 @@ test('on a day without a quiet moment the log still ends', async () => {
     Number(
       (await busy.pool.query('select pg_current_wal_lsn() - redo_lsn as n from pg_control_checkpoint()')).rows[0].n,
     )
-  await busy.pool.query(`create table much as select n, repeat('x', 500) from generate_series(1, 150000) n`)
-  expect(await written()).toBeGreaterThan(64 * 2 ** 20)
-  vi.advanceTimersByTime(61_000)
+  await busy.pool.query(`create table much as select n, repeat('x', 500) from generate_series(1, 250000) n`)
+  expect(await written()).toBeGreaterThan(128 * 2 ** 20)
+  vi.advanceTimersByTime(11_000)
   await vi.waitFor(async () => expect(await written()).toBeLessThan(2 ** 20))
   await busy.close()
   rmSync(dir, { recursive: true })
