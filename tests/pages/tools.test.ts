@@ -132,6 +132,7 @@ test('what could not be read is neither counted nor cleared', async () => {
 
 test('the newest calls show, and more when asked for', async () => {
   const { distributor_id } = north
+  await aStore(site.backend, north, { name: 'Birch Auto' })
   await site.backend.sql(
     `insert into rn_visits (distributor_id, account_id, visit_date, status)
      select $1, $2, date '2026-09-01' - n, 'complete' from generate_series(1, 120) n`,
