@@ -12,8 +12,9 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
       .gte('rn_spiff_runs.week_ending', from)
       .lte('rn_spiff_runs.week_ending', to)
   // By their runs, which are few in a week: by store or by id the database goes through all that was ever paid.
-  const read = (make: typeof ask) => rnFetchAll(make, ['run_id', 'id'])
-  const answer = await (ids ? forIds(ids, some => read(() => ask().in('rn_spiff_runs.account_id', some))) : read(ask))
+  const answer = await (ids
+    ? forIds(ids, some => rnFetchAll(() => ask().in('rn_spiff_runs.account_id', some), ['run_id', 'id']))
+    : rnFetchAll(ask, ['run_id', 'id']))
   const data = answer.data.flatMap(line => {
     const week_ending = weekOf(weeks, line.rn_spiff_runs.week_ending!)
     return week_ending ? { ...line, rn_spiff_runs: { week_ending } } : []
