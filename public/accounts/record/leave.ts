@@ -13,7 +13,7 @@ import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, 
 export async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
   $('unsavedWhat').textContent = `You have unsaved changes to ${what}.`
   const button = $<HTMLButtonElement>('unsavedSave')
-  openModal('mUnsaved', button)
+  openModal('mUnsaved', $('unsavedStay'))
   const answer = await new Promise<'stay' | 'discard' | 'save'>(resolve => {
     $('unsavedStay').onclick = () => resolve('stay')
     $('unsavedDiscard').onclick = () => resolve('discard')

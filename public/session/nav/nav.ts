@@ -47,7 +47,7 @@ export function rnPickTerritory(
   reason: Reason = 'above',
 ): HTMLElement {
   const panel = element(html`
-    <div id="rnTerrPick"><div class="inner">
+    <section id="rnTerrPick" aria-label="Which territory?"><div class="inner">
       <h1>Which territory?</h1>
       <p>${what} — pick one to work in. ${reasons[reason]}</p>
       ${
@@ -58,7 +58,7 @@ export function rnPickTerritory(
           : html`<p class="muted">No territories yet.</p>`
       }
       <a href="app.html">← Back to the organization</a>
-    </div></div>`)
+    </div></section>`)
   // Under the header, also when the status bar pushes that down later.
   panel.style.top = `calc(${document.querySelector('header')?.offsetHeight ?? 0}px + var(--rn-status, 0px))`
   document.body.append(panel)
