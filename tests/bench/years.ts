@@ -27,9 +27,9 @@ const above = ['admin', 'manager']
 const openings: [name: string, who: string[], address: string, sign: string][] = [
   // It reads next to nothing: what it takes, every page takes on this machine just now.
   ['Help', [...reps, 'store'], 'help.html', '#sections > *'],
-  ['Home', ['rep'], 'app.html', '#homeTiles:has(.tile):not(:has(.badge:empty))'],
-  ['Home', above, 'app.html', '#orgTiles:has(.tile):not(:has(.badge:empty))'],
-  ['Home of a territory', above, 'app.html?t=T', '#homeTiles:has(.tile):not(:has(.badge:empty))'],
+  ['Home', ['rep'], 'app.html', '#homeTiles:not(:has(.badge:empty)) .tile'],
+  ['Home', above, 'app.html', '#orgTiles:not(:has(.badge:empty)) .tile'],
+  ['Home of a territory', above, 'app.html?t=T', '#homeTiles:not(:has(.badge:empty)) .tile'],
   ['Requests', above, 'app.html?v=orgreq', '#reqNone, #reqWaiting tbody tr'],
   ['Territories', above, 'app.html?v=orgterr', '#terrRows tr'],
   ['Inventory of all', above, 'app.html?v=orginv', '#orginvRoll tbody tr'],
@@ -94,14 +94,12 @@ async function open(device: BrowserContext, address: string, sign: string): Prom
   try {
     const start = performance.now()
     await page.goto(address, { waitUntil: 'commit' })
-    const isShown = await page
-      .locator(sign)
-      .first()
-      .waitFor({ timeout: longest * 1000 })
-      .then(
-        () => true,
-        () => false,
-      )
+    // Looked for at each frame: whoever looks every half second measures in half seconds.
+    const shows = (sign: string) => [...document.querySelectorAll(sign)].some(one => one.checkVisibility())
+    const isShown = await page.waitForFunction(shows, sign, { polling: 'raf', timeout: longest * 1000 }).then(
+      () => true,
+      () => false,
+    )
     const seconds = isShown ? (performance.now() - start) / 1000 : Infinity
     await page.waitForLoadState('networkidle')
     const all = await Promise.all(requests.map(asked))

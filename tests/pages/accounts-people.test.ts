@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -157,6 +157,8 @@ describe('the people of a store', () => {
     await save(page)
     expect(await people('retired_at is not null, phone, dms_aliases')).toEqual(['true 555 0100 L JESSOP'])
 
+    // What is read behind the save must not find the store gone.
+    await quiet(page)
     await site.backend.sql('update accounts set territory_id = null where id = $1', [acme.id])
     await lyle.locator('[data-act=back]').click()
     await settles(() => text(page, '#rnSay h2')).toBe(
