@@ -1,7 +1,7 @@
 // The figures of the card, brought along by every key. What somebody types in shows at once, the sums of everybody when the fingers rest.
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { earned, footOf, isPaired, isSplit, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
+import { earned, footOf, isPaired, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
 import { COUNTED, faceOf, spiff, type Counted, type Group } from './state.ts'
 import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 
@@ -32,7 +32,8 @@ function paintRows(group: Counted, person?: string): void {
       cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
       if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, spiff.COLS[group][j]!.rate))
     }
-    if (isSplit(group)) {
+    // Cash and card have columns of their own where they stand apart.
+    if (cells.length > 2 + now.columns.length * step) {
       write(cells.at(-3), orDash(row.cash))
       write(cells.at(-2), orDash(row.total - row.cash))
     }
