@@ -472,6 +472,7 @@ declare
   asked jsonb;
   doc record;
   raised jsonb := '[]';
+  inked constant uuid[] := array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null');
 begin
   perform private.enter_store((coalesce(p_save -> 'visit', p_docs -> 0 -> 'head') ->> 'account_id')::uuid);
   p_visit := private.standing_call(p_visit);
@@ -518,10 +519,13 @@ begin
     if not private.is_refusal(sqlstate) then raise; end if;
     return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm));
   end;
+  -- Somebody else may have changed the call while its paper was held.
+  if p_save is null and raised @> '[{"made": true}]' then
+    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}') || inked));
+  end if;
   if raised @> '[{"made": true}]' and answer -> 'followed' ->> 'refused' is null then
     answer := answer || jsonb_build_object('followed', private.told_by_paper(p_visit, array(select o from private.order_of(p_visit) o), (
-      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'),
-      array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')));
+      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'), inked));
   end if;
   return private.number_paper(answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),

@@ -162,6 +162,22 @@ test('what comes for a call that was merged into another one goes there: a save 
   ).toEqual(['002310', '500'].map(part_no => ({ visit_id: there.p_visit, part_no })))
 })
 
+test('paper that was held says what its call orders by now, unless somebody has signed for it', async () => {
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  for (const [signed, lands] of [
+    [null, 'product draft 002310×2'],
+    [ink, 'product draft 002310×6'],
+  ] as const) {
+    const held = press(at, at.rep, { '002310': 6 })
+    await raise(at.rep, { ...held, p_docs: [] })
+    await raise(at.mate, { ...press(at, at.mate, { '002310': 2 }, held), p_docs: [] })
+    const [doc] = held.p_docs
+    const { followed } = await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
+    expect(await paper(held.p_visit)).toEqual([lands])
+    expect(followed.docs[0].says).toEqual(signed ? [{ part_no: '002310', qty: 6 }] : [])
+  }
+})
+
 test('what is refused says why, takes all paper back, and leaves the save', async () => {
   const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
     [
