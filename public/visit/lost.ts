@@ -146,8 +146,8 @@ async function saveLost(): Promise<void> {
       'pickMsg',
       `${account.name}: no sale recorded and the call closed${
         saved.isHeld ? ' on this device — send it from Visits when you have signal' : ''
-      }.${said}`,
-      'ok',
+      }.${saved.paper.note}${said}`,
+      saved.paper.failed ? 'bad' : 'ok',
     )
   }
   renderSheet()

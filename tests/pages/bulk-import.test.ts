@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
+import { quiet } from './kit.ts'
 import { gate, losing, refusing, type Gate } from './line.ts'
 import { mainStreet, runsheetBook, type BookData } from './runsheet-book.ts'
 import { workbook, type Cells } from './workbook.ts'
@@ -257,6 +258,8 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   // The office approves it while the page stands open.
   const alder = await aStore(site.backend, territory, { name: 'Alder' })
   await stored(`update rn_account_requests set status = 'approved' where distributor_id = $1`)
+  // Until the import has read the accounts again, it takes no other files.
+  await quiet(page)
   await drop({ 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
   await line('updates existing').waitFor()
   expect(await imported()).toContain('4 past visits')
