@@ -38,10 +38,13 @@ function personTotal(id: string, columns: Column[], methodOf: ReturnType<typeof 
   return row
 }
 
+/** How the counts of these totals are paid. */
+const methods = new WeakMap<Totals, ReturnType<typeof methodsOf>>()
+
 /** With `before`, only this person's counts have changed since: a key is not worth 1,200 look-ups. */
 export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
-  const methodOf = methodsOf(group)
+  const methodOf = (before && methods.get(before)) ?? methodsOf(group)
   const rows = spiff.PEOPLE[group].map(
     ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, methodOf),
   )
@@ -52,7 +55,9 @@ export function totalsOf(group: Counted, person?: string, before?: Totals): Tota
     all.cash += row.cash
     for (let i = 0; i < counts.length; i++) counts[i]! += row.counts[i]!
   }
-  return { ...all, rows, columns: counts.map((count, i) => ({ count, money: count * columns[i]!.rate })) }
+  const totals = { ...all, rows, columns: counts.map((count, i) => ({ count, money: count * columns[i]!.rate })) }
+  methods.set(totals, methodOf)
+  return totals
 }
 
 /** Tokens of a maker's programme draw on what it has paid in; cash tokens are claimed back, and owed out of no pot. */
