@@ -488,7 +488,8 @@ begin
   if answer ->> 'newer' is not null then return answer; end if;
   -- What stands is the save's matter: paper that is refused doesn't take that back.
   if jsonb_array_length(p_docs) > 0 or answer -> 'visit' ->> 'status' = 'open' then
-    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}')));
+    -- Nor is paper changed whose ink is on its way: it may have landed before, and its answer not.
+    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}') || inked));
   end if;
 
   begin

@@ -175,6 +175,9 @@ test('paper that was held says what its call orders by now, unless somebody has 
     const { followed } = await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
     expect(await paper(held.p_visit)).toEqual([lands])
     expect(followed.docs[0].says).toEqual(signed ? [{ part_no: '002310', qty: 6 }] : [])
+    // Its answer was lost, and it comes once more.
+    await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
+    expect(await paper(held.p_visit)).toEqual([lands])
   }
 })
 
