@@ -226,7 +226,7 @@ begin
   perform private.lock_call(id);
   before := private.ordered_on(id);
   answer := private.save_call(p_visit, p_lines, p_seen, p_gone);
-  if answer ->> 'newer' is null and answer -> 'visit' ->> 'status' = 'open' then
+  if answer ->> 'newer' is null then
     answer := answer || jsonb_build_object('followed', private.follow_call(id, before));
   end if;
   return answer;

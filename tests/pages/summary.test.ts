@@ -293,6 +293,25 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await settles(() => words('#sheetMsg')).toMatch(/^Saved [\d:]+ AM\.$/)
 })
 
+test('who records no sale hears what paper that was signed meanwhile goes on saying', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await onSheet({ A: 0 })
+  await site.backend.sql(
+    `update rn_invoices set status = 'signed', signed_on_paper = true, signed_at = now() where account_id = $1`,
+    [store.id],
+  )
+  await page.locator('#noSaleBtn').click()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  await page.locator('#saveLost').click()
+  await settles(() => words('#pickMsg')).toBe(
+    'Main St. Motors: no sale recorded and the call closed. The invoice VOD-000001 (signed) is fixed and still says A × 6. To add to the fixed lines, start a new order.',
+  )
+})
+
 test('an order that was changed without signal reaches the paper that is free; of what was signed meanwhile the list tells until it is looked at', async () => {
   const { backend, line } = site
   await aSavedCall({ A: 6, Q: 24 })
