@@ -21,6 +21,7 @@ function check(what: string, program: string, args: string[]): void {
   const good = run(program, args)
   console.log(`${good ? '✓' : '✗'} ${what}`)
   count[good ? 'passed' : 'failed'] += 1
+  if (!good) broken.push(what)
 }
 
 interface Report {
@@ -93,6 +94,8 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
 
 /** What failed among others and passed by itself. */
 const shaky: string[] = []
+/** What failed by itself, too. */
+const broken: string[] = []
 
 /** On a busy machine a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
@@ -107,8 +110,9 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
       files.map(file => file.path),
       '--no-file-parallelism',
     )
-    const stillBroken = again.files.flatMap(({ broken }) => broken)
-    shaky.push(...files.flatMap(({ broken }) => broken).filter(test => !stillBroken.includes(test)))
+    const stillBroken = again.files.flatMap(file => file.broken)
+    broken.push(...(again.good || stillBroken.length ? stillBroken : [what]))
+    shaky.push(...files.flatMap(file => file.broken).filter(test => !stillBroken.includes(test)))
     const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
     outcome = { ...again, passed: kept + again.passed }
   }
@@ -138,5 +142,7 @@ if (postgres) {
 
 rmSync(out, { recursive: true, force: true })
 if (shaky.length) console.log(`\nShaky: these failed first and passed by themselves. Mend them.\n${shaky.join('\n')}`)
+// Once more at the end, where whoever sees only the last lines looks.
+if (broken.length) console.log(`\nFailed:\n${broken.join('\n')}`)
 console.log(`\n${count.passed} passed, ${count.failed} failed`)
 process.exitCode = count.failed ? 1 : 0

@@ -6013,6 +6013,10 @@ Functions: {
 "rn_paper":
 { Args: { "p_id": string }; Returns: Json
 },
+"rn_paper_land":
+{ Args: { "p_docs": Json,
+"p_visit": string }; Returns: Json
+},
 "rn_paper_raise":
 { Args: { "p_beside"?: (string)[],
 "p_docs"?: Json,

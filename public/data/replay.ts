@@ -2,7 +2,6 @@
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised, RaiseAnswer } from './raise.ts'
-import { rnSign } from './sign.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 import { rnUnheardPaper } from './unheard.ts'
 
@@ -259,51 +258,38 @@ export const raiseFinished = (
 const nameOf = (kind: string | null | undefined) =>
   kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
 
-/** All of a call's paper at once, then what was signed of it, one after another. */
+/** All of a call's paper with its ink, as one act: nobody changes between the two what the store has signed for. */
 export async function sendDocuments(
   client: Client,
   { visitId, docs = [], pay = null }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
-    const { docs: raised, followed } = await raiseHeld(client, visitId, docs)
-    for (const [i, doc] of docs.entries()) await signHeld(client, raised[i]!.id, doc, pay)
-    return { ok: true, firstId: raised[0]?.id ?? null, followed }
+    const p_docs = docs.map(doc => ({ ...doc, payment: doc.payment ?? nothingPaid(doc, pay) }))
+    const answer = await step(
+      rnUnheardPaper.send(visitId, client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs) })),
+      `${nameOf(docs[0]?.head.kind)} was refused: `,
+    )
+    const { docs: landed = [], followed, refused } = answer.data as unknown as Landed
+    if (refused) {
+      const { kind, step: at, why } = refused
+      const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')
+      throw stopped({ ok: false, where: `${what}${nameOf(kind)} was refused: `, error: why, status: 400 })
+    }
+    return { ok: true, firstId: landed[0]?.id ?? null, followed }
   })
   return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }
 
-interface HeldRaised {
+interface Landed {
   /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
-  docs: { id: string }[]
+  docs?: { id: string }[]
   followed?: Followed | null
-  refused?: { kind: string; why: string }
+  /** Without a step it is the paper itself, of which nothing landed; else its signature. */
+  refused?: { kind: string; step?: string; why: string }
 }
 
-async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised> {
-  const p_docs = asJson(docs.map(({ head, lines, ink }) => ({ head, lines, ink })))
-  const answer = await step(
-    rnUnheardPaper.send(visitId, client.rpc('rn_paper_raise', { p_visit: visitId, p_docs })),
-    `${nameOf(docs[0]?.head.kind)} was refused: `,
-  )
-  const raised = answer.data as unknown as HeldRaised
-  const { refused } = raised
-  if (refused)
-    throw stopped({ ok: false, where: `${nameOf(refused.kind)} was refused: `, error: refused.why, status: 400 })
-  return raised
-}
+const refusedSteps: Record<string, string> = { payment: 'the payment on ', submit: 'Submit on ' }
 
-async function signHeld(
-  client: Client,
-  id: string,
-  { head, ink, payment, submit }: HeldDocument,
-  pay: string | null,
-): Promise<void> {
-  if (!ink && !payment && !submit) return
-  const name = nameOf(head.kind)
-  // Where the store was asked for money and gave none, an earlier signature's payment goes.
-  const nothing = ink && pay && head.kind === 'product' ? { id: crypto.randomUUID(), amount: null } : null
-  const answer = await step(rnSign(client, { docs: [{ id }], ink, payment: payment ?? nothing, submit }))
-  if (!answer.error) return
-  const steps: Record<string, string> = { payment: `the payment on ${name}`, submit: `Submit on ${name}` }
-  throw refusal(answer, `${steps[answer.error.details] ?? `the signature on ${name}`} was refused: `)
-}
+/** Where the store was asked for money and gave none, an earlier signature's payment goes. */
+const nothingPaid = ({ head, ink }: HeldDocument, pay: string | null) =>
+  ink && pay && head.kind === 'product' ? { id: crypto.randomUUID(), amount: null } : null

@@ -344,7 +344,9 @@ begin
   id := head.id;
   made := head.kind is not null;
   if made and exists (select from rn_invoices i where i.id = head.id) then
-    -- It landed before, perhaps without its lines: older devices send those by themselves.
+    -- It landed before, perhaps without its ink: that goes onto the lines that were signed for.
+    if asked -> 'ink' <> 'null' and private.lines_of(head.id) = 'open' then delete from rn_invoice_lines where invoice_id = head.id; end if;
+    -- Or without its lines: older devices send those by themselves.
     if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
     return;
   end if;
@@ -739,4 +741,31 @@ begin
     signer := private.remember_signer((select account_id from rn_invoices where id = first), ink.ink_id, ink.received_by);
   end if;
   return jsonb_build_object('moved', moved, 'recorded', recorded, 'signer', signer, 'paper', rn_paper(first));
+end $$;
+
+-- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
+-- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
+-- and tells its step; the device keeps the ink.
+create function rn_paper_land(p_visit uuid, p_docs jsonb) returns jsonb language plpgsql as $$
+declare
+  answer constant jsonb := rn_paper_raise(p_visit, p_docs);
+  asked jsonb;
+  id uuid;
+  step text;
+begin
+  if answer ? 'refused' then return answer; end if;
+  for asked, id in
+    select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
+  loop
+    continue when jsonb_build_array(asked -> 'ink', asked -> 'payment', asked -> 'submit') <@ '[null]';
+    begin
+      perform rn_sign(jsonb_build_array(jsonb_build_object('id', id)), nullif(asked -> 'ink', 'null'), nullif(asked -> 'payment', 'null'),
+        nullif(asked -> 'submit', 'null'));
+    exception when others then
+      if not private.is_refusal(sqlstate) then raise; end if;
+      get stacked diagnostics step = pg_exception_detail;
+      return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'step', step, 'why', sqlerrm));
+    end;
+  end loop;
+  return answer;
 end $$;

@@ -1,7 +1,7 @@
 // A call and its paper in one request: written whole or not at all, once however often it is sent, and of two people one makes it.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { aShop, now, press, raise, type Press, type Shop } from './acts.ts'
+import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, type Row } from './make.ts'
 
@@ -178,6 +178,41 @@ test('paper that was held says what its call orders by now, unless somebody has 
     // Its answer was lost, and it comes once more.
     await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
     expect(await paper(held.p_visit)).toEqual([lands])
+  }
+})
+
+test('what a store has signed for without signal lands with its ink, whoever changes the order at that moment', async () => {
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  const payment = { method: 'check', amount: 127.5, received_on: '2026-10-14' }
+  for (let round = 0; round < 10; round++) {
+    const held = press(at, at.rep, { '002310': 6 })
+    await raise(at.rep, { ...held, p_docs: [] })
+    const [doc] = held.p_docs
+    const land = (money: Row) =>
+      ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs: [{ ...doc, ink, payment: money, submit: null }] })
+    if (round === 0) {
+      expect(await land({ ...payment, id: randomUUID(), method: 'shells' })).toMatchObject({
+        refused: { kind: 'product', step: 'payment', why: expect.stringContaining('method') },
+      })
+      expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])
+    }
+    const changed = press(at, at.mate, { '002310': 2 }, held)
+    const { visit, lines, seen, gone } = changed.p_save!
+    const [landed, saved] = await Promise.all([
+      land({ ...payment, id: randomUUID() }),
+      ask(at.mate, 'rn_visit_save', { p_visit: visit, p_lines: lines, p_seen: seen, p_gone: gone }),
+    ])
+    expect(landed).not.toHaveProperty('refused')
+    expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])
+    expect(
+      await backend.sql(
+        'select i.received_by, amount::float from rn_invoices i join rn_payments p on p.invoice_id = i.id where i.id = $1',
+        [doc!.head.id],
+      ),
+    ).toEqual([{ received_by: 'Lee', amount: 127.5 }])
+    // Whoever came second hears that paper and call differ.
+    const told = [landed, saved].map(({ followed }) => followed?.docs[0].says)
+    expect(told).toContainEqual([{ part_no: '002310', qty: 6 }])
   }
 })
 

@@ -460,7 +460,7 @@ test('another price list has other costs, or none', async () => {
   expect(await save(page)).toBe('Saved.')
   await settles(costs).toEqual(['—', '$12.00'])
   // The grid was drawn anew, and shows the same columns.
-  expect(await aside()).toBe(100)
+  await settles(aside).toBe(100)
 })
 
 test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {

@@ -694,8 +694,8 @@ describe('held work', () => {
       }
       expect(await onFile(site.backend, round, store), `answer ${which}`).toMatchObject(landed)
     }
-    // The count, its paper, and what was signed of each document.
-    expect(answers).toBeGreaterThanOrEqual(4)
+    // The count, and its paper with all that was signed of it.
+    expect(answers).toBe(2)
   })
 
   test('signed again, paper has its last signature and one payment, however far the first had come', async () => {
@@ -704,7 +704,7 @@ describe('held work', () => {
     let last = Infinity
     site.line.by((call, go) => (call.method !== 'OPTIONS' && ++calls > last ? Promise.resolve(undefined) : go()))
     let all = 0
-    for (last = Infinity; last > 0; last = last === Infinity ? all : last - 1) {
+    for (last = Infinity; last >= 0; last = last === Infinity ? all : last - 1) {
       const store = await anotherStore(site.backend, round, `Store ${last}`)
       const [count, paper] = aWholeCall(store)
       const [doc] = paper.payload.docs
@@ -730,7 +730,7 @@ describe('held work', () => {
         moved: [-2, -3],
       })
     }
-    expect(all).toBeGreaterThanOrEqual(3)
+    expect(all).toBe(1)
   })
 
   const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) =>
