@@ -6122,6 +6122,10 @@ Functions: {
 "p_territory"?: string,
 "p_to": string }; Returns: Json
 },
+"rn_visit_merge":
+{ Args: { "p_kept": string,
+"p_others": (string)[] }; Returns: Json
+},
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],
 "p_lines": Json,

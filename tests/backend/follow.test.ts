@@ -96,6 +96,31 @@ test('paper that is still the rep’s takes over quantities, notes and what came
   expect(await paper(call)).toEqual(after)
 })
 
+test('of calls that become one the paper takes over what came along; one with paper of its own goes nowhere', async () => {
+  const call = await called({ '002310': 2 })
+  const [newer, older] = [press(at, at.rep, { '002310': 9, '77A': 3 }), press(at, at.rep, { '77A': 5, '500': 12 })]
+  for (const [other, notes] of [
+    [newer, 'rear door'],
+    [older, ' ask for Sue '],
+  ] as const) {
+    Object.assign(other.p_save!.visit, { notes })
+    await raise(at.rep, { ...other, p_docs: [] })
+  }
+  const others = [newer.p_visit, older.p_visit]
+  const merge = () => ask(at.mate, 'rn_visit_merge', { p_kept: call.p_visit, p_others: others })
+  const document = await aDocument(backend, at.store, { visit_id: older.p_visit })
+  expect((await merge()).message).toBe('A document was raised on one of them meanwhile.')
+  await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [document.id])
+
+  const merged = await merge()
+  expect([merged.moved, merged.dropped, told(merged)]).toEqual([2, 2, { product: '77A null → 3', missing: ['500'] }])
+  expect(await merge()).toEqual({})
+  expect(await paper(call)).toEqual(['product 002310 2 $21.25, 77A 3'])
+  expect(await backend.sql('select id, notes, merged from rn_visits where account_id = $1', [at.store.id])).toEqual([
+    { id: call.p_visit, notes: 'rear door\nask for Sue', merged: others },
+  ])
+})
+
 test('what a pick was short of stays short until the order is another one', async () => {
   const call = await called({ '002310': 6 })
   await backend.sql(

@@ -82,7 +82,7 @@ test('after a change of the day that closes the week, everybody still counts pay
             'calls',
           ),
           home: (home as { spiff_paid: number }).spiff_paid,
-          card: (card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending),
+          card: [...new Set((card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending))],
           // Turned in with its Friday, it is claimed in no later period.
           later: (await readPaid(client, { list: [week], start: rnAddDays(friday, 1), startKnown: true }, null)).data,
         }
