@@ -134,7 +134,7 @@ test('somebody who was counted in the wrong week goes to the one before, once, a
   await page.locator('#cMove h2').click()
   await page.locator('.opener').click()
   const move = page.locator('[data-move]')
-  const room = () => move.evaluate(({ offsetWidth }) => offsetWidth)
+  const room = async () => (await move.boundingBox())?.width
   const before = await room()
   await page.getByLabel('Bo Ray', { exact: true }).check()
   expect(await room()).toBe(before)
