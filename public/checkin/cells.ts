@@ -9,9 +9,16 @@ const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="y
 export const dateCell = ({ date, called }: { date: string | null; called: string | null }): Markup =>
   html`${yrSpan(usDate(date))}${called && called !== date && html`<small>called ${yrSpan(usDate(called))}</small>`}`
 
+/** A figure that a phone has beneath the others, under its own name. */
+const beneath = (name: string, figure: Markup | string | false): Markup =>
+  html`<td class="n below" data-label="${name}">${figure}</td>`
+
 /** Incentive paid out, and beneath it what the manufacturers paid. */
-export const paidCell = (ordinary: number | undefined, oem: number | undefined): Markup | string =>
-  !ordinary && !oem ? '' : html`${money(ordinary)}${!!oem && html`<small>+ ${money(oem)} OEM</small>`}`
+export const paidCell = (ordinary?: number, oem?: number): Markup =>
+  beneath(
+    'Spiff paid',
+    (!!ordinary || !!oem) && html`${money(ordinary)}${!!oem && html`<small>+ ${money(oem)} OEM</small>`}`,
+  )
 
 /** What was invoiced, the distributor's share of it, and the incentive in the prices. */
 interface Sums {
@@ -20,12 +27,15 @@ interface Sums {
   inc: number
 }
 
-export const soldHeadings = html`<th class="n">Invoiced</th><th class="n">V&amp;O</th><th class="n">Spiff collected</th><th class="n">Spiff paid</th>`
+export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
+  <th class="n below">Spiff paid</th>`
 
 /** A dash where nothing was invoiced. */
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
-  <td class="n">${!!amt && money(net)}</td>
-  <td class="n">${!!amt && money(inc)}</td>`
+  ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
+
+export const soldTotals = (rows: Sums[]): Markup => html`<td class="n">${money(totOf(rows, 'amt'))}</td>
+  ${beneath('V&O', money(totOf(rows, 'net')))}${beneath('Spiff collected', money(totOf(rows, 'inc')))}`
 
 export const totalCells = <Field extends string>(rows: Record<Field, number>[], ...fields: Field[]): Markup =>
   html`${fields.map(field => html`<td class="n">${money(totOf(rows, field))}</td>`)}`

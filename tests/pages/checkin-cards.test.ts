@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame, words as wordsOn } from './frame.ts'
-import { settles } from './kit.ts'
+import { besideScreen, frame, words as wordsOn } from './frame.ts'
+import { phone, settles } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -261,6 +261,9 @@ test('a longer period is broken out by week, with what was lent and lost in it',
     'No-sale stops and lost sales 4 calls this period; 1 with no sale; 2.67 units lost because the van did not have them. ' +
       'Date Account Why 10/05/2026 Birch Auto Manager out Lost — not on the van Units Would have billed B 2 $9.00 C 0.67 unpriced Total $9.00',
   )
+
+  await page.setViewportSize(phone.viewport!)
+  expect(await besideScreen(page, '#sheet td')).toEqual([])
 })
 
 test('what could not be read is never said to be nothing', async () => {

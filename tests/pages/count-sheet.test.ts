@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame, type Device, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { phone, settles, tablet } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -50,7 +50,7 @@ async function called(visit_date: string, values: Row = {}): Promise<Row> {
 describe('under one thumb', () => {
   test.each([
     ['a tablet', tablet],
-    ['a phone', { ...tablet, viewport: { width: 390, height: 800 } }],
+    ['a phone', phone],
   ])('on %s the keypad walks down the column, and the box in use shows', async (_, device) => {
     await count(device)
     const seen = () =>

@@ -101,3 +101,14 @@ export const words = (page: Page, selector: string) =>
     .locator(selector)
     .innerText()
     .then(text => text.replace(/\s+/g, ' ').trim())
+
+/** What stands beside the screen, where nobody sees that it could be pushed into sight. */
+export const besideScreen = (page: Page, selector: string) =>
+  page.locator(selector).evaluateAll(all => {
+    // A phone shows a page that is too wide smaller, and calls that its window.
+    const { clientWidth } = document.documentElement
+    return all
+      .filter(one => one.checkVisibility())
+      .filter(one => one.getBoundingClientRect().left < 0 || one.getBoundingClientRect().right > clientWidth)
+      .map(one => one.textContent.trim())
+  })

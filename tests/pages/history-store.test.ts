@@ -67,6 +67,9 @@ test('what sold and what it made, by call and by month, against the repair order
   await labor.fill('')
   await labor.press('Enter')
   await says(page).toBe('Labor cost back to the $35.00 default.')
+  await page.getByRole('button', { name: '5068' }).click()
+  await says(page).toBe('')
+  await page.getByRole('button', { name: 'Back to the report' }).click()
 
   await page.getByRole('button', { name: 'By month' }).click()
   await page.getByRole('button', { name: 'Services', exact: true }).click()

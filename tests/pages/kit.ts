@@ -31,6 +31,7 @@ export interface TestSite {
 }
 
 export const tablet: BrowserContextOptions = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
+export const phone: BrowserContextOptions = { ...tablet, viewport: { width: 390, height: 800 } }
 
 export async function testSite(options?: Parameters<typeof testBackend>[0]): Promise<TestSite> {
   const [backend, browser] = await Promise.all([

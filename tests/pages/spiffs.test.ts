@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { besideScreen, frame, words as wordsOn } from './frame.ts'
+import { phone, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -111,14 +111,33 @@ test('whoever has no account number is held back from the copy until there is on
   await settles(() => words('#rnSay')).toBe('The clipboard was blocked Select the table and copy it. OK')
 })
 
+test('a phone has who is paid, how much and what the bank still lacks within its screen', async () => {
+  await pays(run, cy, 5)
+  await enter(phone)
+  expect(await rows('#payTable > tbody')).toEqual([
+    'Alder Ford Amy Lee 5555444433332222 $8.00 Card Spiff',
+    'Alder Ford Bo Ray 4444333322221111 $15.00 Card Spiff',
+    'Alder Ford Cy Dunn no account number $5.00 Card Spiff',
+  ])
+  expect(await besideScreen(page, '#cPaste :is(td, button)')).toEqual([])
+  for (const card of ['#cMove', '#cSetup', '#cRings']) {
+    await page.locator(`${card} h2`).click()
+    await settles(() => besideScreen(page, `${card} :is(td, b, button)`)).toEqual([])
+    await page.locator(`${card} .rnScreenBack`).click()
+  }
+})
+
 test('somebody who was counted in the wrong week goes to the one before, once, also where the answer is lost', async () => {
   const earlier = await aRun('2026-10-02')
   await pays(earlier, bo, 10)
   await enter()
   await page.locator('#cMove h2').click()
   await page.locator('.opener').click()
-  await page.getByLabel('Bo Ray', { exact: true }).check()
   const move = page.locator('[data-move]')
+  const room = async () => (await move.boundingBox())?.width
+  const before = await room()
+  await page.getByLabel('Bo Ray', { exact: true }).check()
+  expect(await room()).toBe(before)
   const box = page.locator('#moveRows input[type=date]')
   expect([await move.innerText(), await box.inputValue()]).toEqual(['Move 1 checked', '2026-10-02'])
 

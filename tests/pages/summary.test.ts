@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, type Row } from '../backend/make.ts'
-import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { besideScreen, frame, words as wordsOn } from './frame.ts'
+import { phone, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -112,19 +112,12 @@ test('a phone has every figure and act of an order within its screen', async () 
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, {
     who: rep,
     now: '2026-10-13T10:00',
-    ...tablet,
-    viewport: { width: 390, height: 800 },
+    ...phone,
   })
   await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
   await summary()
   await page.locator('#sumMore').click()
-  const beyond = await page.locator('#v-sum :is(td, button)').evaluateAll(all =>
-    all
-      .filter(one => one.checkVisibility())
-      .map(one => ({ is: one.textContent, ...one.getBoundingClientRect().toJSON() }))
-      .filter(({ left, right }) => left < 0 || right > 390),
-  )
-  expect(beyond).toEqual([])
+  expect(await besideScreen(page, '#v-sum :is(td, button)')).toEqual([])
 })
 
 test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
@@ -784,7 +777,7 @@ test('paper that landed unheard is not made a second time without signal', async
   const answers = gate()
   let isGone = false
   line.by(async ({ method, path }, pass) => {
-    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_raise')
+    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_land')
     isGone ||= isRaising
     if (!isGone) return pass()
     if (isRaising) await pass()

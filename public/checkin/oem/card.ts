@@ -17,21 +17,21 @@ const blindHtml = (blind: string[]) =>
 const rowHtml = (row: OemRow) => html`<tr>
   <td>${dateCell(row)}</td>
   <td>${row.acct}</td>
-  <td>${docLink(row, page.TERR!.id)}${blindHtml(row.blind)}</td>
+  <td class="below">${docLink(row, page.TERR!.id)}${blindHtml(row.blind)}</td>
   <td class="n">${row.qty ? qtyTxt(row.qty) : '—'}</td>
   <td class="n">${row.val ? money(row.val) : '—'}</td>
-  <td class="n">${!!row.inc && money(row.inc)}</td>
+  <td class="n below" data-label="Spiff collected">${!!row.inc && money(row.inc)}</td>
 </tr>`
 
-export const oemHeadings = html`<th class="n">Units</th><th class="n">Value</th><th class="n">Spiff collected</th>`
+export const oemHeadings = html`<th class="n">Units</th><th class="n">Value</th><th class="n below">Spiff collected</th>`
 
 function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
   const accounts = new Set(rows.map(({ account_id }) => account_id)).size
-  return html`<div class="scroll"><table id="oemTbl" data-nosort>
-      <thead><tr><th>Date</th><th>Account</th><th>Document</th>${oemHeadings}</tr></thead>
+  return html`<div class="scroll"><table id="oemTbl" class="stacks" data-nosort>
+      <thead><tr><th>Date</th><th>Account</th><th class="below">Document</th>${oemHeadings}</tr></thead>
       <tbody>${rows.map(rowHtml)}</tbody>
       <tfoot><tr>
-        <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${isHidden ? '—' : money(val)}</td><td class="n">${money(inc)}</td>
+        <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${isHidden ? '—' : money(val)}</td><td class="n below" data-label="Spiff collected">${money(inc)}</td>
       </tr></tfoot>
     </table></div>
     <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${pricedHow}</p>

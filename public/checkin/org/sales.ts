@@ -1,6 +1,6 @@
 // What every territory sold. Each opens to its calls, and leads to its own sheet.
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { paidCell, soldCells, soldHeadings, totalCells } from '../cells.ts'
+import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { sum, totOf } from '../figures.ts'
 import { salesRowsHtml } from '../sales/table.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
@@ -22,7 +22,7 @@ function rowHtml(entry: OrgEntry): Markup {
     <td class="n${!accounts && ' muted'}">${accounts} of ${ids.size}</td>
     <td class="n">${docsOf(entry) || '—'}</td>
     ${soldCells(sold)}
-    <td class="n">${paidCell(R.paidShown, R.paidOemShown)}</td>
+    ${paidCell(R.paidShown, R.paidOemShown)}
     <td>${sheetCell(entry)}</td>
   </tr>
   ${R.rows.length > 0 && html`<tr class="calls" data-terr="${terr.id ?? ''}" hidden><td colspan="8"></td></tr>`}`
@@ -39,13 +39,8 @@ function footHtml(entries: OrgEntry[]): Markup {
     <td>Whole distributor</td>
     <td class="n">${sum(entries.map(accountsOf))}</td>
     <td class="n">${sum(entries.map(docsOf))}</td>
-    ${totalCells(
-      all.flatMap(({ rows }) => rows),
-      'amt',
-      'net',
-      'inc',
-    )}
-    <td class="n">${paidCell(totOf(all, 'paidShown'), totOf(all, 'paidOemShown'))}</td>
+    ${soldTotals(all.flatMap(({ rows }) => rows))}
+    ${paidCell(totOf(all, 'paidShown'), totOf(all, 'paidOemShown'))}
     <td></td>
   </tr></tfoot>`
 }

@@ -1,7 +1,7 @@
 // What was sold, document by document, and the documents to print with the sheet.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
-import { paidCell, totalCells } from '../cells.ts'
+import { paidCell, soldTotals } from '../cells.ts'
 import { money, sum, usDate } from '../figures.ts'
 import { oemRows } from '../oem/rows.ts'
 import { noneWords, type PeriodReading, type Unread } from '../period/reading.ts'
@@ -26,7 +26,7 @@ function thrownAwayHtml({ docs, calls, amt, net, by }: Sales['internal']): Marku
 }
 
 const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
-  <td colspan="3">Totals</td>${totalCells(rows, 'amt', 'net', 'inc')}<td class="n">${paidCell(paidShown, paidOemShown)}</td><td></td>
+  <td colspan="3">Totals</td>${soldTotals(rows)}${paidCell(paidShown, paidOemShown)}<td class="below"></td>
 </tr></tfoot>`
 
 /** What was paid to accounts that have no row to say it in. */
@@ -48,7 +48,7 @@ function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
   const { rows, called, quiet } = sales
   const accounts = new Set(rows.map(({ account_id }) => account_id)).size
   const others = `, out of ${counted(called, 'call')} made — the other ${quiet} had nothing billed and no incentive paid`
-  return html`<div class="scroll"><table id="salesTbl" data-nosort>${salesRowsHtml(sales, page.TERR!.id)}${footHtml(sales)}</table></div>
+  return html`<div class="scroll"><table id="salesTbl" class="stacks" data-nosort>${salesRowsHtml(sales, page.TERR!.id)}${footHtml(sales)}</table></div>
     <p class="muted">${counted(accounts, 'account')} with invoiced or incentive activity${isWhole && quiet > 0 && others}. A dash means the incentive was
       paid but nothing was invoiced on this ${span}.</p>`
 }

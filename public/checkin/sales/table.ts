@@ -13,12 +13,12 @@ export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: strin
     return html`<tr>
       <td>${dateCell(row)}</td>
       <td>${acct}</td>
-      <td>${docs.map((doc, i) => html`${i > 0 && ', '}${docLink(doc, territory)}`)}</td>
+      <td class="below">${docs.map((doc, i) => html`${i > 0 && ', '}${docLink(doc, territory)}`)}</td>
       ${soldCells(row)}
-      <td class="n">${isFirst && paidCell(paidBy.get(account_id), paidOem.get(account_id))}</td>
-      <td>${pay}</td>
+      ${isFirst ? paidCell(paidBy.get(account_id), paidOem.get(account_id)) : paidCell()}
+      <td class="below">${pay}</td>
     </tr>`
   }
-  return html`<thead><tr><th>Date</th><th>Account</th><th>Document</th>${soldHeadings}<th>Payment</th></tr></thead>
+  return html`<thead><tr><th>Date</th><th>Account</th><th class="below">Document</th>${soldHeadings}<th class="below">Payment</th></tr></thead>
     <tbody>${rows.map(rowHtml)}</tbody>`
 }

@@ -2,7 +2,7 @@
 import { rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
-import { paidCell, soldCells, soldHeadings, totalCells } from '../cells.ts'
+import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { totOf, usDate } from '../figures.ts'
 import { sliceWeek } from '../period/slices.ts'
 import { salesRows, type Sold } from '../sales/rows.ts'
@@ -26,7 +26,7 @@ const rowHtml = (one: Week) => html`<tr>
   <td>${usDate(one.week)}</td>
   <td class="n">${one.accounts.size || '—'}</td>
   ${soldCells(one)}
-  <td class="n">${paidCell(one.paidShown, one.paidOemShown)}</td>
+  ${paidCell(one.paidShown, one.paidOemShown)}
 </tr>`
 
 const once =
@@ -36,8 +36,8 @@ const once =
 const footHtml = (weeks: Week[], label: string) => html`<tfoot><tr>
   <td>${label}</td>
   <td class="n" title="${once}">${new Set(weeks.flatMap(({ accounts }) => [...accounts])).size}</td>
-  ${totalCells(weeks, 'amt', 'net', 'inc')}
-  <td class="n">${paidCell(totOf(weeks, 'paidShown'), totOf(weeks, 'paidOemShown'))}</td>
+  ${soldTotals(weeks)}
+  ${paidCell(totOf(weeks, 'paidShown'), totOf(weeks, 'paidOemShown'))}
 </tr></tfoot>`
 
 function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, totalLabel = 'The period'): Markup | null {
@@ -46,7 +46,7 @@ function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, tot
   return html`<h2>Week by week</h2>
     <p class="sub">The ${span} weeks this ${open ? 'open period covers so far' : 'period covers'} — the same calls as above, one level finer.
       ${open && `If nothing is turned in, another week joins this list on ${usDate(rnAddDays(end, 7))}.`}</p>
-    <div class="scroll"><table id="weeksTbl">
+    <div class="scroll"><table id="weeksTbl" class="stacks">
       <thead><tr><th>Week ending</th><th class="n">Accounts</th>${soldHeadings}</tr></thead>
       <tbody>${weeks.map(rowHtml)}</tbody>
       ${footHtml(weeks, totalLabel)}

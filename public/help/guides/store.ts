@@ -4,7 +4,7 @@ import type { Guide } from '../guide.ts'
 export const store: Guide = {
   name: 'Account manager (the store)',
   intro:
-    'Your page shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom. If you look after several stores, it opens on all of them: tap one under “Your stores” for its own page.',
+    'Your page shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom. If you look after several stores, it opens on all of them: choose one under “Store” at the top for its own page.',
   sections: [
     {
       id: 'program',
@@ -12,8 +12,8 @@ export const store: Guide = {
       page: 'history.html',
       tab: 'Your page',
       steps: [
-        html`The card at the top compares this year with the same months of last year, month by month.`,
-        html`Switch between <kbd>Revenue</kbd>, what you reported selling, and <kbd>Purchases</kbd>, what you bought from Vessen & Orby.`,
+        html`The card at the top compares this year with the same months of last year. <b>Month by month</b>, further down, shows each of them.`,
+        html`Switch between <kbd>Revenue</kbd>, what you reported selling, and <kbd>Purchases</kbd>, what you bought from Vessen & Orby (V&O).`,
       ],
     },
     {
@@ -27,7 +27,7 @@ export const store: Guide = {
         html`<b>Revenue Report</b> shows what left your shelf between two visits of your rep, at your own prices.`,
         html`Choose <kbd>By visit</kbd> or <kbd>By month</kbd>.`,
         html`Choose what the table shows: <kbd>Revenue</kbd>, <kbd>Profit</kbd>, <kbd>Services</kbd>, <kbd>Labor</kbd>, <kbd>Purchases</kbd> or <kbd>Incentives</kbd>.`,
-        html`Type how many customer-pay repair orders you wrote in that period. The page then says how many of them got a KX service.`,
+        html`At the foot of the table, beside “CPROs”, type how many customer-pay repair orders you wrote in each period. Under it stands how many KX services that makes for every hundred of them.`,
         html`Tap a product for its own figures.`,
       ],
       know: [
@@ -41,7 +41,7 @@ export const store: Guide = {
       page: 'history.html',
       tab: 'Your page',
       steps: [
-        html`Tap a product in the report. Under <b>Your pricing on this service</b> set the retail price, the labor and the time, and from which day they count.`,
+        html`Tap a product in the report. Under <b>Your pricing on this service</b> set the retail price, the labor and the time, and from which day they count. Each box is saved as you leave it.`,
         html`Set <b>Labor cost $/hr</b>, so that Profit is yours and not an estimate.`,
         html`Open <b>Products</b> and press <kbd>Pricing</kbd> for all services in one list.`,
       ],

@@ -145,6 +145,8 @@ function toAddress(part: string | null, write: (url: URL) => void): void {
 
 export function openProduct(part: string, show: () => void): void {
   store.part = part
+  // What was saved on the report is no news of the product, and would lie over it. A refusal still is.
+  if ($('cproMsg').classList.contains('ok')) $('cproMsg').textContent = ''
   toAddress(part, url => history.pushState(opened, '', url))
   show()
   $('cproCard').scrollIntoView()

@@ -10,22 +10,22 @@ export const typeTag = (type: string): Markup | string =>
 /** A pay card's number has 16 digits, one more than a spreadsheet keeps: it goes as text. */
 export const accountCell = (row: PayRow): Markup =>
   row.acct
-    ? html`<td class="mono">${row.acct}</td>`
+    ? html`<td class="mono below">${row.acct}</td>`
     : isRebate(row)
-      ? html`<td class="muted">to be paid by check</td>`
-      : html`<td class="gold">no account number</td>`
+      ? html`<td class="muted below">to be paid by check</td>`
+      : html`<td class="gold below">no account number</td>`
 
 /** `territoryOf` adds whose row it is, for the eye alone. */
 export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: PayRow) => string): Markup {
-  return html`<table id="payTable">
+  return html`<table id="payTable" class="stacks">
     <thead><tr>
-      ${territoryOf && html`<th class="nocopy">Territory</th>`}<th class="nocopy">Dealership</th><th>Name</th><th class="astext">Account #</th>
-      <th class="n">Amount</th><th>Week ending</th><th>Method</th><th>Type</th>
+      ${territoryOf && html`<th class="nocopy">Territory</th>`}<th class="nocopy below">Dealership</th><th>Name</th><th class="astext below">Account #</th>
+      <th class="n">Amount</th><th class="filed">Week ending</th><th>Method</th><th>Type</th>
     </tr></thead>
     <tbody>${rows.map(
       row => html`<tr${!row.acct && html` data-nopaste`}>
-        ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td>${row.deal}</td><td>${row.name}</td>${accountCell(row)}
-        <td class="n" data-copy-as="${row.amt.toFixed(2)}">${money(row.amt)}</td><td>${usDate(week)}</td><td>${row.method}</td>
+        ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td class="below">${row.deal}</td><td>${row.name}</td>${accountCell(row)}
+        <td class="n" data-copy-as="${row.amt.toFixed(2)}">${money(row.amt)}</td><td class="filed">${usDate(week)}</td><td>${row.method}</td>
         <td>${typeTag(row.type)}</td>
       </tr>`,
     )}</tbody>

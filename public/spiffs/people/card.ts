@@ -4,24 +4,26 @@ import { $, draw, html } from '../../theme/index.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
 import { newPeople, type NewPerson } from './rows.ts'
 
-const cell = (text: string | null | undefined) =>
-  text?.trim() ? html`<td>${text}</td>` : html`<td class="gold" data-copy-as="">missing</td>`
+const cell = ([label, text]: [label: string, text: string | null | undefined]) =>
+  text?.trim()
+    ? html`<td class="below" data-label="${label}">${text}</td>`
+    : html`<td class="gold below" data-label="${label}" data-copy-as="">missing</td>`
 
 const rowHtml = ({ deal, name, person, why }: NewPerson) => html`<tr>
-  ${[
-    deal,
-    name,
-    person?.account_number,
-    person?.employee_id,
-    person?.address,
-    person?.city,
-    person?.state,
-    person?.postal_code,
-    page.TERR!.name,
-    person?.email,
-    person?.phone,
-    person?.dob && usDay(person.dob),
-  ].map(cell)}
+  ${Object.entries({
+    Dealership: deal,
+    Name: name,
+    'Account #': person?.account_number,
+    'Employee ID': person?.employee_id,
+    Address: person?.address,
+    City: person?.city,
+    State: person?.state,
+    Zip: person?.postal_code,
+    Territory: page.TERR!.name,
+    Email: person?.email,
+    Phone: person?.phone,
+    DOB: person?.dob && usDay(person.dob),
+  }).map(cell)}
   <td class="nowrap">${why.join(' · ')} <button type="button" class="btn sm" data-copy="newTable" title="Copy just this person">Copy</button></td>
 </tr>`
 
