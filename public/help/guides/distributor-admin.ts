@@ -13,10 +13,10 @@ export const distributorAdmin: Guide = {
       tab: 'Home',
       steps: [
         html`Fill in the card <b>Set up this distributor</b> and press <kbd>Set it up</kbd>. Then press <kbd>Fill in your letterhead</kbd>: your name and address stand at the head of every invoice.`,
-        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number.`,
+        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. <kbd>Manage</kbd> beside it takes the salesperson’s name as invoices print it.`,
         html`Back on Home, tap Users and press <kbd>+ Add a login</kbd>. A rep’s role is “Fieldhand”: choose the territory, too. No e-mail goes out, so write the password down and hand it over.`,
-        html`Tap Inventory on Home and press <kbd>Open catalog</kbd>. First make a price list with “+ New price list”, then each product with “+ New product” and its price on that list. Do you have them in a workbook? <kbd>Import master price sheet</kbd> reads all of it.`,
-        html`Open the Accounts tab, choose the territory and make each store with “+ New account”. Choose its price list there. Then open its “Products / Pricing”, add a line for each part that it carries, and save.`,
+        html`Tap Inventory on Home and press <kbd>Open catalog</kbd>. First make a price list with “+ New price list”, then each product with “+ New product” and its price on that list. Do you have them in a workbook? <kbd>Import master price sheet</kbd> reads all of it; tick “Include pricing” there.`,
+        html`Open the Accounts tab, choose the territory and make each store with “+ New account”. Choose its price list there, and type its account number: both go onto its invoices. Then open its “Products / Pricing”, add a line for each part that it carries, and save.`,
         html`Tap Inventory on Home once more, press <kbd>Territory count…</kbd> and open the count. The rep now counts the van on the Inventory tab, so that its stock is right from the first sale.`,
         html`That is all. The rep signs in, opens Visits and presses “Start a visit”; the rep’s own guide leads on to the signed invoice.`,
       ],
@@ -42,7 +42,7 @@ export const distributorAdmin: Guide = {
       tab: 'Home › Requests',
       steps: [
         html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, store logins, time off, and changes to terms and incentives, each with who asked and when.`,
-        html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. The rep reads the reason that you give. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
+        html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. Nothing is sent: the rep sees the answer where it was asked for, and reads your reason for time off and new accounts. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
         html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. One that came with a stock order is marked by itself when the order is received.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
@@ -84,7 +84,7 @@ export const distributorAdmin: Guide = {
       tab: 'Home › Inventory',
       steps: [
         html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. You see how many prices change before you press “Apply to database”.`,
-        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans.`,
+        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
       ],
     },
     {

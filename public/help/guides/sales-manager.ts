@@ -25,7 +25,7 @@ export const salesManager: Guide = {
       tab: 'Home › Requests',
       steps: [
         html`Read down <b>Waiting</b>. You can decide the kinds that your distributor has ticked for sales managers; the others are there to read.`,
-        html`Press <kbd>Approve</kbd>, or <kbd>Decline</kbd> with a reason that the rep will read.`,
+        html`Press <kbd>Approve</kbd>, or <kbd>Decline</kbd>. For time off the rep reads your reason on the calendar.`,
       ],
       know: ['Nobody approves a request in their own name.'],
     },
