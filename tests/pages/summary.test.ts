@@ -784,7 +784,7 @@ test('paper that landed unheard is not made a second time without signal', async
   const answers = gate()
   let isGone = false
   line.by(async ({ method, path }, pass) => {
-    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_raise')
+    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_land')
     isGone ||= isRaising
     if (!isGone) return pass()
     if (isRaising) await pass()
