@@ -146,7 +146,10 @@ export const rep: Guide = {
         html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van.`,
         html`The customer no longer wants it? On that visit press “Turn down…” and say why.`,
       ],
-      know: ['The list shows each request with its status; finished and declined ones are one tap away.'],
+      know: [
+        'The list shows each request with its status; finished and declined ones are one tap away.',
+        'The order summary says “no price” for it? Add the part to the account’s products, open the visit again, and press Save.',
+      ],
     },
     {
       id: 'accounts',
