@@ -106,7 +106,7 @@ export const rep: Guide = {
       ],
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three; the button says which.',
-        'A part that you have just added shows “no price” until you press Save. The invoice has its price.',
+        'A part that the store has not had before shows “no price” until you press Save. The invoice has its price; only paper made without signal has none for it.',
         'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery, where you have it, still works.',
       ],
     },
