@@ -28,12 +28,16 @@ function turn(node: HTMLElement): void {
   node.querySelector('.turn')!.setAttribute('aria-expanded', String(!shut))
 }
 
-/** Opens every branch of a tree, or shuts them all when none is shut; answers whether they are open now. */
-export function turnWhole(host: Element): boolean {
-  const shut = nodesIn(host).filter(node => node.matches('.shut'))
+const shutIn = (host: Element) => nodesIn(host).filter(node => node.matches('.shut'))
+
+/** Opens every branch of a tree, or shuts them all when none is shut. */
+export function turnWhole(host: Element): void {
+  const shut = shutIn(host)
   for (const node of shut.length ? shut : nodesIn(host)) turn(node)
-  return shut.length > 0
 }
+
+/** What the next press of `turnWhole` would do: branches are also opened one by one, and stay open when drawn anew. */
+export const turnWords = (host: Element): string => (shutIn(host).length ? 'Expand all' : 'Collapse all')
 
 /** A tap on a heading opens or shuts its branch, but for the controls that stand in it. */
 export function wireTree(host: HTMLElement): void {

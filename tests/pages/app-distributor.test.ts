@@ -435,9 +435,10 @@ describe('requests', () => {
     await ask('rn_special_order_turndowns', marsh.rae, { account_id: marsh.alder.id, special_order_id: arrival.id })
     const page = await open(marsh.ann, 'orgreq')
     await pressIn(page, 'turned down', 'Approve')
-    const decided = row(page, 'turned down', 'reqDecided')
+    const decided = row(page, 'Special order turned down', 'reqDecided')
     await soon(() => decided.count()).toBe(1)
     expect(await decided.getByRole('button').count()).toBe(0)
+    expect(await row(page, 'turned down by the customer', 'reqDecided').textContent()).toContain('1 × X-1')
   })
 
   test('an act tells what became of the request, also when its answer is lost or somebody else was quicker', async () => {

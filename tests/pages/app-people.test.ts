@@ -338,6 +338,10 @@ describe('logins', () => {
     await press(page, 'Close', '#mUser')
     for (const name of ['Management', 'Territory 05', 'Territory 12'])
       expect(await branch(page, name).textContent()).toContain('Sam')
+    // Drawn anew by the save, with every branch still open.
+    expect(await says(page, 'userExpand')).toBe('Collapse all')
+    await page.locator('#userTree .turn').first().click()
+    expect(await says(page, 'userExpand')).toBe('Expand all')
     await page.goto('app.html?v=orgterr')
     await soon(() => rowOf(page, marsh.t05).textContent()).toContain('Sam · covering')
   })

@@ -297,6 +297,17 @@ describe('a territory’s day', () => {
     await aCall(backend, alder, { visit_date: '2026-09-22', status: 'open' })
     const visit = await aCall(backend, cedar, { visit_date: '2026-09-23', status: 'open' })
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'ordered' })
+    const arrived = { status: 'fulfilled', fulfilled_at: '2026-09-23T12:00:00Z' }
+    for (const refused_at of [null, '2026-09-24T12:00:00Z'])
+      await aRow(backend, 'rn_special_orders', {
+        distributor_id: cedar.distributor_id,
+        account_id: cedar.id,
+        part_no: 'X-1',
+        qty: 1,
+        requested_by: rep.id,
+        ...arrived,
+        refused_at,
+      })
 
     const page = await enter(rep, 'app.html', { now: '2026-09-25T08:00', ...tablet })
     await soon(() => heading(page)).toBe('Territory 12')
@@ -308,7 +319,7 @@ describe('a territory’s day', () => {
     ])
     await soon(() => badges(page, 'calendar', 'visits', 'invoices', 'inventory', 'incentives', 'checkin')).toEqual([
       '3 planned · 1 overdue',
-      '1 in progress',
+      '1 in progress · 1 special order arrived',
       '1 unsigned',
       'nothing counted',
       'nothing this week',
@@ -318,7 +329,10 @@ describe('a territory’s day', () => {
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'draft' })
     await page.reload()
     await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
-    await soon(() => badges(page, 'visits', 'invoices')).toEqual(['2 in progress', '2 unsigned'])
+    await soon(() => badges(page, 'visits', 'invoices')).toEqual([
+      '2 in progress · 1 special order arrived',
+      '2 unsigned',
+    ])
     expect(await at(page).getByText('Start').getAttribute('href')).toBe(
       `visit.html?a=${birch.id}&t=${territories['12'].id}&from=app.html`,
     )

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, tablet } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -596,6 +596,21 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
   await page.locator('nav a', { hasText: 'Home' }).click()
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/app\.html/)
+})
+
+test('on a tablet a figure with three decimals stays beside its box', async () => {
+  const { backend } = site
+  const call = await aCall(backend, await aStore(backend, territory, { name: 'Main St.' }), {
+    visit_date: '2026-10-12',
+  })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'A', ordered: 26.167 })
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00', ...tablet })
+  await page.locator('#loadBtn').click()
+  await page.locator('#loadSuggest').click()
+  const figures = row('A').locator('.spare')
+  await settles(() => figures.allInnerTexts()).toEqual(['26.167', '0', '26.167'])
+  const cut = await figures.evaluateAll(all => all.filter(one => one.scrollWidth > one.clientWidth).length)
+  expect(cut).toBe(0)
 })
 
 test('Suggest and Restock fill the ticket, each its own lines, and leave the rep’s alone', async () => {

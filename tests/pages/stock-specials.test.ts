@@ -106,6 +106,7 @@ test('an order is open until the store has signed for it, and what could not be 
   await order('P2', { ...filled, invoice_id: unsigned.id })
   await order('P3', { status: 'declined', declined_at: '2026-10-12T12:00:00Z' })
   await order('P4', { ...filled, invoiced_at: null })
+  await order('P5', { ...filled, invoiced_at: null, refused_at: '2026-10-13T12:00:00Z' })
   site.line.by(refusing('rn_special_orders'))
   const page = await card(rae)
   await settles(() => words(page, '#soUnread')).toBe('Could not read the special orders: out of order')
@@ -126,8 +127,10 @@ test('an order is open until the store has signed for it, and what could not be 
     'P4: filled · in the warehouse, to deliver',
   ]
   await settles(rows).toEqual(outstanding)
-  expect(await words(page, '#soAll')).toBe('Show finished and declined too (2)')
+  expect(await words(page, '#soAll')).toBe('Show finished and declined too (3)')
   await page.locator('#soAll').click()
-  await settles(rows).toEqual(['P1: filled · signed for', ...outstanding, 'P3: declined'].sort())
+  await settles(rows).toEqual(
+    ['P1: filled · signed for', ...outstanding, 'P3: declined', 'P5: filled · turned down by the customer'].sort(),
+  )
   expect(await page.locator('#soRows button').count()).toBe(0)
 })

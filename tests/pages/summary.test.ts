@@ -120,6 +120,19 @@ test('a phone has every figure and act of an order within its screen', async () 
   expect(await besideScreen(page, '#v-sum :is(td, button)')).toEqual([])
 })
 
+test('on a tablet a part that has to be ordered in leaves the arrows of the others in one row', async () => {
+  await site.backend.sql('update rn_products set case_qty = 24 where id = $1', [products.A!.id])
+  await onVan({ A: 50 })
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })
+  for (const part of ['A', 'S']) await row(part, '#sheetRows').locator('[data-box=order]').fill('2')
+  await summary()
+  await row('S').locator('[data-ask]').waitFor()
+  const tops = await row('A')
+    .locator('.chips .btn')
+    .evaluateAll(all => all.map(one => one.getBoundingClientRect().top))
+  expect([tops.length, new Set(tops).size]).toEqual([3, 1])
+})
+
 test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
   await onVan({ A: 50 })
   await onSheet({ A: 2 })
@@ -162,6 +175,32 @@ test('OEM parts go out in whole cases, on a slip of their own', async () => {
     { kind: 'oem', status: 'draft', document_no: 'VOD-000002', part_no: 'Q', qty: 24, amount: null },
   ])
   expect([await held('A'), await held('B')]).toEqual([[{ n: 10 }], [{ n: 10 }]])
+})
+
+test('a part that is new to the store is billed at its price, though its call was never saved', async () => {
+  const { backend } = site
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['R', store.id])
+  await onVan({ A: 10, R: 10 })
+  await onSheet({ A: 1 })
+  await page.locator('#addPart').fill('R')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $86.80.')
+})
+
+test('a part that is new to the store has its price on the summary once the call is saved', async () => {
+  const { backend } = site
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['R', store.id])
+  await onVan({ R: 10 })
+  await onSheet()
+  await page.locator('#addPart').fill('R')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  await summary()
+  await page.locator('#sumSave').click()
+  await settles(() => row('R').locator('.total').innerText()).toBe('$64.30')
 })
 
 test('what the van lacks is invoiced all the same or lost, and beyond the allowance refused', async () => {

@@ -268,6 +268,9 @@ describe('a request reads', () => {
     expect(came('special_order', { ...filled, invoiced_at: null, loaded_at: null })).toEqual([
       `Filled by Gil on ${day} · not yet delivered`,
     ])
+    expect(came('special_order', { ...filled, invoiced_at: null, loaded_at: at, refused_at: at })).toEqual([
+      `Filled by Gil on ${day} · turned down by the customer`,
+    ])
     expect(came('special_order', { ...filled, invoiced_at: at, loaded_at: at })).toEqual([
       `Filled by Gil on ${day} · invoiced ${day}`,
     ])

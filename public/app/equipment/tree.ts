@@ -5,7 +5,7 @@ import { money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
-import { treeNode, turnWhole, wireTree } from '../tree.ts'
+import { treeNode, turnWhole, turnWords, wireTree } from '../tree.ts'
 import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
@@ -79,6 +79,11 @@ function renderEquipTree(): void {
     html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${print('all', name)}</div>
     ${groups(isShown()).map(territoryNode)}`,
   )
+  sayTurn()
+}
+
+function sayTurn(): void {
+  $('eqExpand').textContent = turnWords($('eqTree'))
 }
 
 const readMachines = () =>
@@ -115,10 +120,12 @@ export const onSite: Card = {
     tree.addEventListener('click', event => {
       const key = (event.target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
       if (key) void openEquipPrint(key, groups())
+      sayTurn()
     })
     $('eqReturned').addEventListener('change', renderEquipTree)
     $('eqExpand').addEventListener('click', () => {
-      $('eqExpand').textContent = turnWhole(tree) ? 'Collapse all' : 'Expand all'
+      turnWhole(tree)
+      sayTurn()
     })
   },
 }

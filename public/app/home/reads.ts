@@ -106,6 +106,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
             .select('id')
             .in('account_id', some)
             .eq('status', 'fulfilled')
+            .is('refused_at', null)
             .is('invoiced_at', null),
         ),
       ),

@@ -4,7 +4,7 @@ import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged, type Person } from '../state.ts'
-import { treeNode, turnWhole, wireTree } from '../tree.ts'
+import { treeNode, turnWhole, turnWords, wireTree } from '../tree.ts'
 import { forView } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
 import { askAdmin } from './logins.ts'
@@ -81,7 +81,7 @@ function drawUsers(): void {
   const logins = counted(warehouse.length, 'login')
   const acts = html`
     <button type="button" id="userAdd" class="btn go">+ Add a login</button>
-    <button type="button" id="userExpand" class="btn">Expand all</button>`
+    <button type="button" id="userExpand" class="btn"></button>`
   draw(
     $('userTree'),
     html`
@@ -92,6 +92,13 @@ function drawUsers(): void {
     ${territoriesBranch(territories)}
     ${rest.length > 0 && restBranch(rest)}`,
   )
+  sayTurn()
+}
+
+/** The button isn't there for those who may issue no logins. */
+function sayTurn(): void {
+  const button = document.getElementById('userExpand')
+  if (button) button.textContent = turnWords($('userTree'))
 }
 
 export const users: Card = {
@@ -108,8 +115,8 @@ export const users: Card = {
       const button = (event.target as Element).closest('button')
       if (button?.dataset.person) openUserDialog(button.dataset.person)
       else if (button?.id === 'userAdd') openUserDialog(null)
-      else if (button?.id === 'userExpand')
-        button.textContent = turnWhole($('userTree')) ? 'Collapse all' : 'Expand all'
+      else if (button?.id === 'userExpand') turnWhole($('userTree'))
+      sayTurn()
     })
   },
 }

@@ -7,6 +7,22 @@ export const distributorAdmin: Guide = {
     'You set Fieldhand up for everybody else, decide what they ask for, and close the period. This guide starts on your Home and follows its tiles.',
   sections: [
     {
+      id: 'begin',
+      h: 'Begin: from nothing to the first invoice',
+      page: 'app.html',
+      tab: 'Home',
+      steps: [
+        html`Fill in the card <b>Set up this distributor</b> and press <kbd>Set it up</kbd>. Then press <kbd>Fill in your letterhead</kbd>: your name and address stand at the head of every invoice.`,
+        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. <kbd>Manage</kbd> beside it takes the salesperson’s name as invoices print it.`,
+        html`Back on Home, tap Users and press <kbd>+ Add a login</kbd>. A rep’s role is “Fieldhand”: choose the territory, too. No e-mail goes out, so write the password down and hand it over.`,
+        html`Tap Inventory on Home and press <kbd>Open catalog</kbd>. First make a price list with “+ New price list”, then each product with “+ New product” and its price on that list. Do you have them in a workbook? <kbd>Import master price sheet</kbd> reads all of it; tick “Include pricing” there.`,
+        html`Open the Accounts tab, choose the territory and make each store with “+ New account”. Choose its price list there, and type its account number: both go onto its invoices. Then open its “Products / Pricing”, add a line for each part that it carries, and save.`,
+        html`Tap Inventory on Home once more, press <kbd>Territory count…</kbd> and open the count. The rep now counts the van on the Inventory tab, so that its stock is right from the first sale.`,
+        html`That is all. The rep signs in, opens Visits and presses “Start a visit”; the rep’s own guide leads on to the signed invoice.`,
+      ],
+      know: ['Everything else works as it comes. The sections below say where you change it.'],
+    },
+    {
       id: 'home',
       img: 'da-home',
       cap: 'Home for the distributor.',
@@ -14,7 +30,6 @@ export const distributorAdmin: Guide = {
       page: 'app.html',
       tab: 'Home',
       steps: [
-        html`The first time, a card above the tiles asks for three things: fill them in and press <kbd>Set it up</kbd>. Then make a territory, the logins, a price list with its products, and the stores.`,
         html`Look over the tiles. Each says how things stand right now, and a large figure is something that waits for you. Tap one to open what is behind it. If you run a territory yourself, its own tiles stand above the distributor’s.`,
       ],
     },
@@ -26,10 +41,10 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgreq',
       tab: 'Home › Requests',
       steps: [
-        html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, time off, and changes to terms and incentives, each with who asked and when.`,
-        html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. The rep reads the reason that you give. For a new account you also enter its customer number.`,
-        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived.`,
-        html`Approved by mistake? Press <kbd>Take back</kbd>.`,
+        html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, store logins, time off, and changes to terms and incentives, each with who asked and when.`,
+        html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. Nothing is sent: the rep sees the answer where it was asked for, and reads your reason for time off and new accounts. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
+        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. One that came with a stock order is marked by itself when the order is received.`,
+        html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
       know: ['To enter a special order on a rep’s behalf, open that territory’s Inventory and raise it there.'],
     },
@@ -41,12 +56,12 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgusers',
       tab: 'Home › Users',
       steps: [
-        html`Open a branch of the tree to find somebody, and press <kbd>Manage</kbd> beside them for a new password, another e-mail or to delete the login. <kbd>+ Add a login</kbd> makes one.`,
+        html`Open a branch of the tree to find somebody, and press <kbd>Manage</kbd> beside them for a new password, another e-mail or to delete the login. <kbd>+ Add a login</kbd> makes one. Nothing is e-mailed: you hand the password over.`,
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [
-        'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. Who covers it besides is ticked in that person’s login.',
-        'You see and manage the logins below your own role.',
+        'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
+        'You see and manage the logins up to your own role.',
       ],
     },
     {
@@ -57,9 +72,9 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgsettings',
       tab: 'Home › Settings',
       steps: [
-        html`Under <b>Approvals</b> choose what a rep may do alone and what waits for you.`,
-        html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: who pulls, who delivers, and how far an invoice may go beyond the van’s count.`,
-        html`Put in the sheets under <b>Pricing sheets and the OEM case rule</b>, and the day on which <b>The week</b> ends. Each card has its own <kbd>Save</kbd>.`,
+        html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you. Special orders, time off, new accounts and changes of terms always do.`,
+        html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: whether a verified load is on the van at once, whether reps pull their own, and how far an invoice may go beyond the van’s count.`,
+        html`Choose under <b>Pricing sheets and the OEM case rule</b> when whole cases are suggested and which list prices a machine on loan, and the day on which <b>The week</b> ends. Each has its own <kbd>Save</kbd>.`,
       ],
     },
     {
@@ -68,8 +83,8 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orginv',
       tab: 'Home › Inventory',
       steps: [
-        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>: you see every change before it is kept, and choose the day from which it counts.`,
-        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans.`,
+        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. You see how many prices change before you press “Apply to database”.`,
+        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
       ],
     },
     {
@@ -91,7 +106,8 @@ export const distributorAdmin: Guide = {
       page: 'checkin.html',
       tab: 'Home › Check-in',
       steps: [
-        html`See who has turned in: every territory stands here with its sales and its sheet. Tap one to open its week.`,
+        html`See who has turned in: every territory stands here with its sales and its sheet. Tap its row for its calls, or its name for the sheet itself.`,
+        html`A period closes when its sheet is turned in: by the rep, or by you with <kbd>Turn in and close the period</kbd> at the foot of the sheet. <kbd>Reopen it</kbd> takes that back.`,
         html`Open Incentives for the payout of all territories as one paste for the bank. The Dashboard and the Sales Tracker tiles compare territories over years and against quota.`,
       ],
     },

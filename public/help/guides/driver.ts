@@ -21,6 +21,7 @@ export const driver: Guide = {
         html`If the store wants a copy, press <kbd>Print</kbd>.`,
       ],
       know: [
+        'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
         'You see prices only where your distributor lets drivers see them.',
         'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick.',
       ],

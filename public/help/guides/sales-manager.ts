@@ -13,7 +13,7 @@ export const salesManager: Guide = {
       tab: 'Home',
       steps: [
         html`Home’s tiles count over all your territories. Pages that report have a choice “Showing”: every territory, or one of them.`,
-        html`To work in one as its rep does, tap <b>Territories</b> and press <kbd>Open</kbd> beside it: the same calendar, visits, invoices and van.`,
+        html`To work in one as its rep does, tap <b>Territories</b> and press <kbd>Open</kbd> beside one of yours: the same calendar, visits, invoices and van.`,
       ],
     },
     {
@@ -25,7 +25,7 @@ export const salesManager: Guide = {
       tab: 'Home › Requests',
       steps: [
         html`Read down <b>Waiting</b>. You can decide the kinds that your distributor has ticked for sales managers; the others are there to read.`,
-        html`Press <kbd>Approve</kbd>, or <kbd>Decline</kbd> with a reason that the rep will read.`,
+        html`Press <kbd>Approve</kbd>, or <kbd>Decline</kbd>. For time off the rep reads your reason on the calendar.`,
       ],
       know: ['Nobody approves a request in their own name.'],
     },
@@ -39,7 +39,7 @@ export const salesManager: Guide = {
       steps: [
         html`The <b>Sales Tracker</b> shows sales, calls and the year against quota. Choose the weeks under “Period”, and tap a territory to open its own.`,
         html`Check-in shows who has turned in the period, and with what.`,
-        html`Incentives holds the payout of all territories as one paste for the bank.`,
+        html`Incentives holds the payout of your territories as one paste for the bank.`,
         html`The <kbd>Dashboard</kbd> goes back three years: by territory, dealer and product, and by groups of dealers that you put together.`,
       ],
     },

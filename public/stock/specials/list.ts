@@ -36,9 +36,11 @@ const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
 const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
-function whereItIs({ status, invoiced_at, loaded_at, stock_order_id, rn_invoices: paper }: SpecialOrder): string {
+function whereItIs(order: SpecialOrder): string {
+  const { status, refused_at, invoiced_at, loaded_at, stock_order_id, rn_invoices: paper } = order
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
   if (status !== 'fulfilled') return ''
+  if (refused_at) return ' · turned down by the customer'
   if (invoiced_at)
     return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
   return loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
@@ -81,10 +83,10 @@ export const renderSpecialOrders = newest(read, ({ orders, error }) => {
   if (error) return false
   SO_ROWS.clear()
   for (const order of orders) SO_ROWS.set(order.id, order)
-  // What has arrived is done once the store has signed for it.
-  const isSignedFor = ({ rn_invoices: paper }: SpecialOrder) => !!paper && isHanded(paper)
+  // What has arrived is done once the store has signed for it, or turned it down.
+  const isDone = ({ refused_at, rn_invoices: paper }: SpecialOrder) => !!refused_at || (!!paper && isHanded(paper))
   const isOpen = (order: SpecialOrder) =>
-    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isSignedFor(order))
+    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isDone(order))
   const open = orders.filter(isOpen)
   const finished = orders.filter(order => !isOpen(order))
   const shown = so.SO_SHOW_ALL ? [...open, ...finished] : open

@@ -44,11 +44,19 @@ async function read(account: Account): Promise<{ inputs: PaperInputs; why: strin
   return { inputs, why }
 }
 
-/** What can't be read is read once more behind a save. Where that had to be held, the paper is made on this device. */
+/**
+ * What can't be read is read once more behind a save, and so is the price of a part that joins the shelf with it: a store has none for others.
+ * Where that save had to be held, the paper is made on this device.
+ */
 async function readOrSave(visit: Visit, account: Account, forDelivery: boolean): Promise<PaperInputs> {
   let { inputs, why } = await read(account)
   stayOn(visit)
-  if (!why) return inputs
+  const { priceBy, prodBy } = inputs
+  const isJoining = ordered().some(
+    ({ newShelf, part_no, product_id }) =>
+      newShelf && !priceBy.has(keyOf(part_no)) && !prodBy.get(product_id ?? '')?.oem,
+  )
+  if (!why && (page.READONLY || !isJoining)) return inputs
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
     if (!saved) throw ended()

@@ -19,6 +19,7 @@ import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
 import { wordsOf, type Synced } from '../paper/sync.ts'
+import { forgetPrices } from '../pricing.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
@@ -110,7 +111,10 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
   }
   for (const { id, part_no } of shelf) {
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
-    if (line) assign(line, { shelf_id: id, newShelf: false })
+    if (!line) continue
+    assign(line, { shelf_id: id, newShelf: false })
+    // A part has its price here since it stands on the shelf.
+    forgetPrices()
   }
 }
 
