@@ -46,7 +46,7 @@ function readOrganisation() {
   const distributor = page.ME?.distributor_id
   return Promise.all([
     client.from('territories').select('id, name, distributor_id').order('name'),
-    rnFetchAll(() => client.from('accounts').select('id, territory_id, name, group_id')),
+    rnFetchAll(() => client.from('accounts').select('id, territory_id, name, group_id, archived_at')),
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
     client.from('rn_stock_locations').select('id, territory_id').eq('kind', 'territory'),

@@ -5,7 +5,7 @@ import { RN_RECOVERY_LINK, rnParam, type GrantableRole, type Profile } from '../
 import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
 
 export type Territory = Pick<Row<'territories'>, 'id' | 'name' | 'distributor_id'>
-export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id'>
+export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id' | 'archived_at'>
 export type Person = Pick<
   Row<'profiles'>,
   'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'

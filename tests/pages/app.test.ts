@@ -308,6 +308,7 @@ describe('a territory’s day', () => {
         ...arrived,
         refused_at,
       })
+    await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-01T12:00:00Z' })
 
     const page = await enter(rep, 'app.html', { now: '2026-09-25T08:00', ...tablet })
     await soon(() => heading(page)).toBe('Territory 12')

@@ -36,6 +36,7 @@ const store = (id: string, territory_id: string, group_id: string | null = null)
   name: id,
   territory_id,
   group_id,
+  archived_at: null,
 })
 const territory = (name: string) => ({ id: name, name, distributor_id: 'marsh' })
 const byTerritory = (...stores: Store[]) =>

@@ -10,11 +10,15 @@ import { readFigures } from './reads.ts'
 import { todayAbove } from './strip.ts'
 import { withWarehouse } from './today.ts'
 
+/** As the list of accounts counts them. */
+const notRetired = (accounts: Store[]) => accounts.filter(({ archived_at }) => !archived_at)
+
 export function accountsLine(accounts: Store[]): string {
   if (areStoresUnread()) return 'Its accounts could not be read'
-  const ready = accounts.filter(({ id }) => page.CONFIGURED.has(id)).length
-  const setUp = accounts.length && !isSetUpUnread() ? ` · ${ready} with account settings` : ''
-  return counted(accounts.length, 'account') + setUp
+  const open = notRetired(accounts)
+  const ready = open.filter(({ id }) => page.CONFIGURED.has(id)).length
+  const setUp = open.length && !isSetUpUnread() ? ` · ${ready} with account settings` : ''
+  return counted(open.length, 'account') + setUp
 }
 
 function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
@@ -26,7 +30,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
       title: 'Accounts',
       to: `accounts.html${t}`,
       text: 'The shops on this route. Create them, then import each runsheet.',
-      badge: none ? 'none yet' : accounts.length ? counted(accounts.length, 'account') : '',
+      badge: none ? 'none yet' : accounts.length ? counted(notRetired(accounts).length, 'account') : '',
     },
     {
       key: 'inventory',

@@ -12,7 +12,7 @@ import { isReceiving } from './ticket.ts'
 
 const build = html`<tr><th>Part</th><th>Description</th><th class="n spare">Ordered</th><th class="n spare">Expected</th><th class="n">On hand</th>
   <th class="n spare">Need</th><th class="n">Request</th><th class="case">Cases</th></tr>`
-const receive = html`<tr><th><label class="tick"><input type="checkbox" aria-label="Tick every line"><span>Select all</span></label></th>
+const receive = html`<tr><th><label class="tick"><input type="checkbox"><span>Select all</span></label></th>
   <th>Description</th><th class="n">Asked</th><th class="n">Received</th><th class="case">Cases</th></tr>`
 
 /** Everything around the lines, and the lines. */
