@@ -6,7 +6,7 @@ import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { aRound, type Store } from './held.ts'
 import { settles } from './kit.ts'
-import { gate, holding, refusing, type Way } from './line.ts'
+import { gate, holding, losing, refusing, type Way } from './line.ts'
 
 const { site, open } = frame()
 let main: Row
@@ -388,6 +388,28 @@ test('a call that was merged away is gone from the list and from the columns of 
   expect(await page.locator('#sheetHead .hist').count()).toBe(0)
   await page.locator('#crumbSheet .toPick').click()
   expect(await page.locator('#openList li').count()).toBe(1)
+})
+
+test('calls that became one are said to be, also where that one cannot be opened or nothing answered', async () => {
+  for (const [line, told] of [
+    [
+      refusing('rn_visit_lines'),
+      /^Merged 2 saved visits into one — 1 line carried across\. Could not read the lines of this visit: out of order/,
+    ],
+    [losing('rpc/rn_visit_merge'), /^No signal, so they may not be merged yet\./],
+  ] as const) {
+    await called({ A1: 9 }, { visit_date: '2026-10-12' })
+    await called({ B2: 1 })
+    await page.reload()
+    await press(main)
+    await page.locator('#mAsk.on').waitFor()
+    site.line.by(line)
+    await answer('Merge the 2 into one')
+    await settles(async () => (await words('#pickMsg')) || said()).toMatch(told)
+    site.line.by()
+    expect(await stored()).toEqual(['Main St. Motors open: A1 9, B2 1'])
+    await site.backend.sql('delete from rn_visits where account_id = $1', [main.id])
+  }
 })
 
 test('what is counted on a call that somebody merges into another one goes there, also what the device held of it', async () => {

@@ -508,7 +508,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (draft && !draft.visit && choice.startsWith('Open the most')) draft.sure = false
     await answer(tab.page, choice)
     const after = await done(tab.page)
-    if (choice.startsWith('Merge')) await merged(store, before, after.sheet)
+    if (choice.startsWith('Merge')) await merged(store, before, after.sheet || after.list)
     if (after.view === 'sheet') await arrive(tab, after, false, choice.startsWith('Start a new'))
   }
 
@@ -525,7 +525,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of before) {
       const place = stands(entry.text)
       if (place && !isPar(entry.box)) entry.visit = place.visit
-      else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!))
+      else if (!place && /^Merged|may not be merged/.test(words) && isThere(entry.box.split(' ')[0]!))
         settle(entry.text, 'gone', 'merged away')
     }
     mustStand(all, store, `after “${words}”`)

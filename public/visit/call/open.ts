@@ -86,7 +86,8 @@ async function open(account: Account, how: How): Promise<void> {
   if (how.visit && !isKnown) return goOn()
   if (!call?.held && read.lines?.error) {
     backToPick()
-    return tell('pickMsg', `Could not read the lines of this visit: ${read.lines.error.message}`)
+    const before = merged ? `${merged.words} ` : ''
+    return tell('pickMsg', `${before}Could not read the lines of this visit: ${read.lines.error.message}`)
   }
   const restored = lay(account, chosen, read, how, isKnown)
   await rnBarDone()
