@@ -265,6 +265,7 @@ begin
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
     merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
   where id = p_kept;
+  perform private.check(found, 'That store is outside your reach.');
   delete from rn_visits where id = any (p_others);
   return answer || jsonb_build_object('followed', private.follow_call(p_kept, before));
 end $$;

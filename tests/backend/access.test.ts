@@ -995,6 +995,21 @@ const acts: {
     }),
   },
   {
+    name: 'rn_visit_merge',
+    may: '* o o - - -',
+    ask: ({ rows }) => ({ p_kept: rows.rn_visits!.id, p_others: [rows.rn_visits!.id] }),
+  },
+  {
+    name: 'rn_paper_land',
+    may: '* o o - - -',
+    ask: p => ({
+      p_visit: p.rows.rn_visits!.id,
+      p_docs: [
+        { head: { id: randomUUID(), kind: 'product', distributor_id: p.distributor_id, ...store(p) }, ink: null },
+      ],
+    }),
+  },
+  {
     name: 'rn_count_post',
     may: '* o o - - -',
     ask: p => ({ p_id: randomUUID(), p_location: van(p).location_id, p_lines: [] }),
