@@ -55,15 +55,12 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   $('stockSwitch').hidden = !rnIsAdmin(role)
   $('countBtn').classList.add('go')
   document.body.classList.add('building')
-  void client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }).then(({ data }) => {
-    $('orderLink').hidden = data !== true
-  })
-  const { data, error } = await client
-    .from('rn_stock_locations')
-    .select('*')
-    .eq('id', page.WH!)
-    .eq('kind', 'warehouse')
-    .maybeSingle()
+  const [{ data, error }, mayOrder] = await Promise.all([
+    client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle(),
+    client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
+  ])
+  // Before the page shows: it pushes the other buttons aside.
+  $('orderLink').hidden = mayOrder.data !== true
   page.LOC = data
   drawHead(
     html`<a href="${rnIsAdmin(role) ? 'app.html?v=orginv' : 'warehouse.html'}">Warehouse</a>`,
