@@ -101,6 +101,9 @@ export function take<T>(read: OrgRead, answer: Reading & { data: T | null }, kee
   if (!answer.error && answer.data) keep(answer.data)
 }
 
+/** Accounts as their own list counts them. */
+export const notRetired = (stores: Store[] = []): Store[] => stores.filter(({ archived_at }) => !archived_at)
+
 /** Nobody can say that there are no accounts while they could not be read. */
 export const areStoresUnread = (): boolean => page.FAILED.has('accounts') && !page.ACCT_BY.size
 /** Nor how far they are set up. */

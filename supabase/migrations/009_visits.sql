@@ -233,17 +233,18 @@ begin
 end $$;
 
 -- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
--- in the order in which they are named, and what was noted on them goes along. Answers how many lines were `moved` and how many `dropped`, and
--- `followed`, what became of its paper. Sent again it finds nothing left to merge and answers null for all three.
+-- in the order in which they are named, and what was noted on them goes along. Answers the `visit` as it stands, how many lines were `moved` and
+-- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
 create function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   before jsonb;
   answer jsonb;
+  call rn_visits;
 begin
   perform private.enter_store((select account_id from rn_visits where id = p_kept));
-  perform private.lock_call(call) from (select unnest(p_others || p_kept) as call order by 1) c;
+  perform private.lock_call(id) from (select unnest(p_others || p_kept) as id order by 1) c;
   p_others := array(select id from unnest(p_others) with ordinality o (id, nth) join rn_visits using (id) order by nth);
-  if p_others = '{}' then return '{}'; end if;
+  if p_others = '{}' then return jsonb_build_object('visit', (select to_jsonb(v) from rn_visits v where id = p_kept)); end if;
   perform private.check(not exists (select from rn_invoices where visit_id = any (p_others) and status <> 'void'),
     'A document was raised on one of them meanwhile.');
 
@@ -264,10 +265,10 @@ begin
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
     merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
-  where id = p_kept;
+  where id = p_kept returning * into call;
   perform private.check(found, 'That store is outside your reach.');
   delete from rn_visits where id = any (p_others);
-  return answer || jsonb_build_object('followed', private.follow_call(p_kept, before));
+  return answer || jsonb_build_object('visit', call, 'followed', private.follow_call(p_kept, before));
 end $$;
 
 -- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.

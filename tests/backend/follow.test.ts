@@ -114,7 +114,8 @@ test('of calls that become one the paper takes over what came along; one with pa
 
   const merged = await merge()
   expect([merged.moved, merged.dropped, told(merged)]).toEqual([2, 2, { product: '77A null → 3', missing: ['500'] }])
-  expect(await merge()).toEqual({})
+  expect(merged.visit.notes).toBe('rear door\nask for Sue')
+  expect(await merge()).toEqual({ visit: merged.visit })
   expect(await paper(call)).toEqual(['product 002310 2 $21.25, 77A 3'])
   expect(await backend.sql('select id, notes, merged from rn_visits where account_id = $1', [at.store.id])).toEqual([
     { id: call.p_visit, notes: 'rear door\nask for Sue', merged: others },

@@ -471,6 +471,7 @@ test('what comes onto a call by merging outlives a sheet that had it open before
   await page.locator('#openList [data-open]').first().click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Merge the 2 into one' }).click()
   await settles(said).toMatch(/^Merged/)
+  expect(await page.locator('#visitNotes').inputValue()).toBe('closed on Monday\nask for Pat')
   page = second
   await box('500', 'count').fill('12')
   await save(/^Saved \d/)

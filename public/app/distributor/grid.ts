@@ -3,7 +3,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { reaches, reachesNone } from '../people/reach.ts'
-import { areStoresUnread, page, whenChanged } from '../state.ts'
+import { areStoresUnread, notRetired, page, whenChanged } from '../state.ts'
 import { badgesOf, drawTiles } from '../tiles.ts'
 import { DOMAINS } from './domains.ts'
 import { gridWords } from './sums.ts'
@@ -21,7 +21,7 @@ function drawDomains(): void {
 
 /** Every figure that is known now. */
 function writeFigures(): void {
-  const accounts = [...page.ACCT_BY.values()].reduce((sum, stores) => sum + stores.length, 0)
+  const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
   const blind = reachesNone()
   const words = gridWords({
     territories: page.TERRS.length,

@@ -4,14 +4,11 @@ import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from '../figures.ts'
-import { areStoresUnread, isSetUpUnread, page, type Store, type Territory } from '../state.ts'
+import { areStoresUnread, isSetUpUnread, notRetired, page, type Store, type Territory } from '../state.ts'
 import { badgesOf, drawTiles, type Tile } from '../tiles.ts'
 import { readFigures } from './reads.ts'
 import { todayAbove } from './strip.ts'
 import { withWarehouse } from './today.ts'
-
-/** As the list of accounts counts them. */
-const notRetired = (accounts: Store[]) => accounts.filter(({ archived_at }) => !archived_at)
 
 export function accountsLine(accounts: Store[]): string {
   if (areStoresUnread()) return 'Its accounts could not be read'

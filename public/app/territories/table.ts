@@ -6,7 +6,16 @@ import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { isOn, nameOf, toldApart } from '../people/places.ts'
 import { holds, NOT_YOURS, reaches } from '../people/reach.ts'
-import { areStoresUnread, changed, isSetUpUnread, page, whenChanged, type Person, type Territory } from '../state.ts'
+import {
+  areStoresUnread,
+  changed,
+  isSetUpUnread,
+  notRetired,
+  page,
+  whenChanged,
+  type Person,
+  type Territory,
+} from '../state.ts'
 import { openTerritory } from '../views.ts'
 import { editTerritory } from './dialog.ts'
 
@@ -28,7 +37,7 @@ function repsOf({ id }: Territory): Markup {
 function setUp({ id }: Territory): Markup {
   if (!reaches(id)) return html`<i class="muted">${NOT_YOURS}</i>`
   if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`
-  const stores = page.ACCT_BY.get(id) ?? []
+  const stores = notRetired(page.ACCT_BY.get(id))
   if (!stores.length) return html`<i class="muted">not imported</i>`
   const ready = stores.filter(store => page.CONFIGURED.has(store.id)).length
   return html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}`
@@ -48,7 +57,7 @@ const row = (
 ): Markup => html`<tr${reaches(territory.id) && html` class="click"`} data-territory="${territory.id}">
   <td><b>${territory.name}</b></td>
   <td>${repsOf(territory)}</td>
-  <td class="n">${page.ACCT_BY.get(territory.id)?.length || html`<i class="muted">—</i>`}</td>
+  <td class="n">${notRetired(page.ACCT_BY.get(territory.id)).length || html`<i class="muted">—</i>`}</td>
   <td class="n">${setUp(territory)}</td>
   <td><div class="side">${reaches(territory.id) && acts(territory)}</div></td>
 </tr>`

@@ -1,7 +1,7 @@
 // Several saved calls become one, as one act of the database.
 import { NO_SIGNAL, type Followed } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { counted } from '../../theme/index.ts'
+import { assign, counted } from '../../theme/index.ts'
 import { wordsOf } from '../paper/sync.ts'
 import { named, visitPaper } from '../save/papers.ts'
 import type { OpenCall } from './read.ts'
@@ -11,6 +11,14 @@ type Visit = OpenCall['visit']
 export interface Merged {
   words: string
   isGood: boolean
+}
+
+interface Answer {
+  visit: Visit
+  /** None of these where it had landed before. */
+  moved?: number
+  dropped?: number
+  followed?: Followed | null
 }
 
 /** Why nothing may be merged: paper that stands on a call that would go. */
@@ -39,7 +47,9 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
       : `${NO_SIGNAL}, so they may not be merged yet.`
     return { words, isGood: false }
   }
-  const { moved, dropped, followed } = answer.data as { moved?: number; dropped?: number; followed?: Followed | null }
+  const { visit, moved, dropped, followed } = answer.data as unknown as Answer
+  // The sheet opens with what was noted on the others, too.
+  assign(kept!, visit)
   const both = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''
   const carried = moved === undefined ? '' : ` — ${counted(moved, 'line')} carried across${both}`
   const { note, failed } = wordsOf(followed)
