@@ -67,9 +67,9 @@ const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, nam
 function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (!(stands.merged as string[] | undefined)?.length || isSame(own.notes, known.notes)) return {}
+  const was = (possible(known.notes).find(notes => notes && there.includes(notes as string)) ?? '') as string
   // It landed before.
-  if (typedHere && there.includes(typedHere)) return { notes: there }
-  const was = possible(known.notes).find(notes => notes && there.includes(notes as string)) as string | undefined
+  if (typedHere.length > was.length && there.includes(typedHere)) return { notes: there }
   return { notes: (was ? there.replace(was, () => typedHere) : `${typedHere}\n${there}`).trim() }
 }
 

@@ -40,6 +40,7 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
 test.each([
   ['typed on a blank call', '', 'ring Pat', 'rear door', 'ring Pat\nrear door'],
   ['went on with', 'ring Pat', 'ring Pat at 9', 'ring Pat\nrear door', 'ring Pat at 9\nrear door'],
+  ['shortened', 'ring Pat at 9', 'ring Pat', 'ring Pat at 9\nrear door', 'ring Pat\nrear door'],
   ['emptied', 'ring Pat', '', 'ring Pat\nrear door', 'rear door'],
   ['landed before', 'ring Pat', 'ring Pat at 9', 'ring Pat at 9\nrear door', 'ring Pat at 9\nrear door'],
   ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
