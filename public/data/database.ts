@@ -5348,6 +5348,7 @@ Row: {
 "labor_rate_in_force": number | null,
 "markup_in_force": number | null,
 "part_no": string,
+"product_id": string | null,
 "retail_parts": number | null,
 "revenue_per_container": number | null,
 "services_per_container": number | null,
