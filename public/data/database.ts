@@ -2123,6 +2123,7 @@ referencedColumns: ["id"]
 "rn_invoices": {
 Row: {
 "account_id": string,
+"again": boolean,
 "bill_to_address": string | null,
 "bill_to_city": string | null,
 "bill_to_name": string | null,
@@ -2177,6 +2178,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -2230,6 +2232,7 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -3835,6 +3838,7 @@ Row: {
 "account_id": string,
 "colour": string | null,
 "column_id": string | null,
+"created_at": string,
 "distributor_id": string,
 "earned": number,
 "employee_id": string | null,
@@ -3858,6 +3862,7 @@ Insert: {
 "account_id": string,
 "colour"?: string | null,
 "column_id"?: string | null,
+"created_at"?: string,
 "distributor_id": string,
 "earned"?: number,
 "employee_id"?: string | null,
@@ -3880,6 +3885,7 @@ Update: {
 "account_id"?: string,
 "colour"?: string | null,
 "column_id"?: string | null,
+"created_at"?: string,
 "distributor_id"?: string,
 "earned"?: number,
 "employee_id"?: string | null,
