@@ -232,7 +232,8 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call has still to bill, as paper has it. What paper takes from a call stands here and in `take_over`, and nowhere else.
+-- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What paper takes from a call
+-- stands here and in `take_over`, and nowhere else.
 create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line language plpgsql stable as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
@@ -244,7 +245,7 @@ begin
       select private.part_of(product_id, part_no, visit.distributor_id) as part, part_no, container_cost, incentive_per_container
       from rn_account_pricing where account_id = visit.account_id
     )
-    select case when o.qty < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+    select case when o.awaited then 'request' when o.qty < 0 then 'credit' when is_oem then 'oem' else 'product' end,
       case when thrown and o.qty > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
       o.part, l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, o.qty,
       coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
@@ -254,7 +255,7 @@ begin
     left join rn_products p on p.id = l.product_id
     cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) k
     left join lateral (select * from price where not is_oem and part = o.part order by part_no = l.part_no desc limit 1) c on true
-    where o.qty <> 0 and not o.awaited
+    where o.qty <> 0
     order by l.sort, l.id;
 end $$;
 
@@ -327,6 +328,7 @@ end $$;
 --   gone     documents on which nothing was left
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
+--   unasked  special orders that nobody has asked for
 --   refused  why nothing was written
 create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb language plpgsql as $$
 declare
@@ -382,11 +384,12 @@ begin
       'several', to_jsonb(several),
       'missing', (
         select coalesce(jsonb_agg(trim_scale(abs(qty)) || ' × ' || ordered_as), '[]') from unnest(wanted) w
-        where w.kind <> all (several) and not exists (
-          select from rn_invoices where id = any (free) and (kind, coalesce(product_kind, 'product')) = (w.kind, w.product_kind)))));
+        where w.kind <> 'request' and w.kind <> all (several) and not exists (
+          select from rn_invoices where id = any (free) and (kind, coalesce(product_kind, 'product')) = (w.kind, w.product_kind))),
+      'unasked', (select coalesce(jsonb_agg(trim_scale(qty) || ' × ' || ordered_as), '[]') from unnest(wanted) where kind = 'request')));
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
-  return '{"docs": [], "gone": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
+  return '{"docs": [], "gone": [], "several": [], "missing": [], "unasked": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
 -- Raising a call's paper

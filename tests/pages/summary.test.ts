@@ -312,9 +312,8 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   expect(await words('#sumOnPaper')).toMatch(
     /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (1 line)')
   await page.locator('#sumInvoice').click()
-  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A × 2.')
-  await page.locator('#rnConfYes').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')
   expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([
     ['VOD-000001', 6],
@@ -382,7 +381,9 @@ test('an order that was changed without signal reaches the paper that is free; o
 
   await onSheet()
   await summary()
-  expect(await words('#sumOnPaper')).toContain('A × 3, R × 2. A new invoice bills that once the other paper is signed.')
+  expect(await words('#sumOnPaper')).toContain('Ordered beyond the paper below: A × 3. A new invoice bills that.')
+  expect(await words('#sumRows')).toContain('R')
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (2 lines)')
 })
 
 test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {
