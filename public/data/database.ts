@@ -2123,6 +2123,7 @@ referencedColumns: ["id"]
 "rn_invoices": {
 Row: {
 "account_id": string,
+"again": boolean,
 "bill_to_address": string | null,
 "bill_to_city": string | null,
 "bill_to_name": string | null,
@@ -2177,6 +2178,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -2230,6 +2232,7 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -5637,6 +5640,7 @@ Relationships: [
 Row: {
 "account_id": string,
 "account_name": string | null,
+"again": boolean,
 "bill_to_address": string | null,
 "bill_to_city": string | null,
 "bill_to_name": string | null,
@@ -5661,6 +5665,7 @@ Row: {
 "notes": string | null,
 "ordered_at": string | null,
 "printed_at": string | null,
+"product_kind": string | null,
 "pulled_at": string | null,
 "pulled_by": string | null,
 "raised_by": string | null,

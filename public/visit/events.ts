@@ -47,7 +47,7 @@ async function save(): Promise<void> {
 function pickClick(event: Event): void {
   const target = event.target as Element
   const button = target.closest<HTMLElement>('[data-open], [data-new], [data-past], [data-cancel], [data-doc]')
-  const { open, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
+  const { open, visit: resumes, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
@@ -59,14 +59,14 @@ function pickClick(event: Event): void {
   } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
-    if (id) void openAccount(id)
+    if (id) void openAccount(id, { resumes })
   }
 }
 
 function pastClick({ target }: Event): void {
   const row = (target as Element).closest<HTMLElement>('[data-visit]')
   if (!row) return
-  if (row.dataset.state === 'open') void openAccount(page.ACCOUNT!.id)
+  if (row.dataset.state === 'open') void openAccount(page.ACCOUNT!.id, { resumes: row.dataset.visit })
   else void viewVisit(row.dataset.visit!)
 }
 

@@ -9,13 +9,13 @@ begin
   return not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor());
 end $$;
 
--- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
+-- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
 create function private.paper_says(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (
-    select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
-    from rn_invoices where visit_id = call);
+    select case when bool_or(status <> 'signed') or exists (select from private.owed(call) where qty <> 0) then 'open' else 'complete' end
+    from rn_invoices where visit_id = call and status <> 'void' having count(*) > 0);
 end $$;
 
 create table rn_visits (
@@ -241,16 +241,15 @@ end $$;
 create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
 returns jsonb language plpgsql as $$
 declare
-  id constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
-  before jsonb;
+  call constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
   answer jsonb;
 begin
   perform private.enter_store((p_visit ->> 'account_id')::uuid);
-  perform private.lock_call(id);
-  before := private.ordered_on(id);
+  perform private.lock_call(call);
   answer := private.save_call(p_visit, p_lines, p_seen, p_gone);
   if answer ->> 'newer' is null then
-    answer := answer || jsonb_build_object('followed', private.follow_call(id, before));
+    answer := answer || jsonb_build_object('followed', private.follow_call(call));
+    answer := answer || jsonb_build_object('visit', (select v from rn_visits v where id = call));
   end if;
   return answer;
 end $$;
@@ -276,9 +275,7 @@ end $$;
 -- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
 create function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
-  before jsonb;
   answer jsonb;
-  call rn_visits;
 begin
   -- Somebody else may have merged it meanwhile.
   p_kept := private.standing_call(p_kept);
@@ -290,7 +287,6 @@ begin
   perform private.check(not exists (select from rn_invoices where visit_id = any (p_others) and status <> 'void'),
     'A document was raised on one of them meanwhile.');
 
-  before := private.ordered_on(p_kept);
   with line as (
     select l.id, visit_id, row_number() over (
       partition by private.part_of(product_id, part_no, distributor_id)
@@ -307,11 +303,12 @@ begin
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
     merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
-  where id = p_kept returning * into call;
+  where id = p_kept;
   perform private.check(found, 'That store is outside your reach.');
   perform private.take_along(p_kept, p_others);
   delete from rn_visits where id = any (p_others);
-  return answer || jsonb_build_object('visit', call, 'followed', private.follow_call(p_kept, before));
+  answer := answer || jsonb_build_object('followed', private.follow_call(p_kept));
+  return answer || jsonb_build_object('visit', (select v from rn_visits v where id = p_kept));
 end $$;
 
 -- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.

@@ -305,16 +305,15 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await site.backend.sql(`${pull}, pulled_by = $2, pulled_at = now() where account_id = $1`, [store.id, warehouse.id])
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(
-    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A × 6\. To add to the fixed lines, start a new order\.$/,
+    /^Saved [^.]*\. 2 × A is on no document yet — press Invoice or Submit for delivery to raise it\.$/,
   )
   // What is billed is what the paper says, and another invoice bills the rest.
   await summary()
   expect(await words('#sumOnPaper')).toMatch(
     /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (1 line)')
   await page.locator('#sumInvoice').click()
-  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A × 2.')
-  await page.locator('#rnConfYes').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')
   expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([
     ['VOD-000001', 6],
@@ -340,7 +339,7 @@ test('who records no sale hears what paper that was signed meanwhile goes on say
   await page.locator('#lostWhy').selectOption('Store closed')
   await page.locator('#saveLost').click()
   await settles(() => words('#pickMsg')).toBe(
-    'Main St. Motors: no sale recorded and the call closed. The invoice VOD-000001 (signed) is fixed and still says A × 6. To add to the fixed lines, start a new order.',
+    'Main St. Motors: saved, but this is no stop without a sale, because the customer has signed for something. The invoice VOD-000001 (signed) is fixed and still says A × 6.',
   )
 })
 
@@ -367,7 +366,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
   await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A × 6. R is on no document yet. Open the invoice',
+    'Main St. Motors · 3 × A, 2 × R are on no document yet. Open the invoice',
   )
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],
@@ -382,7 +381,9 @@ test('an order that was changed without signal reaches the paper that is free; o
 
   await onSheet()
   await summary()
-  expect(await words('#sumOnPaper')).toContain('A × 3, R × 2. A new invoice bills that once the other paper is signed.')
+  expect(await words('#sumOnPaper')).toContain('Ordered beyond the paper below: A × 3. A new invoice bills that.')
+  expect(await words('#sumRows')).toContain('R')
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (2 lines)')
 })
 
 test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {

@@ -128,7 +128,7 @@ export const rep: Guide = {
         html`Something wrong? Under <kbd>More ▾</kbd> a draft can be deleted, and anything later voided: the record stays, and the stock comes back.`,
       ],
       know: [
-        'Once it is signed for, its lines stay as they are.',
+        'Once it is signed for, its lines stay as they are. Do they want more after that? Order it on the same call and press Generate invoice again: that bills only the rest.',
         'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],

@@ -94,8 +94,8 @@ export function renderPick(): void {
   draw(
     $('fixedList'),
     html`${fixed.map(
-      ({ account_id, doc, missing = [] }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing)}</span>
+      ({ account_id, doc, missing, unasked }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing, unasked)}</span>
     <button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the ${rnKindWord(doc.kind)}</button>
   </li>`,
     )}`,
@@ -163,7 +163,7 @@ async function openTotals(ids: string[]): Promise<void> {
   }
 }
 
-/** An unsigned document is what keeps a call open. */
+/** An unsigned document is what keeps a call open, or something that is on none. */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     lots(ids).map(some =>
@@ -173,7 +173,12 @@ async function whyStillOpen(ids: string[]): Promise<void> {
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
-    const n = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'signed' && status !== 'void').length
-    into('why', id, n ? ` · ${counted(n, 'document')} not signed yet` : '')
+    const own = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'void')
+    const n = own.filter(({ status }) => status !== 'signed').length
+    into(
+      'why',
+      id,
+      n ? ` · ${counted(n, 'document')} not signed yet` : own.length ? ' · not all of it is invoiced yet' : '',
+    )
   }
 }

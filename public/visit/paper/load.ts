@@ -18,7 +18,7 @@ async function documentsOf(visit: string) {
   const answer = await client
     .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
-      line_count, invoice_total, created_at`)
+      line_count, invoice_total, created_at, product_kind, again`)
     .eq('visit_id', visit)
     .neq('status', 'void')
     .order('created_at')
@@ -27,22 +27,13 @@ async function documentsOf(visit: string) {
   return answer
 }
 
-/** Reads which documents the open call has, and answers why not. What is on each stays as it was read. */
-export async function loadDocuments(): Promise<string | null> {
-  const visit = page.VISIT
-  if (!visit?.id) return null
-  const { data, error } = await documentsOf(visit.id)
-  if (page.VISIT === visit && !error) assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
-  return error?.message ?? null
-}
-
 export async function readPaper(visit: string | null): Promise<CallPaper> {
   if (!visit) return none()
   const [{ data, error }, lines] = await Promise.all([
     documentsOf(visit),
     client
       .from('rn_invoice_lines')
-      .select('invoice_id, visit_line_id, part_no, qty, rn_invoices!inner(visit_id, status)')
+      .select('invoice_id, visit_line_id, part_no, qty, qty_asked, rn_invoices!inner(visit_id, status)')
       .eq('rn_invoices.visit_id', visit)
       .neq('rn_invoices.status', 'void')
       .order('sort'),

@@ -2,6 +2,7 @@
 // Nothing is raised, asked for or priced, and no line that is signed for is touched.
 import { rnDocTitle } from '../../session/index.ts'
 import { raiseOffline } from '../held/make.ts'
+import { isFree } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
@@ -9,7 +10,10 @@ import { openedOutcome } from './words.ts'
 
 /** Of several of a kind only the first goes: they may well bill the same goods. */
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
-  doc.status === 'draft' && doc.kind !== 'credit' && open.findIndex(({ kind }) => kind === doc.kind) === i
+  doc.status === 'draft' &&
+  isFree(doc) &&
+  doc.kind !== 'credit' &&
+  open.findIndex(({ kind }) => kind === doc.kind) === i
 
 /** `open`: the one that is to show comes first. */
 export async function openStanding(open: Paper[], forDelivery: boolean): Promise<Outcome> {
