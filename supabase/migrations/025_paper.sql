@@ -802,14 +802,20 @@ end $$;
 
 -- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
 -- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
--- and tells its step; the device keeps the ink.
+-- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
 create function rn_paper_land(p_visit uuid, p_docs jsonb) returns jsonb language plpgsql as $$
 declare
-  answer constant jsonb := rn_paper_raise(p_visit, p_docs);
+  cleared constant uuid[] := array(
+    select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink'));
+  answer jsonb;
   asked jsonb;
   id uuid;
   step text;
 begin
+  p_docs := (
+    select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth)
+    from jsonb_array_elements(p_docs) with ordinality a (d, nth));
+  answer := rn_paper_raise(p_visit, p_docs) || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
   for asked, id in
     select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
