@@ -1,6 +1,7 @@
 // Sign-in, sessions and logins behind `/auth/v1`.
 import { setTimeout as wait } from 'node:timers/promises'
 import type pg from 'pg'
+import { borrow } from '../engine.ts'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
@@ -135,7 +136,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
       // Pages ask here whether anything answers at all. Where every connection is at work, something does.
-      if (pool.totalCount - pool.idleCount < pool.options.max) await pool.query('select')
+      if (pool.totalCount - pool.idleCount < pool.options.max)
+        await borrow(pool, client => client.query('select'), 5000)
       return json(200, { name: 'auth' })
     },
     'POST /token?password': signIn,

@@ -75,6 +75,17 @@ begin
 end $$;
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
 
+create function private.guard_call() returns trigger language plpgsql as $$
+begin
+  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  new.merged := coalesce(old.merged, '{}');
+  if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
+    perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);
+  end if;
+  return new;
+end $$;
+create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
+
 -- Its paper names the store, too.
 create function private.keep_store_of_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -232,6 +243,10 @@ begin
   return answer;
 end $$;
 
+create function private.take_in(kept uuid, others uuid[]) returns rn_visits language sql security definer set search_path = public, pg_temp as $$
+  update rn_visits set merged = merged || others || array(select unnest(v.merged) from rn_visits v where v.id = any (others))
+  where id = kept returning * $$;
+
 -- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
 -- in the order in which they are named, and what was noted on them goes along. Answers the `visit` as it stands, how many lines were `moved` and
 -- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
@@ -263,10 +278,10 @@ begin
   -- Whoever has the call open elsewhere learns that more has come onto it, and saves of the others go here. A draft of it stays the newer one.
   update rn_visits kept set updated_at = updated_at + interval '1 millisecond',
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
-             from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
-    merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
-  where id = p_kept returning * into call;
+             from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')
+  where id = p_kept;
   perform private.check(found, 'That store is outside your reach.');
+  call := private.take_in(p_kept, p_others);
   delete from rn_visits where id = any (p_others);
   return answer || jsonb_build_object('visit', call, 'followed', private.follow_call(p_kept, before));
 end $$;
