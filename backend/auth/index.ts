@@ -6,7 +6,7 @@ import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
 import { counter } from './limits.ts'
-import { isPassword } from './passwords.ts'
+import { isCrowded, isPassword } from './passwords.ts'
 import { refuse, unfit } from './refusals.ts'
 import { mailResetLink, openResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession } from './sessions.ts'
@@ -49,10 +49,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (tries.count(both) >= most || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
     const counted = [both, email, from]
-    for (const key of counted) tries.add(key)
+    const count = (by: number) => counted.forEach(key => tries.add(key, by))
+    count(1)
     const user = await userByEmail(pool, email)
-    if (!(await isPassword(password, user?.encrypted_password)) || !user) return wrong
-    for (const key of counted) tries.add(key, -1)
+    if (isCrowded(from)) {
+      count(-1)
+      return refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
+    }
+    if (!(await isPassword(password, user?.encrypted_password, from)) || !user) return wrong
+    count(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
     return session ? json(200, session) : wrong

@@ -112,7 +112,12 @@ let gone: string
 /** The store's machine, and a part that nobody has heard of. */
 async function twoLines(): Promise<void> {
   product = await add('rn_products', { part_no: 'K7' })
-  await add('rn_account_products', { account_id: at.store.id, part_no: 'K7', product_id: product.id, advisor_incentive: 1 })
+  await add('rn_account_products', {
+    account_id: at.store.id,
+    part_no: 'K7',
+    product_id: product.id,
+    advisor_incentive: 1,
+  })
 }
 let product: Row
 
@@ -141,7 +146,9 @@ function png(said = ''): string {
 /** The store's ink was taken off again, and the price raised. */
 async function clearedInk(): Promise<void> {
   const invoice = () => at.rep.client.from('rn_invoices')
-  await invoice().update({ signature: `data:image/png;base64,${png()}` }).eq('id', at.invoice.id)
+  await invoice()
+    .update({ signature: `data:image/png;base64,${png()}` })
+    .eq('id', at.invoice.id)
   await invoice().update({ signature: null }).eq('id', at.invoice.id)
   await at.rep.client.from('rn_invoice_lines').update({ unit_price: 90 }).eq('invoice_id', at.invoice.id)
 }
@@ -355,7 +362,13 @@ const cases: Case[] = [
     what: 'such a call',
     ask: client =>
       client.rpc('rn_visit_save', {
-        p_visit: ofStore({ id: randomUUID(), visit_date: '2199-01-04', source: 'app', status: 'open', updated_at: day(0) }),
+        p_visit: ofStore({
+          id: randomUUID(),
+          visit_date: '2199-01-04',
+          source: 'app',
+          status: 'open',
+          updated_at: day(0),
+        }),
         p_lines: [],
       }),
     says: '01/04/2199 is more than a year ahead — check the year.',
@@ -371,7 +384,11 @@ const cases: Case[] = [
   },
   {
     what: "a colleague's next call, by a call that claims to have taken it in",
-    ask: client => client.from('rn_visits').update({ merged: [gone] }).eq('id', at.call.id),
+    ask: client =>
+      client
+        .from('rn_visits')
+        .update({ merged: [gone] })
+        .eq('id', at.call.id),
     says: null,
     stands: 'select merged from rn_visits order by id',
   },
