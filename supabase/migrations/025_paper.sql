@@ -96,7 +96,8 @@ begin
       'call', (
         select jsonb_agg(c order by created_at, id) from (
           select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
-                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
+                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark,
+                 (select to_jsonb(p) from rn_payments p where invoice_id = d.id order by created_at, id limit 1) as payment, (
                    select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
                    from rn_invoice_lines where invoice_id = d.id) as lines
           from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
@@ -728,17 +729,20 @@ end $$;
 --   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change. Paper that was
 --              signed without signal has no mark
 --   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
---   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`, for the first document; without `amount` nothing was handed
---              over. Null where nobody asked
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount` nothing was handed over. For the first
+--              document, or a list that names its documents in `invoice_id`. Null where nobody asked
 --   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
 create function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
 returns jsonb language plpgsql as $$
 declare
   ink rn_invoices := jsonb_populate_record(null::rn_invoices, p_ink);
-  paid rn_payments := jsonb_populate_record(null::rn_payments, p_payment);
+  paid rn_payments;
+  paid_by constant text := ink.paid_by;
   handover constant rn_invoices := jsonb_populate_record(null::rn_invoices, p_submit);
   was_held constant boolean := not p_docs -> 0 ? 'mark';
   first constant uuid := p_docs -> 0 ->> 'id';
+  payments constant jsonb := case jsonb_typeof(p_payment)
+    when 'array' then p_payment else jsonb_build_array(coalesce(nullif(p_payment, 'null'), '{}') || jsonb_build_object('invoice_id', first)) end;
   doc rn_invoices;
   asked jsonb;
   seen uuid[] := '{}';
@@ -782,11 +786,10 @@ begin
   end if;
 
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) where (d ->> 'id')::uuid = any (seen) order by nth loop
+    select * into paid from jsonb_populate_recordset(null::rn_payments, payments) where invoice_id = (asked ->> 'id')::uuid;
+    ink.paid_by := case when found then paid_by end;
     there := private.sign_document(asked, ink, paid, handover, was_held);
     recorded := coalesce(recorded, there);
-    -- The window asks how the first document is paid.
-    ink.paid_by := null;
-    paid := null;
   end loop;
   if p_ink is not null then
     signer := private.remember_signer((select account_id from rn_invoices where id = first), ink.ink_id, ink.received_by);
