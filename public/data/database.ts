@@ -5842,7 +5842,7 @@ Relationships: [
 "rn_stock_on_hand": {
 Row: {
 "known": boolean,
-"last_moved": string,
+"last_moved": string | null,
 "location_id": string,
 "on_hand": number,
 "part_no": string
@@ -5908,8 +5908,7 @@ Functions: {
 "rn_count_post":
 { Args: { "p_id": string,
 "p_lines": Json,
-"p_location": string,
-"p_told"?: boolean }; Returns: Json
+"p_location": string }; Returns: Json
 },
 "rn_equipment":
 { Args: { "p_account": string }; Returns: Json
@@ -6009,6 +6008,9 @@ Functions: {
 },
 "rn_my_account_spans":
 { Args: { "p_account": string }; Returns: Json
+},
+"rn_on_the_way":
+{ Args: { "p_location": string }; Returns: Json
 },
 "rn_paper":
 { Args: { "p_id": string }; Returns: Json
