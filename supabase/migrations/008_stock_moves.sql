@@ -562,7 +562,7 @@ begin
              case when gives then private.left_at(d, l) is not null when d.kind = 'load' then not private.awaits_pull(d) else d.sent_at is not null end as away
       from rn_stock_docs d
       join rn_stock_doc_lines l on l.stock_doc_id = d.id,
-      lateral (select p_location = case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
+      lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
       where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
     ), part as (
       select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2
