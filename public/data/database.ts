@@ -6050,6 +6050,13 @@ Functions: {
 { Args: { "p_rows": Json,
 "p_table": string }; Returns: Json
 },
+"rn_series_change":
+{ Args: { "p_account": string,
+"p_calls": Json,
+"p_gone": Json,
+"p_seen": Json,
+"p_series": Json }; Returns: boolean
+},
 "rn_setup_distributor":
 { Args: { "p_prefix": string,
 "p_timezone": string,
