@@ -926,6 +926,17 @@ const acts: {
     }),
   },
   {
+    name: 'rn_series_change',
+    may: '* o o - - -',
+    ask: p => ({
+      p_account: p.account_id,
+      p_seen: { call_frequency_weeks: null, call_anchor: null },
+      p_series: { call_frequency_weeks: 2, call_anchor: day },
+      p_gone: [],
+      p_calls: [],
+    }),
+  },
+  {
     name: 'rn_token_set',
     may: '* - - - - -',
     ask: p => ({ p_account: p.account_id, p_colour: 'black', p_value: 3 }),
