@@ -63,6 +63,14 @@ begin
     where c.distributor_id = distributor and c.name = private.part_name(null, written) and c.k = private.part_key(written) and not c.ambiguous;
 end $$;
 
+-- What the same part is: the product, else the one that the written number means, else that number. 12 and 0012 can be two products, so nothing
+-- else compares written numbers.
+create function private.part_of(product uuid, written text, distributor uuid) returns text language plpgsql stable as $$
+begin
+  if product is not null then return product; end if;
+  return coalesce((select id::text from private.product_of(written, distributor)), private.part_name(null, written));
+end $$;
+
 -- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
 create function private.keep_bill_no() returns trigger language plpgsql as $$
 begin
