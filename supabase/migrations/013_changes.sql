@@ -30,8 +30,8 @@ call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', 
 create function private.stands_for(line rn_account_products) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce((
-    select part_no from rn_products where id = line.product_id and private.part_name(null, line.part_no)
-      not in (private.part_name(null, part_no), private.part_name(null, coalesce(part_short, part_no)))), line.part_no) $$;
+    select part_no from rn_products
+    where id = line.product_id and private.part_of(null, line.part_no, line.distributor_id) <> id::text), line.part_no) $$;
 create function private.spiff_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   select advisor_incentive, tech_incentive, alt_incentive, private.stands_for(l) into new.old_advisor, new.old_tech, new.old_alt, new.part_no
