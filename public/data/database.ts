@@ -3833,6 +3833,8 @@ referencedColumns: ["distributor_id"]
 "rn_spiff_lines": {
 Row: {
 "account_id": string,
+"claim_week": string | null,
+"claimed_on": string | null,
 "colour": string | null,
 "column_id": string | null,
 "created_at": string,
@@ -3857,6 +3859,8 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3880,6 +3884,8 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3903,6 +3909,12 @@ Update: {
 }
 Relationships: [
 {
+foreignKeyName: "rn_spiff_lines_claimed_on_fkey"
+columns: ["distributor_id","claimed_on"]
+isOneToOne: false
+referencedRelation: "rn_week_checkins"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_spiff_lines_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -5163,6 +5175,7 @@ Row: {
 "notes": string | null,
 "submitted_at": string | null,
 "submitted_by": string | null,
+"submitted_name": string | null,
 "territory_id": string,
 "updated_at": string | null,
 "week_ending": string
@@ -5180,6 +5193,7 @@ Insert: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id": string,
 "updated_at"?: string | null,
 "week_ending": string
@@ -5196,6 +5210,7 @@ Update: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id"?: string,
 "updated_at"?: string | null,
 "week_ending"?: string
@@ -5821,6 +5836,26 @@ Row: {
 "status": string | null,
 "updated_at": string | null,
 "visit_date": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_sheet_payouts": {
+Row: {
+"account_id": string | null,
+"claimed_on": string | null,
+"colour": string | null,
+"employee_id": string | null,
+"id": string | null,
+"method": string | null,
+"paid": number | null,
+"paid_week": string | null,
+"payee_name": string | null,
+"payout_type": string | null,
+"qty": number | null,
+"run_id": string | null,
 "week_ending": string | null
 }
 ComputedFields: never
