@@ -87,7 +87,7 @@ export {
   type Guard,
   type Profile,
 } from './login/guard.ts'
-export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetOwner, rnResetPassword } from './login/reset-link.ts'
+export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
 export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
@@ -176,6 +176,7 @@ export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } f
 export { crc32 } from './workbook/archive.ts'
 export { custKey } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
+export { figureIn, textIn, undressed, unreadWords, writtenIn } from './workbook/figure.ts'
 export { asCell } from './workbook/paste.ts'
 export {
   dressed,

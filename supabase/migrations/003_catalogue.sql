@@ -63,6 +63,14 @@ begin
     where c.distributor_id = distributor and c.name = private.part_name(null, written) and c.k = private.part_key(written) and not c.ambiguous;
 end $$;
 
+-- What the same part is: the product, else the one that the written number means, else that number. 12 and 0012 can be two products, so nothing
+-- else compares written numbers.
+create function private.part_of(product uuid, written text, distributor uuid) returns text language plpgsql stable as $$
+begin
+  if product is not null then return product; end if;
+  return coalesce((select id::text from private.product_of(written, distributor)), private.part_name(null, written));
+end $$;
+
 -- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
 create function private.keep_bill_no() returns trigger language plpgsql as $$
 begin
@@ -140,18 +148,19 @@ create policy reads on rn_price_lists for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_price_lists', 'Only a distributor admin can change the price lists.');
 
--- Dated prices: of a product's rows on one list the latest that has begun is in force.
+-- Dated prices: of a product's rows on one list the latest that has begun is in force. They are whole cents, as paper is: of any other one the
+-- customer would sign for one amount and be billed another.
 create table rn_price_list_items (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
   price_list_id uuid not null references rn_price_lists on delete cascade,
   product_id uuid not null references rn_products on delete cascade,
   effective_from date not null,
-  price numeric,
+  price numeric(12, 2),
   price_source text check (price_source in ('manual', 'master', 'oem')),
-  advisor_spiff numeric,
-  tech_spiff numeric,
-  incentive numeric,
+  advisor_spiff numeric(12, 2),
+  tech_spiff numeric(12, 2),
+  incentive numeric(12, 2),
   updated_at timestamptz not null default now(),
   unique (price_list_id, product_id, effective_from)
 );

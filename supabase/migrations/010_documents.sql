@@ -55,6 +55,8 @@ create table rn_invoices (
   voided_at timestamptz,
   spiff_paid_outside_at timestamptz,
   is_test boolean not null default false,
+  -- Made a second time by consent, where the call had nothing more to bill.
+  again boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
@@ -256,7 +258,7 @@ declare
 begin
   -- Kept without a word: what the database alone writes, clocks that come without their status, and a handover that has happened.
   new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
-  new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
+  new.again := old.again; new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
   -- Without a week it would be on no sheet.
@@ -479,8 +481,8 @@ begin
     select new.distributor_id, van.id, l.product_id, coalesce(p.part_no, l.part_no), -l.qty,
            case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
     from rn_stock_locations van, rn_invoice_lines l
-    left join rn_products p on p.id = l.product_id and private.part_name(null, l.part_no)
-      not in (private.part_name(null, p.part_no), private.part_name(null, coalesce(p.part_short, p.part_no)))
+    left join rn_products p on p.id = l.product_id and p.part_no <> l.part_no
+      and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text
     where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
   elsif new.status = 'void' then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
@@ -537,16 +539,14 @@ begin
     select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
-    left join lateral (select id from private.product_of(l.part_no, d.distributor_id) where l.product_id is null) c on true,
-    lateral (select coalesce(l.product_id::text, c.id::text, private.part_name(null, l.part_no)) as part) p
+    cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
     select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
-    left join lateral (select id from private.product_of(o.part_no, d.distributor_id) where o.product_id is null) c on true,
-    lateral (select coalesce(o.product_id::text, c.id::text, private.part_name(null, o.part_no)) as part) p
+    cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) p
     where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
   ), settled as (
     select w.id, case
@@ -569,19 +569,12 @@ end $$;
 create trigger rn_invoices_55_specials after update on rn_invoices for each row
   when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
 
--- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first. Without any paper left
--- a stop where nothing was sold is over again, and every other call is still to be worked.
+-- Without any paper left a stop where nothing was sold is over again, and every other call is still to be worked.
 create function private.settle_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  call record;
-  says text;
 begin
   if new.status is not distinct from old.status and new.visit_id is not distinct from old.visit_id then return null; end if;
-  for call in select id, status, outcome from rn_visits where id in (old.visit_id, new.visit_id) order by id for no key update loop
-    says := coalesce(private.paper_says(call.id), case call.outcome when 'no_sale' then 'complete' else 'open' end);
-    update rn_visits set status = says where id = call.id and status <> says;
-  end loop;
+  perform private.settle_call(id, true) from (select id from rn_visits where id in (old.visit_id, new.visit_id) order by id) v;
   return null;
 end $$;
 create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();
