@@ -51,5 +51,5 @@ export async function readSheetPayouts(client: Client, weeks: Weeks, ids: string
     ),
   )
   // The columns of a view pass for optional.
-  return { ...answer, data: inWeeks(weeks, answer.data as SheetPayout[]) as SheetPayout[] }
+  return { ...answer, data: inWeeks<SheetPayout>(weeks, answer.data as SheetPayout[]) }
 }
