@@ -208,7 +208,7 @@ export const rep: Guide = {
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
       know: [
-        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then, and new ones go to the next week. Reopen it puts the weeks back into the open period.',
+        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them.',
       ],
     },
     {
