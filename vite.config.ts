@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto'
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { brotliCompressSync, constants } from 'node:zlib'
+import { Features, transform } from 'lightningcss'
 import { defineConfig, type Plugin, type Rolldown } from 'vite'
 
 const pub = join(import.meta.dirname, 'public')
@@ -81,11 +82,11 @@ const pages = (): Plugin => ({
     const out = (...names: string[]) => join(dir!, ...names)
     cpSync(pdfMaker, out(made, 'html2pdf.js'))
     cpSync(`${pdfMaker}.LICENSE.txt`, out(made, 'html2pdf.bundle.min.js.LICENSE.txt'))
+    // On an iPad rules that are nested inside others don't reach the printer.
+    const look = Buffer.concat(looks().map(file => readFileSync(file)))
     writeFileSync(
       out(made, 'look.css'),
-      looks()
-        .map(file => readFileSync(file, 'utf8'))
-        .join('\n'),
+      transform({ filename: 'look.css', code: look, include: Features.Nesting, minify: true }).code,
     )
     for (const name of readdirSync(join(pub, 'help')))
       if (isStatic(name)) cpSync(join(pub, 'help', name), out(made, 'help', name))

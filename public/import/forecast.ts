@@ -6,7 +6,7 @@ import type { Spelled } from './workbook/spelling.ts'
 
 export type InForce = Pick<
   Row<'rn_price_list_items'>,
-  'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'
+  'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'incentive'
 >
 
 export interface PricePlan {
@@ -24,18 +24,16 @@ export function eqNum(a: Amount, b: Amount): boolean {
   return cents(a) === cents(b)
 }
 
-/** A member as it will stand: a spiff that the workbook has no column for stays what it is. */
-export const withSpiffs = (
-  { advi, tech, price }: Member,
-  { seenCols }: Parsed,
-  inForce: InForce | undefined,
-): Member => ({
-  advi: seenCols.has('advi') ? advi : (inForce?.advisor_spiff ?? null),
-  tech: seenCols.has('tech') ? tech : (inForce?.tech_spiff ?? null),
-  price,
+type Standing = Record<keyof Member, number | null>
+
+/** A member as it will stand: what the workbook doesn't say, or nobody can read, stays what it is. */
+export const standing = ({ advi, tech, price }: Member, inForce: InForce | undefined): Standing => ({
+  advi: advi === undefined ? (inForce?.advisor_spiff ?? null) : advi,
+  tech: tech === undefined ? (inForce?.tech_spiff ?? null) : tech,
+  price: price === undefined ? (inForce?.price ?? null) : price,
 })
 
-export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): boolean =>
+export const isUnchanged = ({ advi, tech, price }: Standing, inForce: InForce): boolean =>
   eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
 
 const keyOf = (list: string, product: string) => `${list} ${product}`
@@ -70,7 +68,7 @@ export function forecast(
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {
       const price = inForce(listIds.get(name), productIds.get(part))
-      plan[!price ? 'brandNew' : isUnchanged(withSpiffs(member, parsed, price), price) ? 'unchanged' : 'changed'] += 1
+      plan[!price ? 'brandNew' : isUnchanged(standing(member, price), price) ? 'unchanged' : 'changed'] += 1
     }
   }
   return plan

@@ -17,13 +17,13 @@ export function given<T>({ data, error }: { data: T | null; error: { message: st
 export const readLists = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
 
-const spelled = () => client.from('rn_products').select('id, part_no, part_short')
+const spelled = () => client.from('rn_products').select('id, part_no, part_short, oem')
 
 export const readSpellings = (distributor: string) =>
   live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))
 
 const written =
-  'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit'
+  'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit, oem'
 
 export const readCatalogue = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_products').select(written).eq('distributor_id', distributor).order('part_no')))
@@ -33,7 +33,7 @@ const contents = 'id, parent_id, component_part_no, qty, position, resolved_id'
 export const readContents = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_product_components').select(contents).eq('distributor_id', distributor)))
 
-const prices = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, incentive'
+const prices = 'price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, incentive'
 
 /** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
 export async function readInForce(day: string) {

@@ -1,51 +1,77 @@
-// Where a long document goes on on the next sheet, alike on a printer and in a PDF.
+// Where a long document goes on on the next sheet, alike on every printer and in a PDF. What goes on stands in a table of its own: an iPad neither
+// repeats what heads a table nor begins a sheet within one.
 import { assign, element, html } from '../theme/index.ts'
 
 /** What a sheet holds within its margins, in pixels; a little less, for fractions. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
 
+/** An iPad prints within margins of its own, and takes the window's height for the paper's. */
+const isApple = navigator.vendor.startsWith('Apple')
+
 /** So many of the last goods stay with totals and signature. */
 const together = 3
 
-/** Each table that goes on gets its head again, marked for the PDF maker to begin a sheet there. The first sheet says how many there are. */
-export function breakSheets(paper: HTMLElement): void {
+const tablesOf = (sheet: Element) => [...sheet.querySelectorAll<HTMLTableElement>('.lines')]
+
+/** The goods from this one on get a table of their own, under the same head. */
+function goOn(row: Element): HTMLTableElement {
+  const table = row.closest('table')!
+  const next = table.cloneNode() as HTMLTableElement
+  next.append(table.tHead!.cloneNode(true), document.createElement('tbody'), ...(table.tFoot ? [table.tFoot] : []))
+  const rows = [...row.parentElement!.children]
+  next.tBodies[0]!.append(...rows.slice(rows.indexOf(row)))
+  table.after(next)
+  return next
+}
+
+/** One table again, as it was drawn. */
+function join(sheet: Element): void {
+  const [first, ...more] = tablesOf(sheet)
+  for (const table of more) {
+    first!.tBodies[0]!.append(...table.tBodies[0]!.rows)
+    if (table.tFoot) first!.append(table.tFoot)
+    table.remove()
+  }
+}
+
+/** Goods stand in the same columns on all sheets. */
+function holdColumns({ tHead, offsetWidth }: HTMLTableElement): void {
+  const cells = [...tHead!.rows[tHead!.rows.length - 1]!.cells]
+  const shares = cells.map(cell => (cell.offsetWidth / offsetWidth) * 100)
+  for (const [i, { style }] of cells.entries()) style.width = `${shares[i]!.toFixed(2)}%`
+}
+
+/** Breaks each document that takes several sheets. The first one says how many there are. */
+export function breakSheets(paper: HTMLElement, holds = height): void {
   const stage = document.createElement('div')
   stage.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
   stage.append(paper)
   document.body.append(stage)
   for (const sheet of paper.children) {
-    const head = sheet.querySelector('.lines > thead')
-    if (!head) continue
+    const [table] = tablesOf(sheet)
+    if (!table) continue
     const { dataset } = sheet.querySelector<HTMLElement>('.docfields')!
-    const rows = [...sheet.querySelectorAll('.lines > tbody > tr')]
+    const rows = [...table.tBodies[0]!.rows]
     // The wording of an agreement is longer than that, and goes on by itself.
-    const last = sheet.querySelector('.agreement') ? head.parentElement! : sheet
+    const last = () => (sheet.querySelector('.agreement') ? tablesOf(sheet).at(-1)! : sheet)
     let { top } = sheet.getBoundingClientRect()
-    let sheets = 1
-    const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > height
-    const goOn = (row: Element) => {
-      const again = head.cloneNode(true) as Element
-      again.classList.add('rnPdfMore')
-      const rest = document.createElement('tbody')
-      row.parentElement!.after(again, rest)
-      while (row.nextElementSibling) rest.prepend(row.parentElement!.lastElementChild!)
-      rest.prepend(row)
-      top = again.getBoundingClientRect().top
-      sheets++
-    }
+    const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > holds
     delete dataset.sheets
-    if (!isOver(last)) continue
+    if (!isOver(last())) continue
     // The line that says so takes its room, too.
     dataset.sheets = '1 of 2'
+    holdColumns(table)
     const end = rows.at(-together) ?? rows[0]
-    for (const row of rows) if (isOver(row === end ? last : row)) goOn(row)
-    dataset.sheets = `1 of ${sheets}`
+    for (const row of rows) if (isOver(row === end ? last() : row)) ({ top } = goOn(row).getBoundingClientRect())
+    dataset.sheets = `1 of ${tablesOf(sheet).length}`
   }
   stage.remove()
 }
 
-/** Printers repeat by themselves what heads a table: they are only told where. */
-export function markBreaks(sheets: Element[]): void {
+/** Breaks the sheets that a page shows, as they will stand on paper. */
+export function breakShown(sheets: Element[]): void {
+  if (isApple) document.documentElement.style.setProperty('--paper', '9.2in')
+  sheets.forEach(join)
   const paper = element(html`<div class="rnPdf"></div>`)
   paper.append(
     ...sheets.map(sheet => {
@@ -60,16 +86,18 @@ export function markBreaks(sheets: Element[]): void {
     const { naturalWidth: width, naturalHeight: height } = pictures[i]!
     assign(picture, { width, height })
   }
-  breakSheets(paper)
+  breakSheets(paper, isApple ? height * 0.88 : height)
   for (const [i, sheet] of sheets.entries()) {
-    const copy = paper.children[i]!
-    const next = new Set<Element>(copy.querySelectorAll('.rnPdfMore + tbody > :first-child'))
-    const broken = [...copy.querySelectorAll('.lines > tbody > tr')]
-    for (const [n, row] of sheet.querySelectorAll('.lines > tbody > tr').entries())
-      row.classList.toggle('rnNext', next.has(broken[n]!))
+    const broken = tablesOf(paper.children[i]!)
+    const [table] = tablesOf(sheet)
+    if (broken.length > 1) table!.tHead!.replaceWith(broken[0]!.tHead!)
+    const rows = [...(table?.tBodies[0]!.rows ?? [])]
+    let next = 0
+    for (const part of broken.slice(0, -1))
+      goOn(rows[(next += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
     assign(
       sheet.querySelector<HTMLElement>('.docfields')!.dataset,
-      copy.querySelector<HTMLElement>('.docfields')!.dataset,
+      paper.children[i]!.querySelector<HTMLElement>('.docfields')!.dataset,
     )
   }
 }

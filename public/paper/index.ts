@@ -2,7 +2,7 @@
 import type { Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine, PaperOptions } from './document.ts'
 import type { Letterhead } from './letterhead.ts'
-import { afterPrint, rnPrintDone, rnPrintPrep } from './print.ts'
+import { rnPrintDone, rnPrintPrep } from './print.ts'
 import { receipt, type Receipt } from './receipt.ts'
 import { sheet } from './sheet.ts'
 import { rnPaperStyle } from './style.ts'
@@ -14,7 +14,7 @@ export { paidWith, rnPaperPayments, rnPayMethodOf, type PaidWith } from './payme
 export { rnPaperPdf, rnPdfLib, rnPdfName } from './pdf.ts'
 export type { Receipt } from './receipt.ts'
 export { rnPaperDate } from './sheet.ts'
-export { afterPrint, rnPaperStyle, rnPrintDone, rnPrintPrep }
+export { rnPaperStyle, rnPrintDone, rnPrintPrep }
 
 const isReceipt = (inv: PaperDocument | Receipt): inv is Receipt => inv.kind === 'payment'
 

@@ -80,7 +80,7 @@ const summary = (stores: OnSite[], dist: Letterhead, today: string, covering: st
       parties: [],
     },
     dist,
-    html`<table>
+    html`<table class="lines">
       <thead><tr><th>Territory</th><th>Account</th><th class="num">Machines</th><th class="num">At cost</th></tr></thead>
       <tbody>${stores.map(
         ({ territory, name, machines, cost }) => html`<tr><td>${territory}</td><td>${name}</td>

@@ -32,7 +32,7 @@ const settings = {
   jsPDF: { unit: 'in', format: 'letter', orientation: 'portrait' },
   pagebreak: {
     mode: ['css'],
-    before: '.rnPdfDoc + .rnPdfDoc, .rnPdfMore',
+    before: '.rnPdfDoc + .rnPdfDoc, .lines ~ .lines',
     avoid: ['tr', '.foot', '.notes', '.sign', '.terms'],
   },
 } as const

@@ -1,5 +1,5 @@
 // Printing a page that shows sheets prints the sheets alone, whatever else it holds.
-import { markBreaks } from './break.ts'
+import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
 /** Takes the marks off at the next tap, while there are any. */
@@ -12,7 +12,7 @@ export function rnPrintPrep(): boolean {
   const { body } = document
   // A PDF in the making stands on the page, too, unseen.
   const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
-  markBreaks(all)
+  breakShown(all)
   if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
   const sheets = all.filter(isShown)
   if (!sheets.length) return false
@@ -24,19 +24,6 @@ export function rnPrintPrep(): boolean {
   body.classList.add('rnPrintDoc')
   clearLater()
   return true
-}
-
-const ends = ['afterprint', 'pointerdown', 'keydown']
-
-/** Once the page has been printed. The Android shell never says so: there the first tap does, after the one that asked for it. */
-export function afterPrint(act: () => void): void {
-  const since = Date.now()
-  const end = ({ type }: Event) => {
-    if (type !== 'afterprint' && Date.now() - since < 1000) return
-    for (const one of ends) removeEventListener(one, end, true)
-    act()
-  }
-  for (const one of ends) addEventListener(one, end, true)
 }
 
 /** The marks of a page may be made anew before it has printed. */

@@ -1,4 +1,5 @@
 // Who was paid, told by the payments and by what the bank knows of the people.
+import { writtenIn, type Cell } from '../session/index.ts'
 import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, payoutOf, phoneOf, plain, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
@@ -37,6 +38,8 @@ export interface Gathered {
   ssns: number
   others: number
   undated: number
+  /** Dates that can't be read, by the person. */
+  unread: string[]
 }
 
 type Address = Pick<Known, 'address' | 'city' | 'state' | 'postal_code'>
@@ -74,10 +77,16 @@ function contactsIn(tabs: Tab[]): (acct: string | null, name: string) => Line | 
 /** Everybody paid since a day, or ever, in the order in which the sheet first names them. */
 export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
   const found = { payments: 0, inContacts: 0, ssns: 0, others: 0, undated: 0 }
+  const unread: string[] = []
+  const dateIn = (cell: Cell | undefined, name: Cell | undefined) => {
+    const date = dateOf(cell, thisYear)
+    if (!date && writtenIn(cell)) unread.push(`${tidy(name)}: ${writtenIn(cell)}`)
+    return date
+  }
   const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
   for (const [row, line] of linesOf(tabs, 'payments').entries()) {
-    const date = dateOf(line.date, thisYear)
-    if (!date) found.undated += 1
+    const date = dateIn(line.date, line.name)
+    if (!date && !writtenIn(line.date)) found.undated += 1
     if (!date || date < since) continue
     found.payments += 1
     const payout = payoutOf(line.acct)
@@ -98,24 +107,18 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     const contact = contactOf(person.acct, person.name)
     if (contact) found.inContacts += 1
     const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
-    return { ...person, dealers, data: knownOf(person, contact, home, thisYear) }
+    return { ...person, dealers, data: { ...knownOf(person, contact, home), dob: dateIn(contact?.dob, person.name) } }
   })
-  return { ...found, people: everybody }
+  return { ...found, unread, people: everybody }
 }
 
-function knownOf(
-  { name, acct }: Pick<Paid, 'name' | 'acct'>,
-  contact: Line = {},
-  home: Address,
-  thisYear: number,
-): Known {
+function knownOf({ name, acct }: Pick<Paid, 'name' | 'acct'>, contact: Line = {}, home: Address): Omit<Known, 'dob'> {
   const theirs = addressOf(contact)
   return {
     name: tidy(contact.name) || name,
     account_number: acct,
     email: emailOf(contact.email),
     phone: phoneOf(contact.phone),
-    dob: dateOf(contact.dob, thisYear),
     ...(theirs.address ? theirs : home),
   }
 }

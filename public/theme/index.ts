@@ -24,6 +24,7 @@ export {
 } from './look.ts'
 export { RN_MOTION_MS } from './motion.ts'
 export { cellValue, isNumeric, sorted } from './order.ts'
+export { afterPrint } from './print.ts'
 export {
   rnCollapseReset,
   rnScreenOpen,

@@ -24,3 +24,16 @@ export function setUpPrint(): void {
     browserPrint?.()
   }
 }
+
+const ends = ['afterprint', 'pointerdown', 'keydown']
+
+/** Once the page has been printed. The Android shell never says so: there the first tap does, after the one that asked for it. */
+export function afterPrint(act: () => void): void {
+  const since = Date.now()
+  const end = ({ type }: Event) => {
+    if (type !== 'afterprint' && Date.now() - since < 1000) return
+    for (const one of ends) removeEventListener(one, end, true)
+    act()
+  }
+  for (const one of ends) addEventListener(one, end, true)
+}

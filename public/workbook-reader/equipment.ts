@@ -1,5 +1,5 @@
 // A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
-import { rowsOf, toCents, type Cell } from '../session/index.ts'
+import { figureIn, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
 import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
 export interface Machine {
@@ -45,25 +45,24 @@ const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
 
 /** "(2) 937" is two machines, and the cost on that line is the pair's. */
 function machinesOn(rows: Rows, row: number, note: (words: string) => void): Machine[] {
-  const [part, serials, placed, price] = [1, 2, 3, 4].map(column => cell(rows, row, column)) as [
-    string,
-    string,
-    string,
-    string,
-  ]
+  const [part, serials] = [cell(rows, row, 1), cell(rows, row, 2)]
+  const [, , placed, price] = rows[row - 1]!
   const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
   const count = Math.max(1, Number(many))
-  const [date, cost] = [fromSerialDate(rows[row - 1]![2]), rows[row - 1]![3]]
+  const date = fromSerialDate(placed)
   const isDated = isDateText(serials)
   if (isDated) note(`a date (${serials}) is in the serial column — kept as a note`)
-  if (placed && !date) note(`date "${placed}" not understood — left blank`)
-  if (price && typeof cost !== 'number') note(`cost "${price}" is not a number — left blank`)
+  if (writtenIn(placed) && !date) note(`date "${writtenIn(placed)}" not understood — left blank`)
+  const cost = figureIn(price, written => {
+    note(`cost "${written}" is not a number — left blank`)
+    return null
+  })
   const each = isDated ? [] : serials.split('/').flatMap(serial => serial.trim() || [])
   return Array.from({ length: count }, (_, i) => ({
     part_no,
     serial_no: each[i] ?? null,
     placed_on: date,
-    cost: typeof cost === 'number' ? toCents(cost / count) : null,
+    cost: cost === null ? null : toCents(cost / count),
     note: isDated ? `sheet had "${serials}" in the serial column` : null,
   }))
 }
@@ -72,7 +71,10 @@ function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreT
   const total = rows.findIndex((_, i) => i >= head && /^total:?$/i.test(cell(rows, i + 1, 3)))
   const items: Machine[] = []
   for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {
-    if (cell(rows, row, 1)) items.push(...machinesOn(rows, row, words => notes.push(`${tab} row ${row}: ${words}`)))
+    const note = (words: string) => void notes.push(`${tab} row ${row}: ${words}`)
+    const part = writtenIn(rows[row - 1]![0])
+    if (cell(rows, row, 1)) items.push(...machinesOn(rows, row, note))
+    else if (part) note(`part "${part}" not understood — left out`)
   }
   return {
     name: cell(rows, 1, 1) || tab,

@@ -11,7 +11,7 @@ import {
 } from '../session/index.ts'
 import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from './equipment.ts'
 import { cardName, parseCard, type Card } from './runsheet/card.ts'
-import type { KeyOf, Unread, WorkBook } from './runsheet/cells.ts'
+import { unreadIn, type KeyOf, type Unread, type WorkBook } from './runsheet/cells.ts'
 import { parseSpiff } from './runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
 import { parseShelf } from './runsheet/shelf.ts'
@@ -39,6 +39,8 @@ export interface CardReading {
   /** Why the tab of prices gave nothing. */
   unpriced: string | null
   visits: ReturnType<typeof parseVisits>
+  /** Cells that can't be read, by tab and row. */
+  unread: string[]
 }
 
 export interface FileReading {
@@ -57,6 +59,9 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const [shelf, pricing] = [parseShelf(wb, keyOf), parsePricing(wb, keyOf)]
   markupFromPricing(card, pricing)
   const priced = applyPricing(shelf, pricing, card.markup, keyOf)
+  const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
+    rnVisitDateCheck(date, week, today),
+  )
   return {
     store: over?.tab ?? null,
     name: over?.name ?? cardName(card, file),
@@ -67,7 +72,8 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
     shelf,
     priced,
     unpriced: pricing.ok ? null : pricing.why,
-    visits: parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) => rnVisitDateCheck(date, week, today)),
+    visits,
+    unread: unreadIn(read, shelf, pricing, visits),
   }
 }
 

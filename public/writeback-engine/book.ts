@@ -1,7 +1,7 @@
 // A workbook as the spreadsheet reader gives it: cells with their values and formulas.
 import type { CellObject, WorkBook, WorkSheet } from '@e965/xlsx'
 
-export type { WorkBook, WorkSheet }
+export type { CellObject, WorkBook, WorkSheet }
 export type CellValue = CellObject['v'] | null
 
 /**

@@ -9,26 +9,25 @@ export const strip0 = (key: string): string => key.replace(/^0+(?=\d)/, '')
 const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, ''))
 
 /**
- * The heading as it is written goes first; each looser reading answers only where a single column can be meant. A count in the wrong
- * column looks like any other.
+ * The heading as it is written goes first; each looser reading answers only where a single column can be meant, and never with a column that
+ * the catalogue knows for another product: 12 and 0012 can be two. A count in the wrong column looks like any other. `canon` answers the
+ * product's own number, or nothing for a part that the catalogue lacks.
  */
-export function colMap(headers: Heading[], canon?: KeyOf | null): Columns {
+export function colMap(headers: Heading[], canon: KeyOf | null = null): Columns {
   const exact = new Map(headers.map(({ part, col }) => [upc(part), col]))
-  const looser = [(part: string) => strip0(upc(part)), squash, ...(canon ? [canon] : [])].map(keyOf => {
-    const columns = new Map<string, number | undefined>()
-    for (const { part, col } of headers) {
-      const key = keyOf(part)
-      columns.set(key, columns.has(key) && columns.get(key) !== col ? undefined : col)
-    }
-    columns.delete('')
-    return (part: string) => columns.get(keyOf(part))
-  })
+  const productOf = canon ?? (() => '')
+  const looser = [(part: string) => strip0(upc(part)), squash, productOf].map(keyOf => ({
+    keyOf,
+    headings: headers.map(({ part, col }) => ({ col, key: keyOf(part), product: productOf(part) })),
+  }))
   return part => {
     const column = exact.get(upc(part))
     if (column) return column
-    for (const columnOf of looser) {
-      const found = columnOf(part)
-      if (found) return found
+    const own = productOf(part)
+    for (const { keyOf, headings } of looser) {
+      const key = keyOf(part)
+      const found = headings.filter(each => key && each.key === key && (!own || !each.product || each.product === own))
+      if (new Set(found.map(({ col }) => col)).size === 1) return found[0]!.col
     }
     return undefined
   }

@@ -41,9 +41,10 @@ export function decide(
 }
 
 /** The call on the card that this one probably is: the same, or written down some days before. */
-function callNear({ visit_date }: Visit, calls: Call[], near: number): Call | undefined {
+function callNear({ visit_date, week_ending }: Visit, calls: Call[], near: number): Call | undefined {
   if (near <= 0) return undefined
-  return calls.find(({ iso }) => {
+  return calls.find(({ iso, we, isUnclear }) => {
+    if (isUnclear) return we === (week_ending || visit_date)
     const days = isoToSerial(visit_date) - isoToSerial(iso)
     return days >= 0 && days <= near
   })

@@ -1,5 +1,15 @@
 // The sheet "Runsheet": a column for each part, and for each call a row of counts with a row of fills beneath it.
-import { cellAt, figure, isTyped, lastRowOf, valueAt, type WorkBook, type WorkSheet } from './book.ts'
+import {
+  cellAt,
+  figure,
+  isBlank,
+  isTyped,
+  lastRowOf,
+  valueAt,
+  type CellObject,
+  type WorkBook,
+  type WorkSheet,
+} from './book.ts'
 import { isoToSerial, serialToIso } from './places.ts'
 
 export const headingRow = 7
@@ -18,6 +28,8 @@ export interface Call {
   we: string
   /** As the card shows it. */
   label: string
+  /** Its date can't be read: it may be any call of its week. */
+  isUnclear?: boolean
 }
 
 export interface Slot {
@@ -82,6 +94,17 @@ export function readGrid({ Sheets }: WorkBook): Grid | null {
 }
 
 function readCall(sheet: WorkSheet, row: number, we: string, grid: Grid): void {
+  const cells = [MONTH, DAY, YEAR].map(column => cellAt(sheet, row, column))
+  // An error, a word, or a formula that some program saved without its answer.
+  const isUnread = (cell: CellObject) =>
+    cell.t === 'e' || (cell.f ? !cell.v : !isBlank(cell) && figure(cell.v) === null)
+  if (cells.some(cell => cell && isUnread(cell)))
+    return void grid.calls.push({
+      iso: we,
+      we,
+      label: `row ${row}, whose date can't be read, w/e ${we}`,
+      isUnclear: true,
+    })
   const [month, day, year] = [MONTH, DAY, YEAR].map(column => valueAt(sheet, row, column))
   if (!month || !day || year === undefined) return
   const [m, d, y] = [Number(month), Number(day), Number(year)]

@@ -136,12 +136,14 @@ export function newColumns(
 ): NewColumn[] {
   const names = new Set<string>()
   for (const { part_no, counted, ordered } of visits.flatMap(({ lines }) => lines)) {
-    if ((figure(counted) || figure(ordered)) && !cols(part_no)) names.add(nameOf(canon ? canon(part_no) : upc(part_no)))
+    if ((figure(counted) || figure(ordered)) && !cols(part_no))
+      names.add(nameOf(canon?.(part_no) || upc(part_no), canon))
   }
   // A second column of that heading would draw the first one's counts to itself.
   for (const name of ['', ...headers.map(({ part }) => upc(part))]) names.delete(name)
   return [...names].slice(0, slots.length).map((name, i) => ({ ...slots[i]!, name }))
 }
 
-/** Cards hold whole numbers as such. */
-const nameOf = (key: string) => (/^\d+$/.test(key) ? strip0(key) : key)
+/** Cards hold whole numbers as such, unless that would be another product's. */
+const nameOf = (key: string, canon?: KeyOf | null) =>
+  /^\d+$/.test(key) && (!canon || canon(strip0(key)) === canon(key)) ? strip0(key) : key

@@ -1,7 +1,7 @@
 // One run over many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
-import { openWorkbook, RN_CANON, rnKeyOf, rnLoadCanon } from '../session/index.ts'
+import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
@@ -38,7 +38,11 @@ export async function run(chosen: Card[]): Promise<void> {
       await rnLoadCanon(client)
       // A part that the card spells otherwise would get a second column.
       if (!RN_CANON && RN_DATA.wasOffline) throw new Error(NO_SIGNAL)
-      const outcomes = await writeAll(cards, { ...read, near, canon: RN_CANON && rnKeyOf })
+      const outcomes = await writeAll(cards, {
+        ...read,
+        near,
+        canon: RN_CANON && (part => rnCanonRow(part)?.part_no ?? ''),
+      })
       showResult(outcomes, { visits: read.visits.length, from })
       tell('msg', closing(outcomes), 'ok')
       $('result').scrollIntoView({ block: 'nearest' })

@@ -63,8 +63,8 @@ begin
   if tg_op = 'INSERT' or new.part_no <> old.part_no then
     stand := coalesce((
       select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
-      where account_id = new.account_id and (private.part_name(null, part_no) = private.part_name(null, new.part_no)
-        or product_id = coalesce(new.product_id, (select id from private.product_of(new.part_no))))
+      where account_id = new.account_id
+        and private.part_of(product_id, part_no, distributor_id) = private.part_of(new.product_id, new.part_no, new.distributor_id)
       order by effective_from desc, part_no = new.part_no desc limit 1), stand);
   end if;
   if stand is not null then
@@ -167,7 +167,7 @@ language sql immutable as $$
 -- The price in force of each active line, one row for each store and part. Whose costs the login reads is asked for beside the day: with a
 -- subquery among its arguments the engine would call the function line by line, which takes ten times as long.
 create view rn_account_pricing with (security_invoker = true) as
-select l.account_id, l.part_no, c.price as container_cost, f.*
+select l.account_id, l.part_no, l.product_id, c.price as container_cost, f.*
 from rn_account_products l
 join (select id, private.today(id) as today, private.my_price_lists() as lists from distributors offset 0) d on d.id = l.distributor_id
 left join rn_account_settings a on a.account_id = l.account_id

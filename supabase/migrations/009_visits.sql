@@ -251,7 +251,7 @@ begin
   before := private.ordered_on(p_kept);
   with line as (
     select l.id, visit_id, row_number() over (
-      partition by coalesce(product_id::text, (select p.id::text from private.product_of(part_no) p), private.part_name(null, part_no))
+      partition by private.part_of(product_id, part_no, distributor_id)
       order by array_position(p_kept || p_others, visit_id), sort, l.id) as nth
     from rn_visit_lines l where visit_id = any (p_kept || p_others)
   ), moving as (

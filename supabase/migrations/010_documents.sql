@@ -479,8 +479,8 @@ begin
     select new.distributor_id, van.id, l.product_id, coalesce(p.part_no, l.part_no), -l.qty,
            case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
     from rn_stock_locations van, rn_invoice_lines l
-    left join rn_products p on p.id = l.product_id and private.part_name(null, l.part_no)
-      not in (private.part_name(null, p.part_no), private.part_name(null, coalesce(p.part_short, p.part_no)))
+    left join rn_products p on p.id = l.product_id and p.part_no <> l.part_no
+      and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text
     where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
   elsif new.status = 'void' then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
@@ -537,16 +537,14 @@ begin
     select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
-    left join lateral (select id from private.product_of(l.part_no, d.distributor_id) where l.product_id is null) c on true,
-    lateral (select coalesce(l.product_id::text, c.id::text, private.part_name(null, l.part_no)) as part) p
+    cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
     select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
-    left join lateral (select id from private.product_of(o.part_no, d.distributor_id) where o.product_id is null) c on true,
-    lateral (select coalesce(o.product_id::text, c.id::text, private.part_name(null, o.part_no)) as part) p
+    cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) p
     where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
   ), settled as (
     select w.id, case

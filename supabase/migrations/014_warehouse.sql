@@ -259,20 +259,14 @@ begin
 
   select jsonb_object_agg(part, qty) into arrived
   from (
-    select private.part_name(coalesce(p.part_no, c.part_no), l.part_no) as part, sum(l.qty_received) as qty
-    from rn_stock_doc_lines l
-    left join rn_products p on p.id = l.product_id
-    left join private.product_of(l.part_no, mine) c on true
-    where l.stock_doc_id = doc.id
-    group by part
+    select private.part_of(product_id, part_no, mine) as part, sum(qty_received) as qty
+    from rn_stock_doc_lines where stock_doc_id = doc.id group by part
   ) a;
 
   for special in
-    select o.id, o.qty, o.part_no, a.name as account, private.part_name(coalesce(p.part_no, c.part_no), o.part_no) as part
+    select o.id, o.qty, o.part_no, a.name as account, private.part_of(o.product_id, o.part_no, mine) as part
     from rn_special_orders o
     join accounts a on a.id = o.account_id
-    left join rn_products p on p.id = o.product_id
-    left join private.product_of(o.part_no, mine) c on true
     where o.stock_order_id = doc.id and o.status = 'approved'
     order by o.requested_at, o.id
     for update of o

@@ -71,7 +71,8 @@ create table rn_spiff_lines (
   qty numeric,
   unit_value numeric,
   earned numeric(12, 2) not null default 0,
-  paid numeric(12, 2) not null default 0
+  paid numeric(12, 2) not null default 0,
+  created_at timestamptz not null default now()
 );
 create index on rn_spiff_lines (run_id);
 create index on rn_spiff_lines (account_id);
@@ -278,7 +279,8 @@ begin
         where id = run;
       end if;
       perform private.write_rows('rn_spiff_lines', (
-        select jsonb_agg(l || jsonb_build_object('run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id))
+        select jsonb_agg(l || jsonb_build_object(
+          'run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id, 'created_at', now()))
         from jsonb_array_elements(p_lines) l));
     end if;
     delete from rn_spiff_runs r where id = any (left_runs) and not exists (select from rn_spiff_lines where run_id = r.id);

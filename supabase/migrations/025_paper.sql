@@ -51,16 +51,17 @@ begin
       select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
       where i.status = 'draft' and i.kind = 'product'
     ), line as materialized (
-      select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
+      select l.id, l.part_no, l.qty, place, l.sort, van, l.distributor_id, private.part_of(p.id, l.part_no, l.distributor_id) as part,
+             array[private.part_name(null, coalesce(p.part_no, l.part_no)), private.part_name(null, p.part_short)] as names
       from document d
       join rn_invoice_lines l on l.invoice_id = d.id
-      left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no)))
+      left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no, l.distributor_id)))
     ), on_hand as (
       select van, part, sum(s.qty) as qty
-      from (select distinct van, part, product, part_short from line) l
+      from (select distinct van, part, names, distributor_id from line) l
       -- The catalogue is asked only about numbers that may well be the same.
-      join private.stock s on s.location_id = van and s.name = any (array[private.part_name(null, part), private.part_name(null, part_short)])
-      where s.part_no = part or (select id from private.product_of(s.part_no)) is not distinct from product
+      join private.stock s on s.location_id = van and s.name = any (names)
+      where private.part_of(null, s.part_no, distributor_id) = part
       group by van, part having bool_or(s.known)
     ), short as (
       select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
@@ -122,10 +123,6 @@ end $$;
 
 -- Standing paper follows its call
 
--- A part under any of its spellings.
-create function private.part_of(product uuid, written text) returns text language sql immutable parallel safe as $$
-  select coalesce(product::text, private.part_name(null, written)) $$;
-
 -- What a call orders, by the sheet's part numbers: a save compares with it.
 create function private.ordered_on(call uuid) returns jsonb language plpgsql stable as $$
 begin
@@ -153,32 +150,29 @@ create function private.order_of(call uuid) returns setof private.call_line lang
 begin
   return query
     with visit as materialized (
-      select v.id, v.account_id, private.value_list(v.account_id) as list, exists (
+      select v.id, v.account_id, v.distributor_id, private.value_list(v.account_id) as list, exists (
         select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
       from rn_visits v where v.id = call
     ), price as materialized (
-      select private.part_name(null, part_no) as part, container_cost, incentive_per_container
+      select private.part_of(product_id, part_no, (select distributor_id from visit)) as part, part_no, container_cost, incentive_per_container
       from rn_account_pricing where account_id = (select account_id from visit)
     )
     select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
       case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
-      private.part_of(l.product_id, l.part_no), l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
+      o.part, l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
       coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
       c.incentive_per_container, l.note
     from visit v
     join rn_visit_lines l on l.visit_id = v.id
     left join rn_products p on p.id = l.product_id
-    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) o
-    left join lateral (
-      select * from price
-      where not is_oem and part in (private.part_name(null, l.part_no), private.part_name(null, p.part_no), private.part_name(null, p.part_short))
-      order by part = private.part_name(null, l.part_no) desc limit 1) c on true
+    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem, private.part_of(l.product_id, l.part_no, l.distributor_id) as part) o
+    left join lateral (select * from price where not is_oem and part = o.part order by part_no = l.part_no desc limit 1) c on true
     where l.ordered <> 0
       -- What no van carries goes on paper once it has arrived.
       and (l.ordered < 0 or p.special_order is not true or exists (
         select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
         where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
-          and (s.product_id = p.id or private.part_name(null, s.part_no) = private.part_name(null, l.part_no))
+          and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part
           and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
     order by l.sort, l.id;
 end $$;
@@ -195,7 +189,7 @@ declare
   costs numeric;
   on_call constant uuid[] := array(select visit_line_id from unnest(wanted));
   elsewhere constant text[] := array(
-    select private.part_of(l.product_id, l.part_no) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+    select private.part_of(l.product_id, l.part_no, l.distributor_id) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
     where i.visit_id = document.visit_id and i.id <> document.id and i.kind = document.kind and i.status <> 'void');
   kept uuid[] := '{}';
   changes jsonb := '[]';
@@ -207,7 +201,7 @@ begin
     select * into there from rn_invoice_lines l
     where l.invoice_id = document.id and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
       or (l.visit_line_id = any (on_call)) is not true
-        and (l.product_id = line.product_id or private.part_name(null, l.part_no) = private.part_name(null, line.part_no)))
+        and private.part_of(l.product_id, l.part_no, l.distributor_id) = line.part)
     order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
     asks := coalesce(there.qty_asked, there.qty);
     -- Other paper bills the part already: this one takes over what was changed since.
@@ -274,7 +268,7 @@ begin
       select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
     ), line as (
       select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
-        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no)) as part
+        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no), l.distributor_id) as part
       from doc d
       join rn_invoice_lines l on l.invoice_id = d.id
       left join rn_visit_lines v on v.id = l.visit_line_id
@@ -282,7 +276,7 @@ begin
       select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
       from line group by id, back, part window p as (partition by back, part)
     ), asked as (
-      select ordered < 0 as back, private.part_of(product_id, part_no) as part, sum(ordered) as qty
+      select ordered < 0 as back, private.part_of(product_id, part_no, distributor_id) as part, sum(ordered) as qty
       from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
     ), otherwise as (
       -- The call agrees with all of its paper together, or with one document that was made for it anew.
@@ -380,10 +374,10 @@ end $$;
 -- New documents beside those that stand: what is ordered beyond them. Where nothing is, the whole order goes out once more.
 create function private.ordered_beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
   with line as (
-    select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no') as part
+    select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no', private.my_distributor()) as part
     from jsonb_array_elements(asked) with ordinality a (d, nth), jsonb_array_elements(d -> 'lines') with ordinality b (l, place)
   ), billed as (
-    select private.part_of(product_id, part_no) as part, sign(qty) as way, sum(abs(coalesce(qty_asked, qty))) as qty
+    select private.part_of(product_id, part_no, distributor_id) as part, sign(qty) as way, sum(abs(coalesce(qty_asked, qty))) as qty
     from rn_invoice_lines where invoice_id = any (beside) group by 1, 2
   ), rest as (
     select nth, place, l, sign(line.qty) * greatest(0, least(abs(line.qty), sum(abs(line.qty)) over (
@@ -402,7 +396,7 @@ begin
   if exists (
     select from rn_special_orders o
     where o.visit_id = part.visit_id and o.account_id = part.account_id and o.status in ('requested', 'approved')
-      and (o.product_id = part.product_id or private.part_name(null, o.part_no) = private.part_name(null, part.part_no))) then
+      and private.part_of(o.product_id, o.part_no, o.distributor_id) = private.part_of(part.product_id, part.part_no, part.distributor_id)) then
     return 'already requested';
   end if;
   insert into rn_special_orders (id, distributor_id, account_id, product_id, part_no, description, qty, needed_by, note, visit_id, requested_by)

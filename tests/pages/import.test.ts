@@ -538,3 +538,64 @@ test('the exported workbook, read back, changes nothing', async () => {
   await applied()
   expect(await onFile()).toEqual(before)
 })
+
+test('cells that nobody can read leave the prices that stand, and the preview names them and the column it reads', async () => {
+  const broken = [
+    { t: 'e' as const, v: 42 },
+    '$9.10',
+    '12,50',
+    '9.50 USD',
+    { t: 'n' as const, f: '11.45*1.1' } as never,
+  ]
+  const list = await aList('West')
+  for (const part of ['0', '1', '2', '3', '4', '5', '6'])
+    await aPrice(list, await aProduct(`P-${part}`), 9.5, { effective_from: '1900-01-01' })
+  await open()
+  const rows: Cells = [...broken, null, 12.595].map((price, i) => [`P-${i}`, price, 20])
+  await read({ West: [['Item', 'Cost', 'Price'], ...rows] }, { pricing: true })
+  const summary = await text('summary')
+  expect(summary).toContain(
+    "5 cells can't be read, West row 2: #N/A; West row 3: $9.10; West row 4: 12,50; West row 5: 9.50 USD; " +
+      'West row 6: a formula without its answer — what is on file there stays as it is',
+  )
+  expect(summary).toContain('West: the price is read from “Cost”, and not from “Price”')
+  expect(await sum('of those, actually changing')).toBe('2 changing · 0 new to a list · 5 unchanged')
+  await applied()
+  const of = async (wanted: string) =>
+    (await pricesOnFile())
+      .filter(({ day }) => day === wanted)
+      .map(({ part, price }) => `${String(part)}: ${String(price)}`)
+  expect(await of(today)).toEqual(['P-5: null', 'P-6: 12.6'])
+
+  await page.getByLabel('These prices take effect').fill('1900-01-01')
+  await page.getByText('baseline — overwrites in place').waitFor()
+  await applied()
+  const kept = [0, 1, 2, 3, 4].map(part => `P-${part}: 9.5`)
+  expect(await of('1900-01-01')).toEqual([...kept, 'P-5: null', 'P-6: 12.6'])
+})
+
+test('a part that the tab of corporate prices lacks stays the manufacturer’s, unless somebody says otherwise', async () => {
+  await Promise.all([aProduct('115', { oem: 'Motorcraft' }), aProduct('203', { oem: 'Motorcraft' })])
+  const tags = async () =>
+    (await sql('select oem from rn_products where distributor_id = $1 order by part_no')).map(({ oem }) => oem)
+  await open()
+  await read({
+    West: [
+      ['Item', 'Description'],
+      ['115', 'Motorcraft oil'],
+      ['203', 'Motorcraft wax'],
+    ],
+    'OEM Master': [
+      ['Item', 'Dealer cost from 09/01'],
+      ['115', 8],
+    ],
+  })
+  expect(await text('tabs')).toContain("1 part that is the manufacturer's on file is not on OEM Master: 203")
+  await applied()
+  expect(await tags()).toEqual(['Motorcraft', 'Motorcraft'])
+  await page.getByLabel('Bill the stores for it from now on').check()
+  await previewed()
+  expect(await page.locator('#untag').isChecked()).toBe(true)
+  await applied()
+  expect(await tags()).toEqual(['Motorcraft', null])
+})

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -137,6 +137,37 @@ test('a grid is built once, and typed into by keys', async () => {
   for (const key of ['ArrowUp', 'ArrowUp', 'Tab']) await page.keyboard.press(key)
   await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $2.00 · card $13.00')
   expect(written).toHaveLength(2)
+})
+
+test('a technician’s box stands below its own heading, and brings all of that into view', async () => {
+  await person('Bo')
+  for (const [ord, label] of [
+    'Fuel service',
+    'Coolant flush',
+    'Brake fluid',
+    'Power steering',
+    'Trans service',
+  ].entries())
+    await add('rn_account_spiff_columns', { staff_group: 'technician', rate: 5 + ord, label, ord })
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now, ...tablet })
+  await page.locator('#cardSpiff h2').click()
+  await page.locator('#cardSpiff [data-group=technician] h3 button').click()
+  await page.locator('#spGrid_technician input').first().focus()
+  for (let nth = 0; nth < 5; nth++) {
+    const seen = await page.evaluate(place => {
+      const grid = document.getElementById('spGrid_technician')!
+      const { left, right } = grid.querySelectorAll('.col')[place]!.getBoundingClientRect()
+      const names = grid.querySelector('tbody th')!.getBoundingClientRect().right
+      const word = document.createRange()
+      word.selectNodeContents(grid.querySelectorAll('.col .name')[place]!)
+      return {
+        isIn: left >= names - 1 && right <= grid.getBoundingClientRect().right + 1,
+        off: Math.round(word.getBoundingClientRect().left - document.activeElement!.getBoundingClientRect().left),
+      }
+    }, nth)
+    expect(seen, `box ${nth}`).toEqual({ isIn: true, off: 0 })
+    await page.keyboard.press('Tab')
+  }
 })
 
 test('a week that could not be read takes no counts, and shows when it can be', async () => {

@@ -81,6 +81,7 @@ const runs = async () =>
   (await site.backend.sql('select id from rn_spiff_runs where account_id = $1', [store.id])).length
 
 const press = (page: Page, id: string) => page.locator(`#${id}`).click()
+const heading = (page: Page, name: string) => page.locator('#cardSpiff th.col button', { hasText: name })
 
 test('a week is counted, saved, corrected and cleared', async () => {
   const page = await open()
@@ -249,6 +250,40 @@ test('money of a column that has left the grid stays on the payout list, and is 
   expect(await paid()).toEqual([amy, 'Bo Ray 1 5 card 2026-10-09'])
 })
 
+test('one more count changes nobody else’s pay, whatever has been set since; a column that is removed takes none along', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'five').fill('7')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  const set = (column: string, rate: number) =>
+    site.backend.sql('update rn_account_spiff_columns set rate = $1 where id = $2', [rate, columns[column]!.id])
+  await set('five', 6)
+
+  const later = await open()
+  await cell(later, 'Cy Dunn', 'five').fill('1')
+  await settles(() => said(later)).toBe('this entry $41.00 · cash $0.00 · card $41.00')
+  await saveCounts(later)
+  await settles(() => said(later)).toBe('Saved 2 lines.')
+  expect(await paid()).toEqual(['Bo Ray 7 35 card 2026-10-09', 'Cy Dunn 1 6 card 2026-10-09'])
+  // Whoever has corrected a wrong rate pays all of it anew.
+  await later.getByRole('button', { name: 'Pay all as set today' }).click()
+  await settles(paid).toEqual(['Bo Ray 7 42 card 2026-10-09', 'Cy Dunn 1 6 card 2026-10-09'])
+  await settles(() => words(later, '#spiffWeekNote')).toBe('')
+
+  await heading(later, '$6.00').click()
+  await press(later, 'spopDel')
+  await press(later, 'removeOk')
+  await settles(() => said(later)).toBe('Removed the $6.00 column.')
+  await cell(later, 'Bo Ray', 'orange').fill('2')
+  await saveCounts(later)
+  await settles(() => said(later)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([
+    'Bo Ray 2 0.5 cash 2026-10-09',
+    'Bo Ray 7 42 card 2026-10-09',
+    'Cy Dunn 1 6 card 2026-10-09',
+  ])
+})
+
 test('of two devices with one week open the second is told, and keeps what was typed there', async () => {
   const [mine, theirs] = [await open(), await open()]
   await cell(theirs, 'Amy Lee', 'service').fill('5')
@@ -401,8 +436,6 @@ test('a store that splits it among its people gets one rebate a week', async () 
   await settles(() => said(page)).toBe('Cleared this week: 1 line removed.')
   expect(await runs()).toBe(0)
 })
-
-const heading = (page: Page, name: string) => page.locator('#cardSpiff th.col button', { hasText: name })
 
 test('columns are added, renamed and removed under what is typed in them', async () => {
   const page = await open()

@@ -102,20 +102,15 @@ test('an ordinary invoice fits one sheet; on each further one of a mailed docume
       }
       Object.assign(window, { html2pdf: () => maker })
       await paper.rnPaperPdf([window.rnPaperHtml!(inv, lines)])
-      return [...given!.querySelectorAll('thead')].map(head => ({
-        head: [...head.rows].map(row => row.textContent.replace(/\s+/g, ' ').trim()),
-        goods: head.nextElementSibling!.querySelectorAll('tr').length,
-        isNext: head.matches('.rnPdfMore'),
+      return [...given!.querySelectorAll<HTMLTableElement>('.lines')].map(({ tHead, tBodies }) => ({
+        head: [...tHead!.rows].map(row => row.textContent.replace(/\s+/g, ' ').trim()),
+        goods: tBodies[0]!.rows.length,
       }))
     },
     invoice('A', 75),
   )
   const head = ['INVOICE A · continued', 'Item NumberUnitQuantityPriceAmount']
-  expect(sheets).toEqual([
-    { head, isNext: false, goods: expect.any(Number) },
-    { head, isNext: true, goods: expect.any(Number) },
-    { head, isNext: true, goods: expect.any(Number) },
-  ])
+  expect(sheets.map(sheet => sheet.head)).toEqual([head, head, head])
   expect(sheets.reduce((all, { goods }) => all + goods, 0)).toBe(75)
   expect(Math.min(...sheets.map(({ goods }) => goods))).toBeGreaterThanOrEqual(3)
 })
@@ -127,15 +122,14 @@ test('an invoice says on its first sheet how many there are, and none is without
   for (let lines = 16; lines <= 80; lines += 2) {
     await stack([invoice('A', lines)])
     const pages = pagesOf((await page.pdf({ preferCSSPageSize: true })).toString('latin1'))!
-    const { says, goods } = await page.evaluate(() => {
-      const rows = [...document.querySelectorAll('.sheet .lines > tbody > tr')]
-      const first = [0, ...rows.flatMap((row, i) => (row.matches('.rnNext') ? [i] : [])), rows.length]
-      return {
-        says: document.querySelector<HTMLElement>('.docfields')!.dataset.sheets,
-        goods: first.slice(1).map((next, i) => next - first[i]!),
-      }
-    })
+    const { says, goods } = await page.evaluate(() => ({
+      says: document.querySelector<HTMLElement>('.docfields')!.dataset.sheets,
+      goods: [...document.querySelectorAll<HTMLTableElement>('.sheet .lines')].map(
+        table => table.tBodies[0]!.rows.length,
+      ),
+    }))
     expect([says, goods.length]).toEqual([pages > 1 ? `1 of ${pages}` : undefined, pages])
+    expect(goods.reduce((all, some) => all + some, 0)).toBe(lines)
     expect(Math.min(...goods)).toBeGreaterThanOrEqual(3)
     told.push(pages)
   }

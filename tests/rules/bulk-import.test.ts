@@ -63,10 +63,11 @@ const reading = (name: string, card: Partial<Card> = {}, parts: string[] = []): 
   su: true,
   info: true,
   spiff: none,
-  shelf: { ok: true, items: parts.map(part_no => ({ part_no }) as CardLine), repeats: [], trimmed: [] },
+  shelf: { ok: true, items: parts.map(part_no => ({ part_no }) as CardLine), repeats: [], trimmed: [], unread: [] },
   priced: { matched: 0, noPricingRow: [], noShelfLine: [] },
   unpriced: null,
   visits: none,
+  unread: [],
 })
 
 describe('a card', () => {

@@ -166,13 +166,13 @@ describe('a workbook', () => {
           'A',
           [
             ['115', null],
-            ['K1', null],
+            ['K1', undefined],
           ],
         ],
         ['B', [['115', 4.25]]],
       ],
     )
-    expect(notes).toMatchObject({ dupes: 1, notKits: 1 })
+    expect(notes).toMatchObject({ dupes: 1, notKits: 1, unread: ['A row 5: $4'] })
   })
 
   test('has no prices unless they are asked for', () => {
@@ -186,10 +186,10 @@ describe('a workbook', () => {
       { withPricing: false },
     )
     expect(parsed).toMatchObject({ priceFrom: '1900-01-01', seenCols: new Set(['part_no', 'advi']) })
-    expect(parsed.lists.get('A')!.get('115')).toEqual({ advi: 2, tech: null, price: null })
+    expect(parsed.lists.get('A')!.get('115')).toEqual({ advi: 2 })
   })
 
-  test.each<[Cell[], Cell[], number | null, string]>([
+  test.each<[Cell[], Cell[], number | null | undefined, string]>([
     [
       ['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
       ['115', 10, 2, 1.5],
@@ -211,7 +211,7 @@ describe('a workbook', () => {
     [['SKU', 'Part Cost on Invoice', 'Part Cost Less Incentive'], ['115', 10, 7], 7, 'Part Cost Less Incentive'],
     [['SKU', 'Part Cost Less Incentive', 'Cost'], ['115', 7, 8], 8, 'Cost'],
     [['SKU', 'Jan 2026 Part Cost', 'Part Price'], ['115', 7, 99], 7, 'Jan 2026 Part Cost'],
-    [['SKU', 'Part Price'], ['115', 99], null, 'no cost column found'],
+    [['SKU', 'Part Price'], ['115', 99], undefined, 'no cost column found'],
   ])('prices a matrix by %j', (headings, row, price, rule) => {
     const { lists, notes } = read({ G: [headings, row] })
     expect([lists.get('G')!.get('115')!.price, notes.priceRule.get('G')]).toEqual([price, rule])
@@ -333,6 +333,7 @@ describe('what is written', () => {
     price_list_id: 'a',
     product_id: '115',
     price: 9.5,
+    price_source: 'manual',
     advisor_spiff: 2,
     tech_spiff: 1,
     incentive: 0.5,

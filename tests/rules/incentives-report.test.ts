@@ -42,6 +42,7 @@ test('a report is told line from subtotal, and held against what it says itself'
   expect(report.lines.map(({ amount }) => amount)).toEqual([1008, -4, 6, 30])
   expect([...report.payees]).toEqual([['ADV|7', 1004]])
   expect(warningsOf(report, 'ALDER  ford')).toEqual([
+    "1 cell can't be read, row 10: n/a — their lines are left out. Type them into the grid yourself.",
     "CHECKSUM FAILED — Advisors: read 2.5 services, the file's own subtotal says 3. Do not import this until it is understood.",
     'No TEC rows in this file — that section is left exactly as it is, not cleared.',
     '1 payee has a code but no name (8) — they still earned, and need matching to a person.',

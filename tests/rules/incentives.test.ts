@@ -19,7 +19,7 @@ import {
   type Run,
 } from '../../public/accounts/incentives/state.ts'
 import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
-import { textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
+import { takeWeek, textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
 import { potCollected } from '../../public/session/index.ts'
 import type { Markup } from '../../public/theme/index.ts'
@@ -235,20 +235,36 @@ describe('a saved week', () => {
     expect(boxKeys()).toEqual(['rebate'])
   })
 
-  test('says so where a rate, or how the group is paid, has changed since: the payout list has the old money', () => {
-    // A past week was paid as it stands.
+  test('keeps the rate of each count, and how it was paid, until somebody changes it or asks for today’s', () => {
     spiff.SHOWN_WEEK = '2099-10-09'
-    spiff.LINES = [line('Bo', 'flush', { method: 'card' }), line('Bo', 'black', { qty: 2, paid: 1, method: 'cash' })]
+    const lines = [line('Bo', 'flush', { method: 'card' }), line('Bo', 'black', { qty: 2, paid: 1, method: 'cash' })]
+    const take = () => takeWeek({ runs: spiff.RUNS, lines })
     const told = () => weekNotes().map(note => (note as Markup).markup.split('.\n')[0])
-    spiff.COLUMNS = [black, flush]
-    expect(told()).toEqual([])
-    spiff.COLUMNS = [black, { ...flush, rate: 6 }]
+    const paid = () => {
+      const { total, cash, columns } = totalsOf('technician')
+      return [total, cash, columns.map(({ money }) => money)]
+    }
+    take()
+    spiff.COLUMNS = spiff.COLS.technician
+    expect([told(), paid()]).toEqual([[], [6, 1, [1, 5, 0]]])
+    spiff.COLUMNS = spiff.COLS.technician = [black, { ...flush, rate: 6 }]
     expect(told()).toEqual([
-      '1 count is on the payout list as it was paid when it was saved ($5.00, where this grid comes to $6.00). Saving the week again pays what the grid shows',
+      '1 count is paid as set when it was saved ($5.00, where today’s rates come to $6.00). Only what is typed anew is paid as set today',
     ])
-    spiff.COLUMNS = [black, flush]
     page.SETTINGS.set('store', { spiff_pay_technician: 'card' } as Settings)
-    expect(told()).toEqual([expect.stringContaining('saved. Saving the week again')])
+    expect(told()).toEqual([expect.stringContaining('2 counts are paid as set when they were saved ($6.00')])
+    expect(paid()).toEqual([6, 1, [1, 5]])
+    spiff.COUNTS.set('Bo|flush', '2')
+    expect(paid()).toEqual([13, 1, [1, 12]])
+    spiff.COUNTS.set('Bo|flush', '1.0')
+    expect(paid()).toEqual([6, 1, [1, 5]])
+    spiff.ANEW = true
+    expect([told(), paid()]).toEqual([[], [7, 0, [1, 6]]])
+    // What was in people's hands already is corrected the same way.
+    take()
+    spiff.SHOWN_WEEK = '2000-10-06'
+    spiff.COUNTS.set('Bo|black', '4')
+    expect(paid()).toEqual([7, 2, [2, 5]])
   })
 
   test('somebody who is retired stays on the grid while the week holds something for them', () => {

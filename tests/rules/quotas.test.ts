@@ -317,7 +317,7 @@ describe('a tracking workbook', () => {
   })
   const heading = line(' DATE ', 'My Weekly Sales $')
 
-  test('is read by its cells, and a zero, a text or a total is no entry', () => {
+  test('is read by its cells, and a zero or a total is no entry', () => {
     const rows = [
       line(null, null, 1000),
       line(null, null, 220),
@@ -330,19 +330,21 @@ describe('a tracking workbook', () => {
       line(45_968, 0),
       line('Total', 500),
       line(12, 500),
-      line(45_982, '700'),
+      line(45_982, '700', null, '12,50'),
+      line('11/28/2025', 800),
     ]
     expect(readBook(bookOf([heading], [line('Dates', 'Weekly Sales'), line(45_968, 1)], rows))).toEqual({
       sheet: 'Sheet 3',
       weeks: [
         { date: '2025-11-07', sales: null, oem_sales: null },
         { date: '2025-11-15', sales: -20, oem_sales: 5 },
-        { date: '2025-11-21', sales: null, oem_sales: null },
+        { date: '2025-11-21', sales: 700 },
       ],
       quota: 1000,
       bonus_quota: null,
       oem_quota: null,
       split: usual,
+      unread: ['row 11: 12,50', 'row 12: 11/28/2025'],
     })
     expect(readBook(bookOf([heading]))).toBeNull()
   })

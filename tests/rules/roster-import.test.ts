@@ -81,6 +81,7 @@ test('a person is who was paid on one account, by their latest name; a name that
         ['Ida', '123-45-6789', '7/8/2026', 1, 'Alder Ford'],
         ['Old', other, '12/31/2025', 1, 'Alder Ford'],
         ['Undated', other, null, 1, 'Alder Ford'],
+        ['Una', other, { error: '#REF!' }, 1, 'Alder Ford'],
       ],
       [
         ['Amelia Lee', card, 'amy@alder.example', null],
@@ -96,7 +97,7 @@ test('a person is who was paid on one account, by their latest name; a name that
     ['Jo Roe', null, [''], 'Jo Roe', null],
     ['Ida', null, ['Alder Ford'], 'Ida', null],
   ])
-  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: 0, undated: 1 })
+  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: 0, undated: 1, unread: ['Una: #REF!'] })
 })
 
 test('a dealership is matched where one account fits, and never guessed', () => {

@@ -272,7 +272,7 @@ describe('past calls', () => {
     })
   })
 
-  test('add up what stands in two columns, and are none without a figure', async () => {
+  test('add up what stands in two columns, read figures kept as text, and name what is none', async () => {
     const week = serialOf('2026-01-09')
     expect(
       await read([
@@ -281,6 +281,8 @@ describe('past calls', () => {
         [null, null, null, null, null, null, null, 1, null],
         [null, week, null, 1, 9, 26, 'x'],
         [null, null, null, null, null, null, '5'],
+        [null, 'next week', null, 'Jan', 12, 26, 4],
+        [],
         // Nothing was filled, and nothing stands below.
         [null, null, null, 1, 16, 26, 4],
       ]),
@@ -294,8 +296,11 @@ describe('past calls', () => {
             { part_no: '2', par_at_visit: 4, counted: 5, ordered: 1, suggested: -1 },
           ],
         },
+        { visit_date: '2026-01-09', lines: [{ part_no: '1', counted: null, ordered: 5 }] },
         { visit_date: '2026-01-16', week_ending: null, lines: [{ counted: 4 }] },
       ],
+      unread: ['Runsheet row 10: x'],
+      odd: ['row 12 (next week Jan 12 26)'],
     })
   })
 

@@ -7,7 +7,7 @@ import { workbook } from '../pages/workbook.ts'
 test('a tab is read as values and as somebody sees it, cell by cell', async () => {
   const rows = [[null, { t: 'n' as const, v: 12.5, z: '"$"0.00' }, { t: 'e' as const, v: 7 }], ['a']]
   const { Sheets } = await openWorkbook(new Blob([new Uint8Array(workbook({ One: rows }))]), dressed)
-  expect(rowsOf(Sheets.One!)).toEqual([[null, 12.5, null], ['a']])
+  expect(rowsOf(Sheets.One!)).toEqual([[null, 12.5, { error: '#DIV/0!' }], ['a']])
   expect(textsOf(Sheets.One!)).toEqual([['', '$12.50', ''], ['a']])
 })
 

@@ -1,4 +1,5 @@
 // A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
+import { unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
@@ -70,6 +71,7 @@ const becomes = (row: Reviewed): Markup =>
   ${twinNote(row)}
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
+  ${row.unread.length > 0 && gold(unreadWords(row.unread))}
   ${keptOrReplaced(row)}<span class="gone"></span>`
 
 /** Follows what is typed above it. */

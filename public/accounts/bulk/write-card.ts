@@ -1,6 +1,6 @@
 // Brings one card to its account, step by step. Each step fails alone; what landed stays, and the next press goes over it without doubling it.
 import { client, refusal } from '../../page/index.ts'
-import { norm } from '../../session/index.ts'
+import { norm, unreadWords } from '../../session/index.ts'
 import { contactsFromCard } from '../../workbook-reader/runsheet/card.ts'
 import { applyCardContacts } from '../contacts/editor.ts'
 import { fillFrequency } from '../list/frequency.ts'
@@ -113,7 +113,8 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
       const filled = await fillFrequency([account])
       if (landed('call frequency', filled.error)) notes.push(...filled.set.map(frequencyNote))
     }
-  } else if (visits.odd?.length) notes.push(`no visit history — ${visits.why}`)
+  } else if (visits.odd?.length || visits.unread?.length) notes.push(`no visit history — ${visits.why}`)
+  if (row.unread.length) notes.push(`${unreadWords(row.unread)} — left out`)
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept.length) notes.push(`kept ${named(kept)} as set on the account`)
   if (spiff.ok) {

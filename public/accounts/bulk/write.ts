@@ -24,6 +24,8 @@ interface Run {
   failed: number
   sent: number
   incomplete: string[]
+  /** Cards of which something could not be read. */
+  leftOut: number
   /** Nothing answers any more. */
   isCutOff: boolean
 }
@@ -74,7 +76,9 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   }
   row.done = 'imported'
   const needs = needsOf(row).join(', ')
-  log('ok', [name, said, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
+  const isWhole = !row.unread.length && !row.visits.odd?.length
+  if (!isWhole) run.leftOut++
+  log(isWhole ? 'ok' : 'gold', [name, said, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
 }
 
 function drawBanner(run: Run, cards: Reviewed[]): void {
@@ -98,6 +102,7 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
       incomplete.length > 0 &&
       html`, <b class="gold">${incomplete.length} did not import fully — ${six}${more > 0 && ` and ${more} more`}</b>`
     }${skipped > 0 && ` · ${counted(skipped, 'file')} skipped before the import`}.</p>
+    ${run.leftOut > 0 && html`<p class="gold">Something on ${counted(run.leftOut, 'card')} could not be read and was left out: the log above says what.</p>`}
     ${
       lacking > 0 &&
       html`<p>${lacking} ${lacking === 1 ? 'account is' : 'accounts are'} still missing an account # or a price list — they work, they just
@@ -122,7 +127,16 @@ export async function runImport(): Promise<void> {
 
   $('bulkLog').hidden = bar.hidden = false
   assign(bar, { max: cards.length, value: 0 })
-  const run: Run = { processed: 0, created: 0, updated: 0, failed: 0, sent: 0, incomplete: [], isCutOff: false }
+  const run: Run = {
+    processed: 0,
+    created: 0,
+    updated: 0,
+    failed: 0,
+    sent: 0,
+    incomplete: [],
+    leftOut: 0,
+    isCutOff: false,
+  }
   const remembered = await writePartAliases()
   if (remembered.length) log('ok', `remembered ${counted(remembered.length, 'short name')} — ${remembered.join(', ')}`)
   for (const row of cards) {

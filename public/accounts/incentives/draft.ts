@@ -75,8 +75,7 @@ export function writeDraft(): void {
 /** What is typed and not saved is wanted no more. */
 export function discard(): void {
   dropDraft()
-  spiff.DIRTY = false
-  spiff.COUNTS = new Map(spiff.BASE)
+  assign(spiff, { DIRTY: false, ANEW: false, COUNTS: new Map(spiff.BASE) })
 }
 
 /** A quarter of a second after the last key. */

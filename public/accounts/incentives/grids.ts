@@ -6,7 +6,6 @@ import { headingOf } from './headings.ts'
 import {
   colMethod,
   countKey,
-  isPast,
   shareKey,
   spiff,
   textAt,
@@ -19,14 +18,14 @@ import {
 import { allocated, unallocated, type Totals } from './totals.ts'
 
 /** An empty cell and one that earns nothing are told apart. */
-export const earned = (count: number, rate: number): string => (count ? money(count * rate) : '—')
+export const earned = (count: number, amount: number): string => (count ? money(amount) : '—')
 export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
 
 /** Whether cash and card stand apart: only where some of it is the one and some the other. */
 export function isSplit(group: Counted): boolean {
-  const saved = isPast() ? spiff.LINES.filter(line => line.staff_group === group && line.column_id) : []
+  const saved = spiff.LINES.filter(line => line.staff_group === group && line.column_id)
   const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]
-  return new Set(methods).size > 1
+  return new Set(methods.map(method => method === 'cash')).size > 1
 }
 
 /** Its text has a box of its own, so that a new one has nothing around it laid out. */
@@ -112,11 +111,11 @@ export function gridOf(group: Counted, totals: Totals): Markup {
   const [pairs, split] = [isPaired(group), isSplit(group)]
   const names = columns.map(headingOf)
   const cells = (person: Employee, i: number) => {
-    const { counts, cash, total } = totals.rows[i]!
+    const { counts, amounts, cash, total } = totals.rows[i]!
     return html`${columns.map(
       (column, j) =>
         html`${box(countKey(person.id, column.id), `${names[j]} of ${person.name}`)}${
-          pairs && figureCell(earned(counts[j]!, column.rate))
+          pairs && figureCell(earned(counts[j]!, amounts[j]!))
         }`,
     )}${split && html`${figureCell(orDash(cash), 'Counted into their hand at the shelf')}${figureCell(orDash(total - cash), 'Goes onto their Wisely card through the bank file')}`}${figureCell(money(total))}`
   }
@@ -126,7 +125,7 @@ export function gridOf(group: Counted, totals: Totals): Markup {
     columns.length && `repeat(${columns.length}, ${pairs ? 'var(--count) var(--money)' : 'var(--col)'})`,
     `repeat(${ends.length}, var(--sum))`,
   ]
-  return html`<table style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
+  return html`<table class="${pairs && 'pairs'}" style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
     <thead>
       <tr><th>Name</th>${columns.map(column => heading(column, pairs ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
       ${pairs && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}

@@ -30,7 +30,7 @@ function paintRows(group: Counted, person?: string): void {
     const cells = [...rows[i]!.cells]
     for (const j of changed) {
       cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
-      if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, spiff.COLS[group][j]!.rate))
+      if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, row.amounts[j]!))
     }
     // Cash and card have columns of their own where they stand apart.
     if (cells.length > 2 + now.columns.length * step) {

@@ -4,7 +4,7 @@ import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { rnPayWeek } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
-import { assign } from '../../theme/index.ts'
+import { assign, grouped } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
@@ -138,6 +138,8 @@ const noWeek = () => ({
   /** The text of every box by its key, and the same as the backend has it. A key that is missing is a nought. */
   COUNTS: new Map<string, string>(),
   BASE: new Map<string, string>(),
+  /** Counts that nobody has changed are to be paid as set today, too. */
+  ANEW: false,
   /** The ids of the lines that each save has sent since, while none was answered: they may have landed, or land yet. */
   SENT: [] as string[][],
   /** Values that were typed on this device and never saved, and are on screen again. */
@@ -230,10 +232,13 @@ export function hasBox(key: string): boolean {
 /** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
 export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
+/** Those of the newest run, which is the one that is edited. */
+const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
+
 /** The edited run's lines that stand in a box, which a save replaces, and those that don't, which it keeps. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
-  const lines = spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
+  const lines = editedLines()
   const isShown = (line: Line) => keys.has(keyOfLine(line) ?? '')
   return { shown: lines.filter(isShown), kept: lines.filter(line => !isShown(line)) }
 }
@@ -279,12 +284,19 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 /** What it paid is in people's hands already, tokens above all. */
 export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
 
-/** How the group's counts are paid, by box. Those of a past week stay as they were saved, whatever is set since. */
-export function methodsOf(group: Counted): (person: string, column: Column) => string {
+/**
+ * How the group's counts are paid, by box: in the lines that they were `saved` in, until somebody changes them; then at today's rate. A past week's
+ * were handed over as they were saved, so that a correction goes the same way.
+ */
+export function paysOf(group: Counted): (person: string, column: Column) => { saved: Line[]; method: string } {
   const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
-  const lines = isPast() ? spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id) : []
-  const saved = new Map(lines.map(line => [keyOfLine(line), line.method]))
-  return (person, { id }) => saved.get(countKey(person, id)) ?? now.get(id)!
+  const lines = grouped(editedLines(), line => keyOfLine(line) ?? '')
+  return (person, { id }) => {
+    const key = countKey(person, id)
+    const there = lines.get(key) ?? []
+    const isChanged = spiff.ANEW || valueAt(key) !== figure(textAt(key, spiff.BASE))
+    return { saved: isChanged ? [] : there, method: (isPast() && there[0]?.method) || now.get(id)! }
+  }
 }
 
 export const colMethod = (column: Column, group: Counted): 'card' | 'cash' =>

@@ -1,9 +1,9 @@
-// The card's arithmetic: what each person, each column and each pot comes to. Counts are paid at the column's rate as it stands.
-import { rnPot, toCents } from '../../session/index.ts'
+// The card's arithmetic: what each person, each column and each pot comes to.
+import { rnPot, sum, toCents } from '../../session/index.ts'
 import {
   countKey,
   isCounted,
-  methodsOf,
+  paysOf,
   rateRow,
   shareKey,
   spiff,
@@ -22,6 +22,8 @@ interface Money {
 }
 interface PersonTotal extends Money {
   counts: number[]
+  /** What each of them pays. */
+  amounts: number[]
 }
 export interface Totals extends Money {
   /** In the order of people and columns on the grid. */
@@ -29,34 +31,43 @@ export interface Totals extends Money {
   columns: { count: number; money: number }[]
 }
 
-function personTotal(id: string, columns: Column[], methodOf: ReturnType<typeof methodsOf>): PersonTotal {
-  const row = { counts: columns.map(column => valueAt(countKey(id, column.id))), cash: 0, total: 0 }
-  for (const [i, count] of row.counts.entries()) {
-    row.total += count * columns[i]!.rate
-    if (methodOf(id, columns[i]!) === 'cash') row.cash += count * columns[i]!.rate
+function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof paysOf>): PersonTotal {
+  const row: PersonTotal = { counts: [], amounts: [], cash: 0, total: 0 }
+  for (const column of columns) {
+    const count = valueAt(countKey(id, column.id))
+    const { saved, method } = payOf(id, column)
+    const pays = saved.length ? saved : [{ paid: count * column.rate, method }]
+    const amount = sum(pays.map(({ paid }) => paid))
+    row.counts.push(count)
+    row.amounts.push(amount)
+    row.total += amount
+    row.cash += sum(pays.filter(pay => pay.method === 'cash').map(({ paid }) => paid))
   }
   return row
 }
 
 /** How the counts of these totals are paid. */
-const methods = new WeakMap<Totals, ReturnType<typeof methodsOf>>()
+const payments = new WeakMap<Totals, ReturnType<typeof paysOf>>()
 
 /** With `before`, only this person's counts have changed since: a key is not worth 1,200 look-ups. */
 export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
-  const methodOf = (before && methods.get(before)) ?? methodsOf(group)
+  const payOf = (before && payments.get(before)) ?? paysOf(group)
   const rows = spiff.PEOPLE[group].map(
-    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, methodOf),
+    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, payOf),
   )
-  const counts = columns.map(() => 0)
+  const below = columns.map(() => ({ count: 0, money: 0 }))
   const all = { cash: 0, total: 0 }
   for (const row of rows) {
     all.total += row.total
     all.cash += row.cash
-    for (let i = 0; i < counts.length; i++) counts[i]! += row.counts[i]!
+    for (const [i, column] of below.entries()) {
+      column.count += row.counts[i]!
+      column.money += row.amounts[i]!
+    }
   }
-  const totals = { ...all, rows, columns: counts.map((count, i) => ({ count, money: count * columns[i]!.rate })) }
-  methods.set(totals, methodOf)
+  const totals = { ...all, rows, columns: below }
+  payments.set(totals, payOf)
   return totals
 }
 

@@ -4,7 +4,7 @@ import { $, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
-import { discard, touched } from './draft.ts'
+import { changedValues, discard, touched } from './draft.ts'
 import { find, foldSection } from './face.ts'
 import { load } from './load.ts'
 import { paintBox } from './paint.ts'
@@ -55,6 +55,12 @@ async function setPay(group: Counted, value: string): Promise<void> {
     )
 }
 
+async function payAnew(): Promise<void> {
+  spiff.ANEW = true
+  await changedValues()
+  await saveCounts()
+}
+
 async function throwAway(): Promise<void> {
   const account = accountWith(spiff.FOR)
   discard()
@@ -73,8 +79,8 @@ function press(event: MouseEvent): unknown {
       return buildGrid()
     case 'dropDraft':
       return throwAway()
-    case 'saveAgain':
-      return saveCounts()
+    case 'payAnew':
+      return payAnew()
     case 'back':
       return retirePerson(id!, false)
     case 'retire': {

@@ -31,7 +31,7 @@ export function textsOf(lines: Line[]): Map<string, string> {
 /** Fills the boxes with what is saved. The newest run is the one that is edited. */
 export function takeWeek({ runs, lines }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
-  assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE) })
+  assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE), ANEW: false })
 }
 
 /** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */
@@ -59,8 +59,9 @@ function kept(): string {
   return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
-/** A saved line keeps its money when a rate changes, or how the group is paid: the grid then shows something else than the payout list has. */
+/** A saved count keeps its money when a rate changes, or how the group is paid. */
 function outdated(): Markup | '' {
+  if (spiff.ANEW) return ''
   const now = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
   const isPaidSo = (line: Line, column: Column) =>
     now(line, column) === Number(line.paid) &&
@@ -71,12 +72,12 @@ function outdated(): Markup | '' {
     return column && !isPaidSo(line, column) ? { line, now: now(line, column) } : []
   })
   if (!old.length) return ''
-  const [paid, shown] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
+  const [saved, today] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
   const [is, they, were] = old.length === 1 ? ['is', 'it', 'was'] : ['are', 'they', 'were']
-  return html`${counted(old.length, 'count')} ${is} on the payout list as ${they} ${were} paid when ${they} ${were} saved${
-    paid !== shown && ` (${money(paid)}, where this grid comes to ${money(shown)})`
-  }. Saving the week again pays what the grid shows.
-    ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="saveAgain">Save it again</button>`}`
+  return html`${counted(old.length, 'count')} ${is} paid as set when ${they} ${were} saved${
+    saved !== today && ` (${money(saved)}, where today’s rates come to ${money(today)})`
+  }. Only what is typed anew is paid as set today.
+    ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="payAnew">Pay all as set today</button>`}`
 }
 
 function restored(): Markup | '' {

@@ -1,5 +1,5 @@
 // What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
-import { norm } from '../../session/index.ts'
+import { norm, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { isTemplateText, type Card } from '../../workbook-reader/runsheet/card.ts'
 import type { Unread } from '../../workbook-reader/runsheet/cells.ts'
@@ -32,6 +32,8 @@ export interface Taken {
   spiff: Spiff | Unread
   visits: Visits | Unread
   held: Kept[]
+  /** Cells that can't be read, by tab and row. */
+  unread: string[]
   /** How many lines the shelf has by now. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
@@ -145,10 +147,11 @@ function spiffNotes({ spiff }: Taken): (Markup | false)[] {
 }
 
 function notesOf(taken: Taken): (Markup | false)[] {
-  const { card, held, su, info, account } = taken
+  const { card, held, unread, su, info, account } = taken
   const name = nameOnCard(card)
   return [
     ...goneNotes(taken),
+    unread.length > 0 && html`<b>${unreadWords(unread)}.</b> What this account says there stays.`,
     held.length > 0 &&
       html`<b>Kept ${counted(held.length, 'value')} already set on this account</b>
         (${held.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.

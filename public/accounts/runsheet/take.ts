@@ -3,7 +3,7 @@ import { boxOf, takesFiles } from '../../page/index.ts'
 import { dressed, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
-import type { WorkBook } from '../../workbook-reader/runsheet/cells.ts'
+import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
 import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
@@ -103,7 +103,8 @@ const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Everything on the card goes onto the page as if somebody had typed it. */
-function take(account: Account, file: string, book: WorkBook, { card, su, info }: Reading): Taken {
+function take(account: Account, file: string, book: WorkBook, reading: Reading): Taken {
+  const { card, su, info } = reading
   const list = matchList(card.price_list, page.LISTS)
   const [spiff, pricing, onCard] = [parseSpiff(book), parsePricing(book, keyOf), parseShelf(book, keyOf)]
   // A card that has its markup line by line states it nowhere else.
@@ -134,6 +135,7 @@ function take(account: Account, file: string, book: WorkBook, { card, su, info }
     priced,
     spiff,
     visits,
+    unread: unreadIn(reading, onCard, pricing, visits),
     held,
     lines: shelf.SHELF.length,
     gone: {

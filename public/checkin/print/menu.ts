@@ -1,7 +1,6 @@
 // One button prints the whole sheet, a card of it, or every document that it lists.
 import { moreMenu } from '../../page/index.ts'
-import { afterPrint } from '../../paper/index.ts'
-import { $, counted, device, draw, html } from '../../theme/index.ts'
+import { $, afterPrint, counted, device, draw, html } from '../../theme/index.ts'
 import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 

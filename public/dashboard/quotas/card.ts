@@ -1,7 +1,7 @@
 // The quota tracker: a year's goals, its weeks, and what it pays.
 import { acting, boxOf } from '../../page/index.ts'
 import { rnParam } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { $, afterPrint, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { note } from './note.ts'
 import { loadOrg } from './org.ts'
@@ -26,8 +26,8 @@ async function mount(): Promise<void> {
 /** On paper the tracker stands alone. */
 function print(): void {
   document.body.classList.add('printTrk')
+  afterPrint(() => document.body.classList.remove('printTrk'))
   window.print()
-  setTimeout(() => document.body.classList.remove('printTrk'), 500)
 }
 
 /** The address keeps the year for whoever comes back to it. */

@@ -1,7 +1,7 @@
 // The page of one store: the Revenue Report above its history, and its products and prices below.
 import { tell, client } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
-import { $, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
+import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'
 import { press } from '../rungs/frame.ts'
@@ -91,13 +91,12 @@ async function saveLaborCost(text: string, landed: () => void): Promise<void> {
   )
 }
 
-/** The report without the other cards. Not every device says when it has printed: the next touch ends it. */
+/** The report without the other cards. */
 function printReport(): void {
   const { classList } = document.body
   classList.add('reportAlone')
+  afterPrint(() => classList.remove('reportAlone'))
   window.print()
-  for (const touch of ['pointerdown', 'keydown'])
-    addEventListener(touch, () => classList.remove('reportAlone'), { once: true, capture: true })
 }
 
 const valueOf = ({ target }: Event): string | undefined => (target as Element).closest('button')?.value

@@ -1,6 +1,6 @@
 // Which products are on which lists, and what they cost there.
 import { client } from '../../page/index.ts'
-import { html } from '../../theme/index.ts'
+import { grouped, html } from '../../theme/index.ts'
 import type { InForce } from '../forecast.ts'
 import { given } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
@@ -23,9 +23,11 @@ export async function writeMemberships(
     )
   }
   await inBatches(rows, 500, [60, 90], async batch => {
-    given(
-      await client.from('rn_price_list_items').upsert(batch, { onConflict: 'price_list_id,product_id,effective_from' }),
-    )
+    // Written together, a column that one row leaves out would be emptied there.
+    for (const alike of grouped(batch, row => Object.keys(row).join()).values()) {
+      const key = { onConflict: 'price_list_id,product_id,effective_from' }
+      given(await client.from('rn_price_list_items').upsert(alike, key))
+    }
   })
   const same = !isDated(parsed) && plan.unchanged > 0 && ` written, ${plan.unchanged} unchanged`
   say(html`  ${bold(rows.length)} memberships${same}`, 'ok')
@@ -36,10 +38,15 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
   say('OEM pricing…')
   const parts = [...oem].flatMap(([part, { price, incentive }]) => {
     const id = named.get(part)
-    return id && (price !== null || incentive !== null) ? [{ id, price, incentive }] : []
+    return id && (price ?? incentive ?? null) !== null ? [{ id, price, incentive }] : []
   })
   for (const [i, { id, price, incentive }] of parts.entries()) {
-    const changes = { price, incentive, price_source: 'oem', updated_at: new Date().toISOString() }
+    const changes = {
+      ...(price !== undefined && { price }),
+      ...(incentive !== undefined && { incentive }),
+      price_source: 'oem',
+      updated_at: new Date().toISOString(),
+    }
     const ofTheDay = client
       .from('rn_price_list_items')
       .update(changes)

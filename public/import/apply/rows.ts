@@ -3,7 +3,7 @@
 import type { Insert, Row } from '../../data/index.ts'
 import { containsOf, type KitRow } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { inForceBy, isUnchanged, withSpiffs, type InForce, type PricePlan } from '../forecast.ts'
+import { inForceBy, isUnchanged, standing, type InForce, type PricePlan } from '../forecast.ts'
 import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
 /** Product columns by the heading that fills them. */
@@ -60,11 +60,14 @@ export function sameKits(
       const rows = kits.get(known.id) ?? []
       const product = products.get(known.part_no)
       if (!product) return []
+      const isUnread = product.contains_raw === undefined
       // A kit without contents has lost them to an import that broke off.
       const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
       // Words that name no part say nothing against the contents that somebody has put together.
       const isUnclear = !!product.contains_raw && !product.is_kit && rows.length > 0
-      return isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+      return isUnread || isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows)
+        ? [[known.part_no, rows]]
+        : []
     }),
   )
 }
@@ -80,9 +83,9 @@ const isBlank = (value: unknown) =>
   value === null || value === undefined || (typeof value === 'string' && !value.trim())
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
-/** The workbook's products, with what the catalogue knows better. */
+/** The workbook's products, with what the catalogue knows better. Unless `untags`, a part stays the manufacturer's that the tab of those lacks. */
 export function productRows(
-  { products }: Parsed,
+  { products, untags }: Parsed,
   { SHEET_HAS, KEEP_COLS }: Columns,
   onFile: OnFile[],
   distributor_id: string,
@@ -92,7 +95,10 @@ export function productRows(
   const rows = [...products.values()].map(product => {
     const part = product.part_no
     const known = catalogue.get(part)
-    const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
+    const stays = (column: Column) => product[column] === undefined || (column === 'oem' && !product.oem && !untags)
+    const values: Values = Object.fromEntries(
+      SHEET_HAS.map(column => [column, stays(column) ? (known?.[column] ?? null) : product[column]]),
+    )
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
       assign(values, { [column]: known![column] })
@@ -118,7 +124,7 @@ export function productRows(
 export const kitWords = ({ products }: Parsed, distributor_id: string, same: Map<string, KitRow[]>) =>
   [...products.values()]
     .filter(({ part_no }) => !same.has(part_no))
-    .map(({ part_no, contains_raw, is_kit }) => ({ distributor_id, part_no, contains_raw, is_kit }))
+    .map(({ part_no, contains_raw = null, is_kit }) => ({ distributor_id, part_no, contains_raw, is_kit }))
 
 type Resolve = (part: string) => string | null
 
@@ -165,14 +171,16 @@ export function membershipRows(
   prices: InForce[],
   distributor_id: string,
 ): { rows: Insert<'rn_price_list_items'>[]; plan: PricePlan } {
-  const { seenCols, withPricing, priceFrom: effective_from } = parsed
+  const { withPricing, priceFrom: effective_from } = parsed
   const dated = isDated(parsed)
   // Prices of the first day are written in place, whatever has superseded them.
   const overwrites = withPricing && !dated
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
   // Corporate prices are written onto rows of the day, so their parts need one on every list.
-  const oemParts = new Set([...parsed.oem.keys()].flatMap(part => [upper(part), named.get(part)]))
+  const corporate = new Map(
+    [...parsed.oem].flatMap(([part, prices]) => [upper(part), named.get(part)].map(key => [key, prices] as const)),
+  )
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
   for (const [list, members] of parsed.lists) {
@@ -181,21 +189,29 @@ export function membershipRows(
       const product_id = named.get(part)
       if (!price_list_id || !product_id) continue
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
-      const { advi, tech, price } = withSpiffs(member, parsed, current)
-      const isOem = withPricing && (oemParts.has(upper(part)) || oemParts.has(product_id))
-      if (current && !isOem && isUnchanged({ advi, tech, price: withPricing ? price : current.price }, current)) {
+      const oem = withPricing ? (corporate.get(upper(part)) ?? corporate.get(product_id)) : undefined
+      // A corporate price that can't be read leaves the one in force, and not the sheet's.
+      const said = oem && oem.price === undefined ? { ...member, price: undefined } : member
+      const will = standing(said, current)
+      if (current && !oem && isUnchanged(will, current)) {
         plan.unchanged += 1
         continue
       }
       plan[current ? 'changed' : 'brandNew'] += 1
+      // A new row holds everything; one that is there, only what the workbook says.
+      const { advi, tech, price } = dated ? will : said
+      const master = price === null ? null : 'master'
       rows.push({
         price_list_id,
         product_id,
         distributor_id,
         effective_from,
-        ...((dated || seenCols.has('advi')) && { advisor_spiff: advi }),
-        ...((dated || seenCols.has('tech')) && { tech_spiff: tech }),
-        ...(withPricing && { price, price_source: price === null ? null : 'master' }),
+        ...(advi !== undefined && { advisor_spiff: advi }),
+        ...(tech !== undefined && { tech_spiff: tech }),
+        ...(price !== undefined && {
+          price,
+          price_source: said.price === undefined ? (current?.price_source ?? null) : master,
+        }),
         ...(dated && { incentive: current?.incentive ?? null }),
       })
     }

@@ -63,7 +63,10 @@ async function read(file: File, mine: number): Promise<string | Found> {
   if (mine !== wish) return ''
   page.BOOK = { file, sheets }
   const key = [file.name, file.size, file.lastModified].join('|')
-  if (key !== page.TAB_FILE) page.TAB_OFF.clear()
+  if (key !== page.TAB_FILE) {
+    page.TAB_OFF.clear()
+    page.UNTAGS = false
+  }
   page.TAB_FILE = key
 
   const distributor = page.ME?.distributor_id
@@ -71,12 +74,13 @@ async function read(file: File, mine: number): Promise<string | Found> {
   if (lists.error) return unread('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
-  const matrix = TABS.some(({ kind }) => kind === 'matrix')
-  const spellings = distributor && matrix ? await readSpellings(distributor) : { data: [], error: null }
+  const asks = TABS.some(({ kind }) => kind === 'matrix' || kind === 'oem')
+  const spellings = distributor && asks ? await readSpellings(distributor) : { data: [], error: null }
   if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
     withPricing: boxOf('pricing').checked,
     priceFrom: boxOf('from').value || rnToday(),
+    untags: page.UNTAGS,
     catalogue: spellings.data,
   })
   return { TABS, LISTS_ON_FILE, PARSED, PRICE_PLAN: await pricePlan(PARSED, lists.data) }

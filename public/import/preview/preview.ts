@@ -1,6 +1,6 @@
 // What the workbook in hand would do: the sums, and what to look at twice.
 import { boxOf, tell } from '../../page/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, draw, grouped, html, type Markup } from '../../theme/index.ts'
 import { clearLog } from '../apply/log.ts'
 import { page, whenChanged } from '../state.ts'
 import { BASELINE_FROM, type Parsed } from '../workbook/read.ts'
@@ -14,10 +14,11 @@ export function showImpossible(why: string, tone?: 'busy'): void {
 
 type Sum = [what: Markup | string, count: Markup | string | number]
 
-function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Sum[] {
+function sums({ products, lists, withPricing, priceFrom, seenCols, notes }: Parsed): Sum[] {
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
-  const priced = members.filter(({ price }) => price !== null).length
+  const priced = members.filter(({ price }) => typeof price === 'number').length
+  const columns = grouped([...notes.prices], ([, { read }]) => read)
   const effect =
     priceFrom === BASELINE_FROM
       ? html`<span class="pill gold">baseline — overwrites in place</span>`
@@ -27,6 +28,11 @@ function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Su
     ? [['Pricing', html`<span class="pill">not read</span>`]]
     : [
         ['Pricing', html`<span class="pill gold">included</span> ${priced} of ${members.length} priced`],
+        [
+          'Prices are read from',
+          [...columns].map(([column, some]) => `“${column}” (${some.map(([list]) => list).join(', ')})`).join(' · ') ||
+            '—',
+        ],
         ['These prices take effect', html`${priceFrom} ${effect}`],
         ...(plan
           ? [

@@ -1,5 +1,5 @@
 // The tabs of the workbook in hand. Each can be left out.
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
 import { readAgain } from './file.ts'
@@ -30,8 +30,18 @@ function lineOf(tab: Tab, i: number): Markup {
   </label></li>`
 }
 
+/** A store is billed for whatever is not the manufacturer's, also on slips that are still open. */
+function askUntag(parts: string[]): Markup {
+  const [are, them] = parts.length === 1 ? ['is', 'it'] : ['are', 'them']
+  return html`<p class="gold"><b>${counted(parts.length, 'part')} that ${are} the manufacturer's on file ${are} not on ${OEM_TAB}</b>:
+    ${parts.join(', ')}</p>
+    <label class="tick"><input type="checkbox" id="untag"${page.UNTAGS && html` checked`}><span>Bill the stores for ${them} from now on,
+      also on slips that are still open. Unticked, ${them === 'it' ? 'it stays' : 'they stay'} the manufacturer's.</span></label>`
+}
+
 function showTabs(): void {
   const focused = document.activeElement?.id
+  const untagged = page.PARSED?.notes.untagged ?? []
   const withoutOem =
     page.PARSED?.withPricing && page.TABS.some(({ kind, raw }) => kind === 'off' && raw.trim() === OEM_TAB)
   draw(
@@ -50,7 +60,8 @@ function showTabs(): void {
       withoutOem &&
       html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
       wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`
-    }`,
+    }
+    ${untagged.length > 0 && askUntag(untagged)}`,
   )
   // A keyboard goes on where it was.
   if (focused) document.getElementById(focused)?.focus()
@@ -64,6 +75,7 @@ export function wireTabs(): void {
   whenChanged(['workbook'], showTabs)
   $('tabs').addEventListener('change', event => {
     const tick = event.target as HTMLInputElement
+    if (tick.id === 'untag') return read(() => (page.UNTAGS = tick.checked))
     read(() => page.TAB_OFF[tick.checked ? 'delete' : 'add'](tick.dataset.tab!))
   })
   $('tabs').addEventListener('click', event => {

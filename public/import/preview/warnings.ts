@@ -1,4 +1,5 @@
 // What somebody should know about a workbook before it is written.
+import { unreadWords } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
@@ -23,7 +24,7 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
 
 export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
-  const { skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
+  const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
   const lost = dates.map(({ tab, date }) => `${day.format(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous
@@ -33,6 +34,12 @@ export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
         `${short} (${isPart ? 'a part itself; ' : ''}short for ${claimants.join(', ')})`,
     )
   return [
+    unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
+    ...[...prices].flatMap(([list, { read, others }]) =>
+      others.length && !matrix.includes(list)
+        ? html`<b>${list}: the price is read from “${read}”</b>, and not from ${others.map(other => `“${other}”`).join(', ')}`
+        : [],
+    ),
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,
     history.length && html`Left alone as history, not loaded: ${history.join(', ')} — a tab named for an earlier year`,
     ...matrix.map(

@@ -1,6 +1,5 @@
 // Which column of a price sheet is what, as its headings tell.
-import { txt } from './cells.ts'
-import type { Cell } from '../../session/index.ts'
+import { textIn, type Cell } from '../../session/index.ts'
 
 /** In this order: the first that matches takes a heading. */
 export const HDR = {
@@ -38,14 +37,16 @@ export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : k
 export function headingsOf(rows: Cell[][]): { headings: string[]; from: number } {
   const at = Math.max(
     0,
-    rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(txt(cell)))),
+    rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(textIn(cell)))),
   )
   const width = rows.reduce((widest, row) => Math.max(widest, row.length), 0)
-  return { headings: Array.from({ length: width }, (_, i) => txt(rows[at]?.[i])), from: at + 1 }
+  return { headings: Array.from({ length: width }, (_, i) => textIn(rows[at]?.[i])), from: at + 1 }
 }
 
 export interface Columns {
   at: Map<Key, number>
+  /** The heading that the price stands under, and others that could be meant. */
+  price: { read: string; others: string[] } | null
   /** Where a part number stands that the first column lacks. */
   alternate: number | undefined
 }
@@ -62,5 +63,7 @@ export function columnsOf(headings: string[], withPricing: boolean): Columns {
     if (!at.has(key)) at.set(key, i)
     else if (key === 'part_no') alternate ??= i
   }
-  return { at, alternate }
+  const column = at.get(prices.find(key => at.has(key)) ?? 'price')
+  const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
+  return { at, alternate, price: column === undefined ? null : { read: headings[column]!, others } }
 }

@@ -1,37 +1,39 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
-import { num, txt } from './cells.ts'
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
 import { foldOnto, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
-import { parseContains, toCents, type Cell, type Component } from '../../session/index.ts'
+import { figureIn, parseContains, textIn, toCents, writtenIn, type Cell, type Component } from '../../session/index.ts'
 
 /** The date of prices without one: any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
 
+/** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
+type Said<T> = T | null | undefined
+
 export interface Product {
   part_no: string
-  part_short: string | null
-  description: string | null
-  category: string | null
-  contains_raw: string | null
+  part_short: Said<string>
+  description: Said<string>
+  category: Said<string>
+  contains_raw: Said<string>
   is_kit: boolean
-  size: string | null
-  size_oz: number | null
-  treat_gallons: number | null
+  size: Said<string>
+  size_oz: Said<number>
+  treat_gallons: Said<number>
   case_qty: number | null
   oem: string | null
   components: Component[]
 }
 
 export interface Member {
-  advi: number | null
-  tech: number | null
-  price: number | null
+  advi: Said<number>
+  tech: Said<number>
+  price: Said<number>
 }
 
 interface OemPrice {
-  price: number | null
-  incentive: number | null
+  price: Said<number>
+  incentive: Said<number>
 }
 
 export interface Parsed {
@@ -42,6 +44,12 @@ export interface Parsed {
   /** Corporate prices by part number. */
   oem: Map<string, OemPrice>
   notes: {
+    /** Cells that nobody can read, by tab and row. */
+    unread: string[]
+    /** Which column the prices of each list come from. */
+    prices: Map<string, NonNullable<Columns['price']>>
+    /** Parts that are the manufacturer's on file, and that the tab of corporate prices lacks. */
+    untagged: string[]
     /** Part numbers repeated within a tab. */
     dupes: number
     /** Part numbers that a spreadsheet turned into dates, by tab. */
@@ -59,6 +67,8 @@ export interface Parsed {
     newParts: Set<string>
   }
   withPricing: boolean
+  /** Somebody has said that those parts are no longer the manufacturer's. */
+  untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>
   priceFrom: string
@@ -67,20 +77,25 @@ export interface Parsed {
 export interface Reading {
   withPricing: boolean
   priceFrom: string
-  /** The catalogue's part numbers; needed when there is a matrix, which spells them its own way. */
+  untags?: boolean
+  /** The catalogue's part numbers; needed when there is a matrix, which spells them its own way, or a tab of corporate prices. */
   catalogue: Spelled[]
 }
 
 /** Reads the tabs, and notes on each how many parts it gave. */
-export function readTabs(tabs: Tab[], { withPricing, priceFrom, catalogue }: Reading): Parsed {
+export function readTabs(tabs: Tab[], { withPricing, priceFrom, untags = false, catalogue }: Reading): Parsed {
   const PARSED: Parsed = {
     products: new Map(),
     lists: new Map(),
     oem: new Map(),
     withPricing,
+    untags,
     seenCols: new Set(),
     priceFrom: withPricing ? priceFrom : BASELINE_FROM,
     notes: {
+      unread: [],
+      prices: new Map(),
+      untagged: [],
       dupes: 0,
       dates: [],
       notKits: 0,
@@ -102,6 +117,9 @@ export function readTabs(tabs: Tab[], { withPricing, priceFrom, catalogue }: Rea
     const product = PARSED.products.get(part)
     if (product) product.oem = brandOf(product.description ?? '')
   }
+  const isLost = ({ part_no, oem }: Spelled) =>
+    oem && PARSED.products.has(part_no) && !PARSED.products.get(part_no)!.oem
+  if (PARSED.oem.size) PARSED.notes.untagged = catalogue.filter(isLost).map(({ part_no }) => part_no)
   return PARSED
 }
 
@@ -110,14 +128,29 @@ function brandOf(description: string): string {
   return /motorcraft/i.test(description) ? 'Motorcraft' : 'OEM'
 }
 
-function readOem({ name, headings, rows }: Tab, { oem, notes }: Parsed): number {
+/** Reads the cells of one row; what can't be read is noted. */
+function readerOf({ name, from }: Pick<Tab, 'name' | 'from'>, row: number, { unread }: Parsed['notes']) {
+  const note = (written: string) => void unread.push(`${name} row ${from + row}: ${written}`)
+  return {
+    text: (cell: Cell | undefined): Said<string> => textIn(cell) || (writtenIn(cell) ? note(writtenIn(cell)) : null),
+    number: (cell: Cell | undefined): Said<number> => figureIn(cell, note),
+    money: (cell: Cell | undefined): Said<number> => {
+      const amount = figureIn(cell, note)
+      return amount ? toCents(amount) : amount
+    },
+  }
+}
+
+function readOem(tab: Tab, { oem, notes }: Parsed): number {
+  const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
   const price = dealerCost.lastIndexOf(true)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
-  for (const row of rows) {
+  for (const [i, row] of rows.entries()) {
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
-    if (txt(row[0])) oem.set(txt(row[0]), { price: num(row[price]), incentive: num(row[incentive]) })
+    const { money } = readerOf(tab, i, notes)
+    if (textIn(row[0])) oem.set(textIn(row[0]), { price: money(row[price]), incentive: money(row[incentive]) })
   }
   return oem.size
 }
@@ -130,16 +163,19 @@ function readList(
   const columns = columnsOf(tab.headings, withPricing)
   for (const key of columns.at.keys()) seenCols.add(columnKind(key))
   const isMatrix = tab.kind === 'matrix'
+  if (columns.price) notes.prices.set(tab.name, columns.price)
   if (isMatrix) {
     notes.matrix.push(tab.name)
     if (withPricing) notes.priceRule.set(tab.name, priceRule(columns, tab.headings))
   }
   const members = new Map<string, Member>()
-  for (const row of tab.rows) {
+  for (const [i, row] of tab.rows.entries()) {
+    const read = readerOf(tab, i, notes)
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
-    const written = txt(cells[0]) || txt(cells[1])
+    const written = textIn(cells[0]) || textIn(cells[1])
     const date = cells.find(cell => cell instanceof Date)
     if (date && !written) notes.dates.push({ tab: tab.name, date })
+    else if (!written) cells.forEach(read.text)
     if (['', '0', '.'].includes(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue
@@ -147,27 +183,35 @@ function readList(
     if (part.part_no !== written) notes.folded.set(written, part.part_no)
     if (part.isNew) notes.newParts.add(part.part_no)
     if (!products.has(part.part_no)) {
-      const product = productOf(part.part_no, row, columns)
+      const product = productOf(part.part_no, row, columns, read)
       products.set(part.part_no, product)
       if (product.contains_raw && !product.is_kit) notes.notKits += 1
     }
     if (members.has(part.part_no)) notes.dupes += 1
-    else members.set(part.part_no, memberOf(row, columns))
+    else members.set(part.part_no, memberOf(row, columns, read))
   }
   lists.set(tab.name, members)
   return members.size
 }
 
-/** A cell by what its column is; blank where the tab has no such column. */
-const cellOf = (row: Cell[], { at }: Columns, key: Key) => row[at.get(key) ?? -1]
+type Reader = ReturnType<typeof readerOf>
 
-function productOf(part_no: string, row: Cell[], columns: Columns): Product {
-  const text = (key: Key) => txt(cellOf(row, columns, key)) || null
-  const number = (key: Key) => num(cellOf(row, columns, key))
+/** Reads a row by what its columns are. */
+const byColumn =
+  <T>(row: Cell[], { at }: Columns, read: (cell: Cell | undefined) => Said<T>) =>
+  (key: Key): Said<T> =>
+    at.has(key) ? read(row[at.get(key)!]) : undefined
+
+function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader): Product {
+  const text = byColumn(row, columns, read.text)
+  const number = byColumn(row, columns, read.number)
   const description = text('description')
   const contains = text('contains')
-  const contains_raw = contains?.toLowerCase() === description?.toLowerCase() ? null : contains
-  const components = parseContains(contains_raw, description, part_no)
+  const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
+  // Beside a description that can't be read it may be a repeat of it.
+  const isUnclear = description === undefined && columns.at.has('description')
+  const contains_raw = isRepeat ? null : isUnclear ? undefined : contains
+  const components = parseContains(contains_raw ?? null, description ?? null, part_no)
   return {
     part_no,
     part_short: text('part_short'),
@@ -184,16 +228,15 @@ function productOf(part_no: string, row: Cell[], columns: Columns): Product {
   }
 }
 
-function memberOf(row: Cell[], columns: Columns): Member {
-  const number = (key: Key) => num(cellOf(row, columns, key))
-  const [advi, tech] = [number('advi'), number('tech')]
-  return { advi, tech, price: priceOf() }
-
-  function priceOf(): number | null {
-    const key = priceColumn(columns)
-    const price = key ? number(key) : null
-    return price === null || key !== 'price_inv' ? price : toCents(price - (tech ?? 0) - (advi ?? 0))
-  }
+function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
+  const money = byColumn(row, columns, read.money)
+  const [advi, tech] = [money('advi'), money('tech')]
+  const key = priceColumn(columns)
+  const price = key && money(key)
+  if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
+  const isUnclear = (spiff: Said<number>, column: Key) => spiff === undefined && columns.at.has(column)
+  const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
+  return { advi, tech, price: isKnown ? toCents(price - (tech ?? 0) - (advi ?? 0)) : undefined }
 }
 
 const priceColumn = ({ at }: Columns): Key | undefined =>

@@ -4,6 +4,7 @@
 export interface Spelled {
   part_no: string
   part_short: string | null
+  oem?: string | null
 }
 
 /** What a matrix's part number is read as, and whether the catalogue lacks it. */

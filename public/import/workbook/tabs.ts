@@ -20,8 +20,9 @@ export interface Tab {
   typed: string | null
   onFile: boolean
   headings: string[]
-  /** The rows below the headings. */
+  /** The rows below the headings, and the number of the first of them. */
   rows: Cell[][]
+  from: number
 }
 
 export const OEM_TAB = 'OEM Master'
@@ -59,8 +60,18 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
       const { headings, from } = headingsOf(rows)
       const kind = kindOf(raw, name, headings, off, year)
       // Corporate prices begin in the second row, wherever the headings stand.
-      const below = rows.slice(kind === 'oem' ? 1 : from)
+      const first = kind === 'oem' ? 1 : from
       const typed = name === own ? null : own
-      return { raw, name, kind, n: 0, typed, onFile: listsOnFile.includes(name), headings, rows: below }
+      return {
+        raw,
+        name,
+        kind,
+        n: 0,
+        typed,
+        onFile: listsOnFile.includes(name),
+        headings,
+        rows: rows.slice(first),
+        from: first + 1,
+      }
     })
 }

@@ -1,10 +1,7 @@
 // What a cell of the bank's workbook says, as it would be kept; null where it does not say what its column promises.
-import { rnIsoOf, rnIsRealDate, type Cell } from '../../session/index.ts'
+import { rnIsoOf, rnIsRealDate, textIn, writtenIn, type Cell } from '../../session/index.ts'
 
-export const tidy = (cell: Cell | undefined): string =>
-  String(cell ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
+export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
 
 /** Names of people and stores are compared like this: the bank writes them with and without their points and hyphens. */
 export const plain = (name: string): string =>
@@ -19,7 +16,7 @@ type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 const isRounded = (cell: number) => cell >= 1e15 && (cell % 10 === 0 || !Number.isSafeInteger(cell))
 
 export function payoutOf(cell: Cell | undefined): Payout {
-  const digits = String(cell ?? '').replace(/[\s\p{Pd}]/gu, '')
+  const digits = writtenIn(cell).replace(/[\s\p{Pd}]/gu, '')
   if (!digits) return null
   if (/^\d{9}$/.test(digits)) return { refused: 'ssn' }
   if (!/^\d{12,19}$/.test(digits) || (typeof cell === 'number' && isRounded(cell))) return { refused: 'other' }

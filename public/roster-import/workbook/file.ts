@@ -1,6 +1,6 @@
 // Reads the workbook that was handed over. It never leaves the device.
 import { tell } from '../../page/index.ts'
-import { openWorkbook, rnNotASheet, rowsOf } from '../../session/index.ts'
+import { dressed, openWorkbook, rnNotASheet, rowsOf } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { build } from '../build.ts'
 import { page } from '../state.ts'
@@ -20,7 +20,7 @@ const locked = (name: string): Markup => html`
 
 async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   try {
-    const { SheetNames, Sheets } = await openWorkbook(file)
+    const { SheetNames, Sheets } = await openWorkbook(file, dressed)
     const tabs = SheetNames.map(name => tabOf(name, rowsOf(Sheets[name]!)))
     if (tabs.some(({ kind }) => kind === 'payments')) return tabs
     return `No tab in this workbook has payments on it (a Name, a Date and an Amount column). Tabs: ${SheetNames.join(', ')}.`

@@ -1,6 +1,6 @@
 // "What the workbook says": what was read of it, and what was not.
 import { boxOf } from '../../page/index.ts'
-import { usDate } from '../../session/index.ts'
+import { unreadWords, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Gathered } from '../paid.ts'
 import { page, whenChanged } from '../state.ts'
@@ -25,7 +25,7 @@ function paidLine({ people, payments, inContacts }: Gathered): Markup {
 function drawSaid(): void {
   const { file, tabs } = page.BOOK!
   const paid = page.PAID!
-  const { ssns, others, undated } = paid
+  const { ssns, others, undated, unread } = paid
   draw(
     $('saidBody'),
     html`<p><b>${file}</b></p>
@@ -36,6 +36,7 @@ function drawSaid(): void {
       html`<p class="msg">${counted(ssns, 'payment')} had a nine-digit number where the payout account goes — the shape of an SSN. Not read and not stored; those people come in without a payout account.</p>`
     }
     ${others > 0 && html`<p class="gold">${counted(others, 'payment')} had something that is not an account number in the account column; not read.</p>`}
+    ${unread.length > 0 && html`<p class="gold">${unreadWords(unread)} — left out.</p>`}
     ${undated > 0 && html`<p class="muted">${counted(undated, 'row')} with no date were passed over.</p>`}`,
   )
   $('said').hidden = false

@@ -3,7 +3,8 @@ import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx
 import { unpack } from './archive.ts'
 import { download } from './download.ts'
 
-export type Cell = string | number | boolean | Date | null
+/** `error`: the cell holds something, and nobody can tell what. */
+export type Cell = string | number | boolean | Date | { error: string } | null
 
 const workbookNames = /\.(xlsx|xlsm|xls)$/i
 
@@ -62,9 +63,28 @@ function readArchive(
 ): WorkBook {
   if (!entries.has('[Content_Types].xml')) throw new Error('it does not hold an Excel workbook')
   const archive = CFB.utils.cfb_new()
-  for (const [name, content] of entries) CFB.utils.cfb_add(archive, name, content, { unsafe: true })
+  for (const [name, content] of entries) {
+    const isSheet = !settings.cellFormula && /sheet[^/]*\.xml$/i.test(name)
+    CFB.utils.cfb_add(archive, name, isSheet ? markUnanswered(content) : content, { unsafe: true })
+  }
   const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
   return whole(() => parse_zip(archive, settings), settings)
+}
+
+/** A cell with its formula, and behind that no answer or an empty one. */
+const unanswered =
+  /<((?:\w+:)?)c(\s[^<>]*)>\s*<\1f(?:\s[^<>]*)?(?:\/>|>[^<]*<\/\1f>)\s*(<\1v(?:\s[^<>]*)?(?:\/>|><\/\1v>)\s*)?<\/\1c>/g
+
+/** Some programs leave the answers of their formulas to whoever opens the file. To the library such a cell is blank, and a blank ends prices. */
+function markUnanswered(content: Uint8Array): Uint8Array {
+  const text = new TextDecoder().decode(content)
+  const marked = text.replace(unanswered, (cell, prefix: string, tag: string, answer?: string) =>
+    // An empty text is an answer.
+    answer && /\st=["']str["']/.test(tag)
+      ? cell
+      : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>a formula without its answer</${prefix}v></${prefix}c>`,
+  )
+  return marked === text ? content : new TextEncoder().encode(marked)
 }
 
 /** The library leaves out tabs that it fails on, and its own messages tell people nothing. Only the tabs asked for have to be there. */
@@ -92,13 +112,17 @@ function countAsUsual(sheet: WorkSheet): void {
 /** The letters of a date or a time, without what only stands beside it. */
 const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
 
+/** Some programs write their errors as numbers down there. */
+const errors = -2_146_820_000
+
 /**
- * A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. Columns of names, such as part
- * numbers, need a workbook that was opened with `dressed`.
+ * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns of names, such as part numbers, and the
+ * words for errors need a workbook that was opened with `dressed`.
  */
 export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
-    if (!cell || cell.t === 'e') return null
+    if (!cell) return null
+    if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < errors)) return { error: cell.w ?? 'an error' }
     return cell.t === 'n' && isName(column) ? nameOf(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))

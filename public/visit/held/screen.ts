@@ -1,9 +1,9 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
 import { rnOutbox, type HeldDocument, type HeldDocuments } from '../../data/index.ts'
 import { acting, tell } from '../../page/index.ts'
-import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
+import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday } from '../../session/index.ts'
-import { $, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
+import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'

@@ -1,5 +1,5 @@
 // The store itself, off the two settings tabs.
-import { cell, figureOf, rowsNamed, type Rows, type WorkBook } from './cells.ts'
+import { cell, figuresOn, rowsNamed, type Rows, type WorkBook } from './cells.ts'
 
 /** A text is empty where nothing was read. */
 export interface Card {
@@ -37,6 +37,8 @@ type CardReading =
       su: boolean
       info: boolean
       card: Card
+      /** Figures that can't be read, by tab and row. */
+      unread: string[]
     }
   | { ok: false; sheets: string[] }
 
@@ -64,20 +66,26 @@ function headcount(text: string): number | null {
 /** What is above 10 was written as a percentage. */
 const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup * 100) / 10_000 : markup)
 
-function rates(setUp: Rows): Pick<Card, 'labor_rate' | 'markup'> {
+/** It stands among the figures. */
+const markupLabel = /mark\s*-?\s*up/i
+
+function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
+  const read = figuresOn(setUp, 'Set Up Sheet', unread)
+  const figure = (row: number, column: number) =>
+    markupLabel.test(cell(setUp, row, column)) ? null : read(row, column)
   const top = setUp.slice(0, 20).keys()
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
-  const [labor_rate = null, markup = null] =
-    at === undefined ? [] : [3, 4].map(column => figureOf(cell(setUp, at + 1, column)))
-  return { labor_rate, markup: markup === null ? markupBeside(setUp) : asFraction(markup) }
+  const [labor_rate = null, markup = null] = at === undefined ? [] : [3, 4].map(column => figure(at + 1, column))
+  return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
 }
 
 /** The figure to the right of a label: the first thing that stands there decides. */
-function markupBeside(setUp: Rows): number | null {
+function markupBeside(setUp: Rows, figureAt: ReturnType<typeof figuresOn>): number | null {
   for (let row = 1; row <= 20; row++) {
     for (let column = 1; column <= 12; column++) {
-      if (!/mark\s*-?\s*up/i.test(cell(setUp, row, column))) continue
-      const figure = figureOf(first(...[1, 2, 3, 4].map(right => cell(setUp, row, column + right))))
+      if (!markupLabel.test(cell(setUp, row, column))) continue
+      const right = [1, 2, 3, 4].find(places => cell(setUp, row, column + places))
+      const figure = right === undefined ? null : figureAt(row, column + right)
       if (figure !== null) return asFraction(figure)
     }
   }
@@ -99,11 +107,13 @@ export function parseCard(book: WorkBook): CardReading {
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
   // On some templates that cell names the shop's own software.
   const list = cell(setUp, 10, 8)
+  const unread: string[] = []
 
   return {
     ok: true,
     su: !!setUpTab,
     info: !!infoTab,
+    unread,
     card: {
       name: beside(info, /^name of account/i),
       account_no: /^start with/i.test(number) ? '' : number,
@@ -128,7 +138,7 @@ export function parseCard(book: WorkBook): CardReading {
       accounting_email: accounting.email,
       advisor_count: headcount(first(beside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
       technician_count: headcount(first(beside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
-      ...rates(setUp),
+      ...rates(setUp, unread),
     },
   }
 }

@@ -2,6 +2,7 @@
 // into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and
 // `theme/`, so that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
+import { figureIn, textIn, undressed } from '../../session/workbook/figure.ts'
 import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
 
 export type { WorkBook, WorkSheet }
@@ -14,6 +15,8 @@ export type KeyOf = (part: string) => string
 export interface Unread {
   ok: false
   why: string
+  /** Cells that it would have needed, by tab and row. */
+  unread?: string[]
 }
 
 /** How a tab's name is compared. */
@@ -30,17 +33,18 @@ export const rowsNamed = (book: WorkBook, name: string): Rows | null => {
   return sheet ? rowsOf(sheet) : null
 }
 
-/** Some programs write their errors as numbers down there. */
-const errors = -2_146_820_000
-
-export const textOf = (value: Cell | undefined): string =>
-  value === null || value === undefined || (typeof value === 'number' && value < errors) ? '' : String(value).trim()
-
 /** Counted from 1, as a sheet counts: column 1 is A. */
-export const cell = (rows: Rows, row: number, column: number): string => textOf(rows[row - 1]?.[column - 1])
+export const cell = (rows: Rows, row: number, column: number): string => textIn(rows[row - 1]?.[column - 1])
 
-/** The figure that a text begins with, whatever money signs it wears. */
-export function figureOf(text: string): number | null {
-  const figure = parseFloat(text.replace(/[$,\s]/g, ''))
-  return Number.isFinite(figure) ? figure : null
-}
+/** Reads the figures of a tab. One that can't be read counts as a blank, which changes nothing on file, and is noted. */
+export const figuresOn =
+  (rows: Rows, tab: string, unread: string[]) =>
+  (row: number, column: number): number | null =>
+    figureIn(undressed(rows[row - 1]?.[column - 1]), written => {
+      unread.push(`${tab} row ${row}: ${written}`)
+      return null
+    })
+
+/** What stands on any of a workbook's tabs and can't be read. */
+export const unreadIn = (...readings: { unread?: string[] }[]): string[] =>
+  readings.flatMap(({ unread = [] }) => unread)

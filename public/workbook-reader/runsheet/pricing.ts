@@ -1,7 +1,7 @@
 // What a store pays and charges for each part, off the "Pricing" tab.
 import { assign } from '../../theme/index.ts'
 import type { Card } from './card.ts'
-import { cell, figureOf, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
 interface PricingRow {
@@ -27,6 +27,8 @@ export interface Pricing {
   legendRow: number | null
   hasIncentives: boolean
   hasTime: boolean
+  /** Figures that can't be read, by tab and row. */
+  unread: string[]
 }
 
 export interface Priced {
@@ -84,7 +86,9 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
     legendRow,
     hasIncentives: ['advisor_incentive', 'tech_incentive', 'alt_incentive'].some(name => columns.has(name)),
     hasTime: columns.has('labor_time'),
+    unread: [],
   }
+  const figureAt = figuresOn(rows, 'Pricing', pricing.unread)
   for (let row = heads + 1; row <= rows.length; row++) {
     const part_no = cell(rows, row, columns.get('part')!)
     if (!part_no || part_no === '0') continue
@@ -97,7 +101,7 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
       pricing.repeats.push(part_no)
       continue
     }
-    const figure = (name: string) => figureOf(cell(rows, row, columns.get(name) ?? 0))
+    const figure = (name: string) => figureAt(row, columns.get(name) ?? 0)
     pricing.byPart.set(key, {
       part_no,
       row,

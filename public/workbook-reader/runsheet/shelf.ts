@@ -1,5 +1,5 @@
 // The shelf off the "Set Up Sheet": which parts a store carries, and how deep.
-import { cell, figureOf, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
 export interface CardLine {
   part_no: string
@@ -28,6 +28,8 @@ export interface Shelf {
   repeats: string[]
   /** Service names that went on over several lines. */
   trimmed: string[]
+  /** Figures that can't be read, by tab and row. */
+  unread: string[]
 }
 
 /** A shelf's label is one line; what was cut goes on the list. */
@@ -48,21 +50,22 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   if (!rows) return { ok: false, why: 'no Set Up Sheet' }
   const heads = [8, 9, 10, 11, 12, 13, 14].find(row => /part\s*numbers?/i.test(cell(rows, row, 2))) ?? 11
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
+  const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
+  const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
   // Without its heading a column holds something else.
   const reader = (isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
-    return (row: number) => (at < 0 ? null : aboveZero(figureOf(cell(rows, row, at + 1))))
+    return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1)))
   }
   const gallons = reader(heading => heading.includes('gallon'))
   const retail = reader(heading => heading.startsWith('retail'))
   const quarts = reader(heading => /qts|quarts/.test(heading))
 
-  const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [] }
   const met = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
     const part_no = cell(rows, row, 2)
     if (!part_no || part_no === '0') continue
-    const par = stockLevel(figureOf(cell(rows, row, 3)))
+    const par = stockLevel(figure(row, 3))
     const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)
     const earlier = met.get(keyOf(part_no))
     if (earlier) {

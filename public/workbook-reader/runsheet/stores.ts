@@ -1,8 +1,9 @@
 // A chain may keep one workbook for all its stores, a tab each. It is read as one workbook a store.
+import { textIn } from '../../session/workbook/figure.ts'
 import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
 import { storeAddress } from './addresses.ts'
 import { stemOf, type Card } from './card.ts'
-import { sheetOf, tabName, textOf, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'
+import { sheetOf, tabName, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'
 import { parseShelf } from './shelf.ts'
 
 export interface StoreBook {
@@ -23,7 +24,7 @@ const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
   rowsOf(sheet)
     .slice(0, 12)
     .some(row => {
-      const texts = row.slice(2, 200).flatMap(value => textOf(value) || [])
+      const texts = row.slice(2, 200).flatMap(value => textIn(value) || [])
       return texts.filter(text => parts.has(keyOf(text))).length >= 3
     })
 

@@ -2,7 +2,8 @@
 import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
-import { cell, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
+import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
+import { cell, figuresOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 
 interface CardVisitLine {
@@ -30,6 +31,8 @@ export interface Visits {
   /** Rows left out because nobody can tell their date, and rows whose mistyped year was put right. */
   odd: string[]
   fixed: string[]
+  /** Counts and fills that can't be read, by row. */
+  unread: string[]
 }
 
 /** Null when a call's date and week ending are believable: `rnVisitDateCheck`. */
@@ -55,22 +58,16 @@ function mdyToISO(...texts: string[]): string | null {
 interface Column {
   column: number
   part_no: string
-  par: number | null
 }
 
-const figure = (rows: Rows, row: number, column: number): number | null => {
-  const value = rows[row - 1]?.[column - 1]
-  return typeof value === 'number' ? value : null
-}
+type FigureAt = ReturnType<typeof figuresOn>
 
 /** The row of part numbers and what stands under it: usually row 7, with the stock levels over it. */
 function headingsOf(rows: Rows, partOf: (text: string) => string | undefined): { heads: number; columns: Column[] } {
   const columnsIn = (row: number, from = 7): Column[] =>
     (rows[row - 1] ?? []).slice(from - 1, 200).flatMap((_, i) => {
       const part_no = partOf(cell(rows, row, from + i))
-      return part_no === undefined
-        ? []
-        : { column: from + i, part_no, par: row === 7 ? figure(rows, 6, from + i) : null }
+      return part_no === undefined ? [] : { column: from + i, part_no }
     })
   let [heads, columns] = [7, columnsIn(7)]
   for (let row = 1; row <= 12; row++) {
@@ -104,10 +101,10 @@ export function addCounts(line: CardVisitLine, { counted, ordered }: Pick<CardVi
 }
 
 /** A call takes two rows: what was counted, and under it what was filled. */
-function linesOf(rows: Rows, row: number, columns: Column[]): CardVisitLine[] {
+function linesOf(row: number, columns: (Column & { par: number | null })[], figure: FigureAt): CardVisitLine[] {
   const lines = new Map<string, CardVisitLine>()
   for (const { column, part_no, par } of columns) {
-    const [counted, ordered] = [figure(rows, row, column), figure(rows, row + 1, column)]
+    const [counted, ordered] = [figure(row, column), figure(row + 1, column)]
     if (counted === null && ordered === null) continue
     const line = lines.get(part_no) ?? {
       part_no,
@@ -124,6 +121,17 @@ function linesOf(rows: Rows, row: number, columns: Column[]): CardVisitLine[] {
   return [...lines.values()]
 }
 
+/** What stands where a row has its date, when that can't be read as one and was meant for one. */
+function dateWords(rows: Rows, row: number, from: number): string {
+  const cells = [2, from, from + 1, from + 2].map(column => rows[row - 1]?.[column - 1])
+  const words = cells.map(writtenIn)
+  const isInWords = words.slice(1).every(Boolean) && cells.slice(1).some(value => typeof value === 'string')
+  const isInOne = words.some(text => /^\d+[-/.]\d+([-/.]\d+)?$/.test(text))
+  // Below the calls stand averages, which may be errors.
+  const isUnanswered = cells.some(value => isBroken(value) && !writtenIn(value).startsWith('#'))
+  return isInWords || isInOne || isUnanswered ? [...new Set(words)].filter(Boolean).join(' ') : ''
+}
+
 /** `shelf`: the lines of the same workbook, or none when they could not be read. */
 export function parseVisits(
   book: WorkBook,
@@ -134,15 +142,25 @@ export function parseVisits(
   const rows = rowsNamed(book, 'runsheet')
   if (!rows) return { ok: false, why: 'no Runsheet sheet' }
   const parts = new Map(shelf.map(({ part_no }) => [keyOf(part_no), part_no]))
-  const { heads, columns } = headingsOf(rows, text => (text ? parts.get(keyOf(text)) : undefined))
-  if (!columns.length) return { ok: false, why: 'none of this account’s products appear across the grid' }
+  const { heads, columns: found } = headingsOf(rows, text => (text ? parts.get(keyOf(text)) : undefined))
+  // What is counted under a heading that can't be read belongs to no part.
+  const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)
+  const unread = lost.map(heading => `Runsheet row ${heads}: ${writtenIn(heading)}`)
+  if (!found.length) return { ok: false, why: 'none of this account’s products appear across the grid', unread }
 
+  const figure = figuresOn(rows, 'Runsheet', unread)
+  const columns = found.map(each => ({ ...each, par: heads === 7 ? figure(6, each.column) : null }))
   const from = dateColumn(rows, heads, columns)
-  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [] }
+  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], unread }
   for (let row = heads + 1; row <= rows.length; row += 2) {
     const week = serialToISO(rows[row - 1]?.[1])
     const date = dateAt(rows, row, from) ?? week
-    if (!date) continue
+    if (!date) {
+      const words = dateWords(rows, row, from)
+      const isCounted = columns.some(({ column }) => typeof rows[row - 1]?.[column - 1] === 'number')
+      if (words && isCounted) read.odd.push(`row ${row} (${words})`)
+      continue
+    }
     const verdict = check(date, week)
     if (verdict && !verdict.date) {
       read.odd.push(`row ${row} (${usDate(date)}${week ? ` under week ending ${usDate(week)}` : ''})`)
@@ -156,7 +174,7 @@ export function parseVisits(
           ? `row ${row}: week ending ${usDate(week)} read as ${usDate(week_ending)}, from its date`
           : `row ${row}: ${usDate(date)} read as ${usDate(visit_date)}, from its week ending`,
       )
-    const lines = linesOf(rows, row, columns)
+    const lines = linesOf(row, columns, figure)
     if (!lines.length) continue
     const items = lines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0)
     read.visits.push({ visit_date, week_ending, lines, items })
@@ -166,5 +184,5 @@ export function parseVisits(
   const why = `the grid has no completed visits${
     odd.length ? ` (${many(odd.length, 'row')} with an impossible date: ${odd.join(', ')})` : ''
   }`
-  return { ok: false, why, odd }
+  return { ok: false, why, odd, unread }
 }

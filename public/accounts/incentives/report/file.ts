@@ -1,5 +1,5 @@
 // Takes the report that was dropped on the card.
-import { dressed, openWorkbook, rnNotASheet, textsOf } from '../../../session/index.ts'
+import { dressed, openWorkbook, rnNotASheet } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
 import { accountWith } from '../../state.ts'
 import { settled } from '../busy.ts'
@@ -7,13 +7,13 @@ import { spiff } from '../state.ts'
 import { earlierImport } from './earlier.ts'
 import { catalogue } from './place.ts'
 import { planOf } from './plan.ts'
-import { readReport, type Tab } from './read.ts'
+import { readReport, tabOf, type Tab } from './read.ts'
 import { showReview } from './review.ts'
 
 async function tabsOf(file: File): Promise<Tab[] | null> {
   try {
     const { SheetNames, Sheets } = await openWorkbook(file, dressed)
-    return SheetNames.map(name => ({ name, rows: textsOf(Sheets[name]!) }))
+    return SheetNames.map(name => tabOf(name, Sheets[name]!))
   } catch {
     return null
   }

@@ -1,5 +1,6 @@
 // A dealer's commission report: what everybody sold in one period and what the dealer's own system says it earned them.
-import { exactly, toCents } from '../../../session/index.ts'
+import type { WorkSheet } from '@e965/xlsx'
+import { exactly, figureIn, rowsOf, textsOf, toCents, undressed, writtenIn } from '../../../session/index.ts'
 
 /** A tab as it is shown. */
 export interface Tab {
@@ -38,15 +39,22 @@ export interface Report {
   money: Map<string, Check>
   /** What each payee's own subtotal says, by type and code. */
   payees: Map<string, number>
+  /** Cells that can't be read, by row. */
+  unread: string[]
+}
+
+/** The columns of quantities, rates and money. */
+const figures = [6, 7, 10]
+
+/** Codes are read as they are shown, and figures as they are: shown, 1,234 may be either of two. */
+export function tabOf(name: string, sheet: WorkSheet): Tab {
+  const values = rowsOf(sheet)
+  const textAt = (text: string, row: number, column: number) =>
+    figures.includes(column) ? writtenIn(values[row]?.[column]) : text
+  return { name, rows: textsOf(sheet).map((row, i) => row.map((text, column) => textAt(text, i, column))) }
 }
 
 export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string => `${type}|${code}`
-
-/** The number that a shown figure begins with, whatever it is dressed in. */
-function numberOf(text: string | undefined): number | null {
-  const number = Number.parseFloat((text ?? '').replace(/[^\d.-]/g, ''))
-  return Number.isFinite(number) ? number : null
-}
 
 const isoOf = (month: string, day: string, year: string) => `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
 
@@ -94,19 +102,22 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
   const services = new Map<string, number>()
   const money = new Map<string, number>()
   const payees = new Map<string, number>()
+  const unread: string[] = []
   let dealership = ''
-  for (const row of rows) {
+  for (const [i, row] of rows.entries()) {
     const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(cell => cell.trim())
-    const [qty, rate, paid] = [row[6], row[7], row[10]].map(numberOf)
     if (!type) continue
-    if (name && qty != null) {
+    const note = (written: string) => void unread.push(`row ${i + 2}: ${written}`)
+    const [qty, rate, paid] = figures.map(column => figureIn(undressed(row[column]), note))
+    if (name) {
+      if (qty == null || rate === undefined || paid === undefined) continue
       dealership ||= store
       // The dealer's system may round, or adjust a line.
       const amount = paid ?? qty * (rate ?? 0)
       lines.push({ type, code, who, part_no, name, qty, rate: rate ?? 0, amount })
-    } else if (!name && code) {
+    } else if (code) {
       if (paid != null) payees.set(payeeKey({ type, code }), paid)
-    } else if (!name) {
+    } else {
       if (qty != null) add(services, type, qty)
       if (paid != null) add(money, type, paid)
     }
@@ -120,5 +131,6 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     services: checks(lines, 'qty', services),
     money: checks(lines, 'amount', money),
     payees,
+    unread,
   }
 }

@@ -1,5 +1,5 @@
 // What somebody has to know of a report before they pay from it. Nothing here keeps them from it.
-import { money, norm, tidy } from '../../../session/index.ts'
+import { money, norm, tidy, unreadWords } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
 import type { Check, Report, Sold } from './read.ts'
 
@@ -18,7 +18,7 @@ function failing(checks: Map<string, Check>, words: (check: Check) => string): s
 }
 
 /** `account`: the name of the one that is open. */
-export function warningsOf({ lines, services, money: paid, dealership }: Report, account: string): string[] {
+export function warningsOf({ lines, services, money: paid, dealership, unread }: Report, account: string): string[] {
   const counts = failing(
     services,
     ({ mine, stated }) => `read ${tidy(mine)} services, the file's own subtotal says ${tidy(stated)}`,
@@ -29,6 +29,7 @@ export function warningsOf({ lines, services, money: paid, dealership }: Report,
   const reversals = lines.filter(({ qty }) => qty < 0).length
   const isOther = !!dealership && !!account && norm(dealership) !== norm(account)
   return [
+    unread.length && `${unreadWords(unread)} — their lines are left out. Type them into the grid yourself.`,
     counts && `CHECKSUM FAILED — ${counts}. Do not import this until it is understood.`,
     sums && `THE MONEY DOES NOT RECONCILE — ${sums}. Do not pay from this until it is understood.`,
     ...missing.map(type => `No ${type} rows in this file — that section is left exactly as it is, not cleared.`),

@@ -7,7 +7,7 @@ import {
   faceOf,
   isCounted,
   keyOfLine,
-  methodsOf,
+  paysOf,
   rateRow,
   REBATE,
   savedLines,
@@ -21,7 +21,7 @@ import {
 } from '../state.ts'
 
 /** A line before it is on a run. */
-export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id'>
+export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'created_at'>
 
 /** An amount with no count behind it; `values` say otherwise. */
 const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
@@ -45,7 +45,9 @@ const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_n
 
 const to = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
-function countOf(person: Payee, column: Column, group: Counted, method: string): NewLine | false {
+function countOf(person: Payee, column: Column, group: Counted, payOf: ReturnType<typeof paysOf>) {
+  const { saved, method } = payOf(person.id, column)
+  if (saved.length) return saved.map(line => ({ ...line, ...to(person), id: crypto.randomUUID() }))
   const qty = valueAt(countKey(person.id, column.id))
   const { id, kind, colour, product_id, payout_type, rate } = column
   const worth = isCounted(column) ? rateRow(kind, colour) : undefined
@@ -81,10 +83,8 @@ export function linesNow(): NewLine[] {
   const face = faceOf()
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const counts = COUNTED.flatMap(group => {
-    const methodOf = methodsOf(group)
-    return PEOPLE[group].flatMap(person =>
-      COLS[group].map(column => countOf(person, column, group, methodOf(person.id, column))),
-    )
+    const payOf = paysOf(group)
+    return PEOPLE[group].flatMap(person => COLS[group].flatMap(column => countOf(person, column, group, payOf)))
   })
   const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
   const shares = PEOPLE.parts.flatMap(person => {

@@ -32,13 +32,16 @@ const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) =>
 /** Lines of an earlier grid that somebody wants to keep are asked about once. */
 const asked = new Set<string>()
 
-/** Whoever is counted on a grid that was built anew would be paid for the old one as well. Null: nothing is saved. */
+/**
+ * Whoever is counted on a grid that was built anew would be paid for the old one as well. While a column stands that is older than a line, only the
+ * line's own has been removed, and what was earned there is no longer counted anywhere else. Null: nothing is saved.
+ */
 async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
-  const columns = new Set(spiff.COLUMNS.map(({ id }) => id))
   const people = new Set(now.map(({ employee_id }) => employee_id))
+  const isOfOldGrid = (line: Line) =>
+    !!line.column_id && spiff.COLUMNS.every(column => column.created_at > line.created_at)
   const old = savedLines().kept.filter(
-    ({ id, column_id, employee_id }) =>
-      column_id && !columns.has(column_id) && employee_id && people.has(employee_id) && !asked.has(id),
+    line => isOfOldGrid(line) && line.employee_id && people.has(line.employee_id) && !asked.has(line.id),
   )
   if (!old.length) return []
   const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']

@@ -1,9 +1,10 @@
 // The workbook on which a territory kept its weekly sales before: which cells say what.
 import type { WorkBook } from '@e965/xlsx'
-import { rowsOf, sum, toCents, type Cell } from '../../../session/index.ts'
-import type { Figures } from '../figure.ts'
+import { figureIn, rowsOf, sum, textIn, toCents, writtenIn, type Cell } from '../../../session/index.ts'
+import type { Kind } from '../figure.ts'
 
-export interface BookWeek extends Figures {
+/** A figure that can't be read is undefined: the stored one stays. */
+export interface BookWeek extends Partial<Record<Kind, number | null>> {
   date: string
 }
 
@@ -16,11 +17,13 @@ export interface Book {
   oem_quota: number | null
   /** Each quarter's share of the year, where the sheet splits its quota. */
   split: number[] | null
+  /** Cells that can't be read, by their place. */
+  unread: string[]
 }
 
 type CellAt = (column: string, row: number) => Cell
 
-const textOf = (value: Cell): string => String(value ?? '').toLowerCase()
+const textOf = (value: Cell): string => textIn(value).toLowerCase()
 
 /** Spreadsheets count days; a time of day goes to the nearest one. */
 function dayOf(value: Cell): string | null {
@@ -28,12 +31,14 @@ function dayOf(value: Cell): string | null {
   return new Date((Math.round(value) - 25_569) * 86_400_000).toISOString().slice(0, 10)
 }
 
+type FigureAt = (...place: Parameters<CellAt>) => number | null | undefined
+
 /** A zero stands in every week that nobody has filled in. */
-const figureOf = (value: Cell): number | null => (typeof value === 'number' && value ? toCents(value) || null : null)
+const filled = (amount: number | null | undefined) => (amount === undefined ? amount : toCents(amount ?? 0) || null)
 
-const goalOf = (value: Cell): number | null => (typeof value === 'number' && value > 0 ? value : null)
+const goal = (amount: number | null | undefined): number | null => (amount && amount > 0 ? amount : null)
 
-function splitOf(at: CellAt, quota: number | null): number[] | null {
+function splitOf(at: FigureAt, quota: number | null): number[] | null {
   const amounts = [2, 3, 4, 5].map(row => at('I', row))
   if (!quota || !amounts.every(amount => typeof amount === 'number')) return null
   const shares = amounts.map(amount => Math.round((amount / quota) * 10_000) / 10_000)
@@ -45,22 +50,33 @@ export function readBook(book: WorkBook): Book | null {
   for (const sheet of book.SheetNames) {
     const rows = rowsOf(book.Sheets[sheet]!)
     const at: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
+    const unread: string[] = []
+    const figure: FigureAt = (column, row) =>
+      figureIn(at(column, row), written => void unread.push(`row ${row}: ${written}`))
     const isHeading = (row: number) =>
       textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
     const weeks = rows.flatMap((_, i): BookWeek[] => {
-      const date = heading && i >= heading ? dayOf(at('A', i + 1)) : null
-      return date === null ? [] : [{ date, sales: figureOf(at('H', i + 1)), oem_sales: figureOf(at('P', i + 1)) }]
+      if (!heading || i < heading) return []
+      const row = i + 1
+      const date = dayOf(at('A', row))
+      if (date) return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
+      // Sums stand under words; under anything else a week is meant.
+      const written = writtenIn(at('A', row))
+      if (/^\d+[-/.]|^#|^a formula/.test(written) && (at('H', row) || at('P', row)))
+        unread.push(`row ${row}: ${written}`)
+      return []
     })
     if (!weeks.length) continue
-    const quota = goalOf(at('I', 1))
+    const quota = goal(figure('I', 1))
     return {
       sheet,
       weeks: weeks.toSorted((a, b) => a.date.localeCompare(b.date)),
       quota,
-      bonus_quota: goalOf(at('M', 1)),
-      oem_quota: goalOf(at('Q', 1)),
-      split: splitOf(at, quota),
+      bonus_quota: goal(figure('M', 1)),
+      oem_quota: goal(figure('Q', 1)),
+      split: splitOf(figure, quota),
+      unread,
     }
   }
   return null

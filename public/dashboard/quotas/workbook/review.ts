@@ -1,5 +1,5 @@
 // What a workbook would bring in, and how that is told before anything is written.
-import { money, percentOf, rnIsWeekEnd, rnSnapWeekEnd, totOf, usDate } from '../../../session/index.ts'
+import { money, percentOf, rnIsWeekEnd, rnSnapWeekEnd, totOf, unreadWords, usDate } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { mmdd } from '../../figures.ts'
 import { storedByWeek, type StoredWeek } from '../figure.ts'
@@ -28,9 +28,12 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
   const isTyped = ({ date }: BookWeek) => storedOn.get(rnSnapWeekEnd(date))?.source === 'typed'
   const isSame = ({ date, sales, oem_sales }: BookWeek) => {
     const there = storedOn.get(rnSnapWeekEnd(date))
-    return !!there && sales !== null && Number(there.sales) === sales && Number(there.oem_sales) === Number(oem_sales)
+    if (!there || sales === null) return false
+    const stands = (said: number | null | undefined, stored: number | null) =>
+      said === undefined || Number(said) === Number(stored)
+    return stands(sales, there.sales) && stands(oem_sales, there.oem_sales)
   }
-  const filled = book.weeks.filter(({ sales, oem_sales }) => sales !== null || oem_sales !== null)
+  const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
   const write = filled.filter(week => !isTyped(week))
   return {
     book,
@@ -63,7 +66,9 @@ function happensHtml({ plan, year, first, write, same, kept }: Review): Markup {
 export function reviewHtml(file: string, told: Review): Markup {
   const { book, offDays } = told
   const { weeks } = book
-  const [sales, oem] = [weeks.filter(week => week.sales !== null), weeks.filter(week => week.oem_sales !== null)]
+  const [sales, oem] = (['sales', 'oem_sales'] as const).map(kind =>
+    weeks.filter(week => (week[kind] ?? null) !== null),
+  ) as [BookWeek[], BookWeek[]]
   const filled = told.write.length + told.kept.length
   const goal = (amount: number | null) => (amount === null ? '—' : usd(amount))
   const split = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`
@@ -71,6 +76,7 @@ export function reviewHtml(file: string, told: Review): Markup {
     <p><b>${file}</b>, sheet “${book.sheet}”: ${counted(weeks.length, 'week')}, ${usDate(told.first)} through ${usDate(weeks.at(-1)!.date)}.</p>
     <p>${filled} of them ${verb(filled, 'carries', 'carry')} a figure: sales ${money(totOf(sales, 'sales'))} over ${counted(sales.length, 'week')}, OEM ${money(totOf(oem, 'oem_sales'))} over ${oem.length}. A zero on the sheet is read as not filled in.</p>
     <p>Goals on the sheet: quota ${goal(book.quota)}, bonus quota ${goal(book.bonus_quota)}, OEM ${goal(book.oem_quota)}${split ?? ''}.</p>
+    ${book.unread.length > 0 && html`<p class="gold"><b>${unreadWords(book.unread)}</b> — what is on file for them stays as it is.</p>`}
     ${happensHtml(told)}
     ${
       offDays.length > 0 &&

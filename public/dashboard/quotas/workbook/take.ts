@@ -1,12 +1,12 @@
 // Reads a workbook that somebody hands over, says what it holds, and brings it in when they say so.
 import { boxOf, client, takesFiles, tell, working } from '../../../page/index.ts'
-import { closeModal, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
-import { $, counted, draw, rnLoading } from '../../../theme/index.ts'
+import { closeModal, dressed, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
+import { $, counted, draw, grouped, rnLoading } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { readPlans, readStored, unread } from '../read.ts'
 import { loadTerritory } from '../territory.ts'
 import { failure } from '../written.ts'
-import { readBook } from './book.ts'
+import { readBook, type BookWeek } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
 interface Pending extends Review {
@@ -20,7 +20,7 @@ let pending: Pending
 async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   if (wrong) return tell('topMsg', wrong)
-  const book = readBook(await openWorkbook(file))
+  const book = readBook(await openWorkbook(file, dressed))
   if (!book)
     return tell(
       'topMsg',
@@ -74,17 +74,11 @@ const setUpYear = ({ id, year, first, book }: Pending) =>
     })
     .select('id')
 
-const writeWeeks = ({ write }: Pending) =>
+const writeWeeks = (weeks: BookWeek[]) =>
   client
     .from('rn_sales_weeks')
     .upsert(
-      write.map(({ date, sales, oem_sales }) => ({
-        ...owner(),
-        week_ending: date,
-        sales,
-        oem_sales,
-        source: 'import',
-      })),
+      weeks.map(({ date, ...figures }) => ({ ...owner(), ...figures, week_ending: date, source: 'import' })),
       { onConflict: 'territory_id,week_ending' },
     )
     .select('id')
@@ -96,13 +90,20 @@ async function write(): Promise<number | string> {
     if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
     pending.isSetUp = true
   }
-  if (!pending.write.length) return 0
-  const answer = await writeWeeks(pending)
-  // A week that somebody has typed meanwhile stays as typed, and does not come back.
-  const problem = failure(answer, 0)
-  if (problem !== null)
-    return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
-  return answer.data!.length
+  let written = 0
+  // Written together, a figure that one week leaves out would be emptied there.
+  for (const weeks of grouped(
+    pending.write,
+    week => `${week.sales === undefined} ${week.oem_sales === undefined}`,
+  ).values()) {
+    const answer = await writeWeeks(weeks)
+    // A week that somebody has typed meanwhile stays as typed, and does not come back.
+    const problem = failure(answer, 0)
+    if (problem !== null)
+      return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
+    written += answer.data!.length
+  }
+  return written
 }
 
 async function apply(): Promise<void> {

@@ -1,0 +1,54 @@
+// The one reader of numbers in files. A cell says a number, or nothing, or it can't be read: taken for one of the others, that would end a
+// price or empty a week.
+import { counted } from '../../theme/words.ts'
+import type { Cell } from './workbook.ts'
+
+/** What can't be read as a value: an error, a formula that was saved without its answer, or a name that became a date. */
+export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string | number | boolean | null> =>
+  typeof cell === 'object' && cell !== null
+
+/** A cell's words; none where it has no value. */
+export const textIn = (cell: Cell | undefined): string => (isBroken(cell) ? '' : String(cell ?? '').trim())
+
+const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
+
+/** What stands in a cell, to tell people which one is meant. */
+export function writtenIn(cell: Cell | undefined): string {
+  if (!isBroken(cell)) return textIn(cell)
+  return cell instanceof Date ? day.format(cell) : cell.error
+}
+
+const isPlain = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
+
+/** `unread` is told what stands there, and says what becomes of it. */
+export function figureIn<Other>(cell: Cell | undefined, unread: (written: string) => Other): number | null | Other {
+  const written = writtenIn(cell)
+  if (!written) return null
+  return typeof cell !== 'boolean' && !isBroken(cell) && isPlain(written) ? Number(written) : unread(written)
+}
+
+/**
+ * The same cell without what a figure wears where people write it by hand: a money sign, a unit behind it, commas and blanks. Half the world
+ * writes 3,75 for 3.75, and 1,234 may be either: what has two meanings stays as it is, and can't be read.
+ */
+export function undressed(cell: Cell | undefined): Cell | undefined {
+  const [, minus, money, figure] =
+    /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*(?:%|\p{L}[\p{L}\s./]*)?$/u.exec(
+      typeof cell === 'string' ? cell.trim() : '',
+    ) ?? []
+  if (!figure) return cell
+  if (isPlain(figure)) return minus + figure
+  const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
+  const withComma =
+    /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
+  // Money has no thousandths.
+  const isClear = !inThousands || !withComma || inThousands === withComma || money
+  const meant = isClear && (inThousands || withComma)
+  return meant ? minus + meant : cell
+}
+
+/** "12 cells can't be read, row 14: 12,50; row 15: #N/A and 10 more" */
+export function unreadWords(cells: string[]): string {
+  const some = cells.slice(0, 8).join('; ')
+  return `${counted(cells.length, 'cell')} can't be read, ${some}${cells.length > 8 ? ` and ${cells.length - 8} more` : ''}`
+}
