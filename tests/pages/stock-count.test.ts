@@ -162,7 +162,7 @@ test('what is perhaps on board is named before anybody counts, and before it is 
   await startCount({ A: '5', B: '2' })
   const about = (goods: string) =>
     `Not received yet: ${goods}. If that is here already, receive it first, or it counts twice.`
-  expect(await words('#countAway')).toBe(about('A 12'))
+  expect(await words('#countSub .gold')).toBe(about('A 12'))
   await aLoad('B')
   await aLoad('C')
   await page.locator('#countPost').click()
