@@ -54,7 +54,7 @@ end $$;
 create function rn_shelf_parts(p_location uuid) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
-  perform private.check(p_location = any (private.covered_locations()), 'That stock is outside your reach.');
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
   return (
     select coalesce(jsonb_agg(s), '[]') from (
       select p.part_no, min(nullif(btrim(p.service_label), '')) as service_label
