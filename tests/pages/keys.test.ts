@@ -226,7 +226,7 @@ test.each(cases)(
     await first.waitFor()
     await (on === 'the keypad' ? first.tap() : first.selectText())
     const keys = new Map<string, { x: number; y: number }>()
-    for (const key of on === 'the keypad' ? [...'0123456789', 'Enter'] : []) {
+    for (const key of on === 'the keypad' ? ['0', '1', '2', '3', '4', '5', '6', '7', '8', '9', 'Enter'] : []) {
       const { x, y, width, height } = (await page.locator(`.rn-keypad [data-key="${key}"]`).boundingBox())!
       keys.set(key, { x: x + width / 2, y: y + height / 2 })
     }
@@ -238,7 +238,7 @@ test.each(cases)(
         .first()
         .evaluate(button => (button as HTMLElement).click())
     let n = 0
-    for (const key of figures.flatMap(figure => [...figure, 'Enter'])) {
+    for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) {
       const next = new Promise(done => setTimeout(done, 166))
       const place = keys.get(key)
       // As a finger does it, whatever stands there by now.
