@@ -73,7 +73,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
 
 /** Other documents are signed for now: what was typed stays, but for an amount that was all that was due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
-  const [method, amount, reference] = [boxOf('payMethod').value, boxOf('payAmount').value, boxOf('payRef').value]
+  const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
   const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]
   drawPayment(paper, covered)
   if (choice && PAY_PICK) pickPay(choice)
