@@ -21,7 +21,7 @@ import { settlePrices } from './prices.ts'
 import { settleShort } from './short.ts'
 import { requestNote, requestsFor } from './specials.ts'
 import { settleStanding } from './stands.ts'
-import { outcomeOf } from './words.ts'
+import { openedOutcome, outcomeOf } from './words.ts'
 
 const isImported =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
@@ -139,14 +139,18 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (forDelivery) await askToDeliver(inputs)
   const { beside, open } = await settleStanding()
   stayOn(visit)
-  if (open) return openStanding(open, forDelivery)
+  const { billed, asked } = toRaise()
+  const requests = requestsFor(visit, asked, inputs)
+  if (open) {
+    const raised = await openStanding(open, forDelivery, requests)
+    return openedOutcome(raised, requestNote(asked, raised))
+  }
   const before = page.PAPER
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
   let stopped: Ended | null = null
   let billable: Line[] = []
   const lost: Line[] = []
-  const { billed, asked } = toRaise()
   const awaited = ordered().filter(isAwaited)
   try {
     // What stands on paper has been asked about, and signed for perhaps.
@@ -160,7 +164,6 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   stayOn(visit)
   tell('sumMsg', 'Raising…', 'busy')
-  const requests = requestsFor(visit, asked, inputs)
   const make = papers({ inputs, asked: awaited.map(({ part_no }) => part_no), forDelivery })
   const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
@@ -171,7 +174,10 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   // Whoever stays on the summary sees there what was asked for.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? ended()
-  const note = requestNote(awaited, asked, raised)
+  const note = requestNote(
+    awaited.map(line => asked.find(one => one.line === line) ?? { line, qty: 0 }),
+    raised,
+  )
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
     throw ended(

@@ -5,7 +5,7 @@ import type { PaperInputs } from '../paper/build.ts'
 import { keyOf } from '../catalogue.ts'
 import type { Owed } from '../paper/standing.ts'
 import { wordsFor } from '../requests/words.ts'
-import { distributorOf, page, type Line, type Visit } from '../state.ts'
+import { distributorOf, page, type Visit } from '../state.ts'
 
 /** What is ordered beyond what was asked for: the database lets an open request grow by it. */
 export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
@@ -24,14 +24,14 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
     }
   })
 
-/** `awaited`: all lines that are on no paper for that reason. What was asked for earlier says what became of that. */
-export function requestNote(awaited: Line[], asked: Owed[], { requests }: Pick<Raised, 'requests'>): string {
+/** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
+export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }: Pick<Raised, 'requests'>): string {
   if (!awaited.length) return ''
-  const said = awaited.map(line => {
-    const request = requests.find(one => one.part_no === line.part_no)
-    if (request) return `${tidy(asked.find(one => one.line === line)!.qty)} × ${line.part_no} ${request.said}`
-    const { qty = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
-    return `${tidy(Number(qty))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
+  const said = awaited.map(({ line, qty }) => {
+    const request = qty && requests.find(one => one.part_no === line.part_no)
+    if (request) return `${tidy(qty)} × ${line.part_no} ${request.said}`
+    const { qty: before = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
+    return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
   })
   return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }
