@@ -2,6 +2,10 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'typed under one of two spellings of a part': {
+    store: 'plain',
+    acts: [{ do: 'order', part: '0470', n: 3 }, { do: 'save' }, { do: 'order', part: '0470', n: -2 }, { do: 'reload' }],
+  },
   'a draft deleted for its new price, as the page advises': {
     store: 'plain',
     acts: [
