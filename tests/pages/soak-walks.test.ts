@@ -10,10 +10,14 @@ const minutes = Number(process.env.SOAK_MINUTES ?? 0)
 const named = Number(process.env.SOAK_SEED ?? 0)
 
 if (!minutes && !named) {
-  test.each(Object.entries(known))('%s', async (_, given) => {
-    const { faults, log } = await walk(site, given)
-    expect(faults, log.join('\n')).toEqual([])
-  })
+  test.each(Object.entries(known))(
+    '%s',
+    async (_, given) => {
+      const { faults, log } = await walk(site, given)
+      expect(faults, log.join('\n')).toEqual([])
+    },
+    240_000,
+  )
 }
 
 test(

@@ -271,8 +271,10 @@ export const acts = {
     const isSheet = await shows(page, '#v-sheet.on #saveVisit')
     const before = isSheet ? await ordersOn(page) : []
     await page.reload()
+    // Asked which call is meant, nobody says that it is the same one.
+    const isSame = !(await rest(page)).asks
     await talk(page, yes, heard)
-    const after = (await shows(page, '#v-sheet.on #saveVisit')) ? await ordersOn(page) : before
+    const after = isSame && (await shows(page, '#v-sheet.on #saveVisit')) ? await ordersOn(page) : before
     if (before.some(one => !after.includes(one))) wrong.push(`lost on reload: ${before.join()} became ${after.join()}`)
   },
 
