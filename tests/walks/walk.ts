@@ -15,14 +15,22 @@ interface Played {
   faults: Fault[]
   log: string[]
 }
+/** What comes up too seldom by itself: some walks have much of one, or of several together. */
+type Leaning = 'away' | 'another' | 'mate' | 'unheard'
+
 /** A walk that is made as it goes: what it came to stands in its `acts` then. */
 interface Drawn extends Walk {
+  leans: Leaning[]
   next: (calls: Call[], isAway: boolean) => Act
   length: number
 }
 
 /** How often an act is played by what stands. */
-function weights(calls: Call[], isAway: boolean, { store, acts: first }: Walk): Partial<Record<Act['do'], number>> {
+function weights(
+  calls: Call[],
+  isAway: boolean,
+  { store, acts: first, leans }: Drawn,
+): Partial<Record<Act['do'], number>> {
   const docs = calls.flatMap(call => call.docs).filter(({ status }) => status !== 'void')
   const on = (test: (doc: (typeof docs)[number]) => boolean, weight: number) =>
     !isAway && docs.some(test) ? weight : 0
@@ -44,14 +52,14 @@ function weights(calls: Call[], isAway: boolean, { store, acts: first }: Walk): 
     pull: on(({ driven, status }) => driven && status === 'ordered', 3),
     carry: on(({ driven, status }) => driven && status === 'ordered', 0.7),
     past: calls.length > open ? 2 * withSignal : 0,
-    another: open && store !== 'throw' ? 1 : 0,
+    another: open && store !== 'throw' ? (leans.includes('another') ? 5 : 0.5) : 0,
     merge: open > 1 ? 6 * withSignal : 0,
     price: docs.length ? 0.7 : 0,
     stock: 0.7,
     reload: 0.5,
     noSale: 0.7,
     discard: open ? 0.5 : 0,
-    away: 1.5 * withSignal,
+    away: (leans.includes('away') ? 5 : 0.5) * withSignal,
     back: isAway ? 3 : 0,
     arrive: isAsked * 3,
     decline: isAsked * 0.7,
@@ -88,9 +96,9 @@ export function aWalk(seed: number): Drawn {
     '470',
   ]
   const own = Array.from({ length: 2 + below(2) }, () => oneOf(all))
-  const withMate = throws() < 0.3
+  const leans = (['away', 'another', 'mate', 'unheard'] as const).filter(() => throws() < 0.3)
 
-  function next(this: Walk, calls: Call[], isAway: boolean): Act {
+  function next(this: Drawn, calls: Call[], isAway: boolean): Act {
     const choices = Object.entries(weights(calls, isAway, this)) as [Act['do'], number][]
     let left = throws() * choices.reduce((sum, [, weight]) => sum + weight, 0)
     const act: Act = { do: choices.find(([, weight]) => (left -= weight) < 0)![0] }
@@ -110,12 +118,12 @@ export function aWalk(seed: number): Drawn {
       if (store === 'delivered') is('other', 0.5)
     }
     if (['save', 'arrive', 'sign', 'signSubmit'].includes(act.do)) is('other', 0.5)
-    if (withMate && onDevice.includes(act.do)) is('mate', 0.3)
-    if (sending.includes(act.do) && !isAway) is('unheard', 0.08)
+    if (leans.includes('mate') && onDevice.includes(act.do)) is('mate', 0.4)
+    if (sending.includes(act.do) && !isAway) is('unheard', leans.includes('unheard') ? 0.4 : 0.03)
     return act
   }
   const first = own.map((part): Act => ({ do: 'order', part, n: oneOf([2, 3, 5]) }))
-  return { store, acts: first, next, length: first.length + 8 + below(8) }
+  return { store, acts: first, leans, next, length: first.length + 8 + below(8) }
 }
 
 export const inWords = ({ do: does, part, n, ...more }: Act): string =>
