@@ -299,8 +299,8 @@ begin
   ), gone as (
     delete from rn_invoice_lines where invoice_id = document.id and id not in (select id from pair)
   ), compared as (
-    select coalesce(nth, 1000 + t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood, t.qty as was, asks,
-      w.qty as now, not w.oem and w.unit_price is null as unpriced,
+    select row_number() over (order by nth, t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood,
+      t.qty as was, asks, w.qty as now, not w.oem and w.unit_price is null as unpriced,
       t.unit_price + coalesce(t.unit_incentive, 0) as billed, w.unit_price + coalesce(w.unit_incentive, 0) as costs
     from line w left join pair using (nth) full join there t using (id)
   )
@@ -324,7 +324,8 @@ begin
   end if;
 end $$;
 
--- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call without paper, else
+-- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
+-- without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
 --   gone     documents on which nothing was left
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
@@ -390,6 +391,7 @@ begin
       'unasked', (select coalesce(jsonb_agg(trim_scale(qty) || ' × ' || ordered_as), '[]') from unnest(wanted) where kind = 'request')));
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
+  perform private.settle_call(call);
   return '{"docs": [], "gone": [], "several": [], "missing": [], "unasked": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 

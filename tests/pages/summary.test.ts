@@ -875,6 +875,45 @@ test('on a finished call a document whose lines never landed makes way for a who
   ])
 })
 
+test('a sale that is lost on a finished call is on file, though the first press had no signal; who keeps its paper hears nothing in red', async () => {
+  const { id: visit_id } = await aSavedCall({ A: 6 })
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await onVan({ A: 4 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const toPast = async () => {
+    await page.locator('#pickRows [data-past]').first().click()
+    await page.locator('#histRows [data-visit]').first().click()
+    await page.locator('#v-sheet.on').waitFor()
+    await summary()
+  }
+  await toPast()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale' }).click()
+  await site.line.cut()
+  await page.locator('#shortGo').click()
+  await settles(() => words('#sumMsg')).toBe('Could not raise: no signal.')
+  await site.line.mend()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $90.00.')
+  expect(
+    await site.backend.sql('select ordered::float, lost_qty::float from rn_visit_lines where visit_id = $1', [
+      visit_id,
+    ]),
+  ).toEqual([{ ordered: 4, lost_qty: 2 }])
+
+  await site.backend.sql(
+    `update rn_invoices set status = 'signed', signed_on_paper = true, signed_at = now(), delivered_at = now() where visit_id = $1`,
+    [visit_id],
+  )
+  await page.goto(`visit.html?t=${territory.id}`)
+  await toPast()
+  await settles(button).toBe('Generate new invoice…')
+  await page.locator('#sumInvoice').click()
+  await page.locator('#rnConfNo').click()
+  await settles(() => words('#sumMsg')).toBe('')
+  expect(await papers()).toHaveLength(1)
+})
+
 test('a finished call on which a product stands under two spellings is billed for what its summary says', async () => {
   const { id: visit_id } = await aSavedCall({ A: 6 })
   const { id: product_id } = products.A!
