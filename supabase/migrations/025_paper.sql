@@ -313,16 +313,21 @@ begin
   return answer;
 end $$;
 
--- Paper that bills nothing any more stays on file, and its money is offered to the next. What was made just now, without a number yet, leaves no trace.
+-- Paper that bills nothing any more stays on file, its money is offered to the next, and whoever raised it is told. What was made just now, without
+-- a number yet, leaves no trace.
 create function private.withdraw_paper(paper rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if paper.document_no = paper.id::text then
     delete from rn_invoices where id = paper.id;
   else
-    update rn_invoices set status = 'void' where id = paper.id;
+    update rn_invoices set status = 'void', unread_by = nullif(raised_by, auth.uid()) where id = paper.id;
   end if;
 end $$;
+
+-- Goods that are signed for twice: whoever raised the other paper hears of it, too.
+create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
+  update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
 
 -- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
 -- without paper, else
@@ -583,6 +588,10 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
+  if raised @> '[{"made": true}]' then
+    perform private.tell_others(array(
+      select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
+  end if;
   raised := (
     select coalesce(jsonb_agg(r || jsonb_build_object('changes', case when r -> 'made' = 'false' then (
       select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'id' = r -> 'id') end) order by nth), '[]')

@@ -365,21 +365,14 @@ test('an order that was changed without signal reaches the paper that is free; o
   )
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
-  await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · 3 × A, 2 × R are on no document yet. Open the invoice',
-  )
+  await settles(() => words('#fixedList')).toBe('Main St. Motors · 3 × A, 2 × R are on no document yet. Open the call')
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],
     ['Q', 48],
   ])
   await page.reload()
   await page.locator('#fixedList button').click()
-  await page.waitForURL(/\/invoice\.html/)
-  await page.goBack()
-  await page.locator('#v-pick.on').waitFor()
-  expect(await page.locator('#fixedCard').isHidden()).toBe(true)
-
-  await onSheet()
+  await page.locator('#v-sheet.on').waitFor()
   await summary()
   expect(await words('#sumOnPaper')).toContain('Ordered beyond the paper below: A × 3. A new invoice bills that.')
   expect(await words('#sumRows')).toContain('R')
@@ -893,6 +886,7 @@ test('a sale that is lost on a finished call is on file, though the first press 
   await page.locator('#shortGo').click()
   await settles(() => words('#sumMsg')).toBe('Could not raise: no signal.')
   await site.line.mend()
+  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $90.00.')
   expect(
