@@ -2123,6 +2123,7 @@ referencedColumns: ["id"]
 "rn_invoices": {
 Row: {
 "account_id": string,
+"again": boolean,
 "bill_to_address": string | null,
 "bill_to_city": string | null,
 "bill_to_name": string | null,
@@ -2177,6 +2178,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -2230,6 +2232,7 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -5846,7 +5849,7 @@ Relationships: [
 "rn_stock_on_hand": {
 Row: {
 "known": boolean,
-"last_moved": string,
+"last_moved": string | null,
 "location_id": string,
 "on_hand": number,
 "part_no": string
@@ -5912,8 +5915,7 @@ Functions: {
 "rn_count_post":
 { Args: { "p_id": string,
 "p_lines": Json,
-"p_location": string,
-"p_told"?: boolean }; Returns: Json
+"p_location": string }; Returns: Json
 },
 "rn_equipment":
 { Args: { "p_account": string }; Returns: Json
@@ -6013,6 +6015,9 @@ Functions: {
 },
 "rn_my_account_spans":
 { Args: { "p_account": string }; Returns: Json
+},
+"rn_on_the_way":
+{ Args: { "p_location": string }; Returns: Json
 },
 "rn_paper":
 { Args: { "p_id": string }; Returns: Json

@@ -7,6 +7,7 @@ import { byBill, canonOf, keyOf, LABEL } from '../parts.ts'
 import { page, type CountMode, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { lookForEarlier } from './ledger.ts'
+import { onTheWay } from './on-the-way.ts'
 import { openSheet, say } from './sheet.ts'
 
 /** What stands on the shelves that this van serves; the warehouse serves them all. */
@@ -54,11 +55,12 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
   const earlier = await lookForEarlier()
-  const [unread, shelves] = await Promise.all([readHand(), readShelves()])
+  const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
   if (!isShowing('hand')) return
-  openSheet(mode, rowsFor(mode, shelves.lines))
+  // What can't be read now is asked for again before the sheet is posted.
+  openSheet(mode, rowsFor(mode, shelves.lines), 'why' in away ? [] : away)
   if (shelves.error && mode !== 'transfer')
     say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)
   else if ('words' in earlier) say(earlier.words, 'ok')
