@@ -3839,6 +3839,8 @@ referencedColumns: ["distributor_id"]
 "rn_spiff_lines": {
 Row: {
 "account_id": string,
+"claim_week": string | null,
+"claimed_on": string | null,
 "colour": string | null,
 "column_id": string | null,
 "created_at": string,
@@ -3863,6 +3865,8 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3886,6 +3890,8 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3909,6 +3915,12 @@ Update: {
 }
 Relationships: [
 {
+foreignKeyName: "rn_spiff_lines_claimed_on_fkey"
+columns: ["distributor_id","claimed_on"]
+isOneToOne: false
+referencedRelation: "rn_week_checkins"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_spiff_lines_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -5169,6 +5181,7 @@ Row: {
 "notes": string | null,
 "submitted_at": string | null,
 "submitted_by": string | null,
+"submitted_name": string | null,
 "territory_id": string,
 "updated_at": string | null,
 "week_ending": string
@@ -5186,6 +5199,7 @@ Insert: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id": string,
 "updated_at"?: string | null,
 "week_ending": string
@@ -5202,6 +5216,7 @@ Update: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id"?: string,
 "updated_at"?: string | null,
 "week_ending"?: string
@@ -5834,6 +5849,26 @@ ComputedFields: never
 Relationships: [
 ]
 },
+"rn_sheet_payouts": {
+Row: {
+"account_id": string | null,
+"claimed_on": string | null,
+"colour": string | null,
+"employee_id": string | null,
+"id": string | null,
+"method": string | null,
+"paid": number | null,
+"paid_week": string | null,
+"payee_name": string | null,
+"payout_type": string | null,
+"qty": number | null,
+"run_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
 "rn_spiff_pot": {
 Row: {
 "account_id": string,
@@ -5852,7 +5887,7 @@ Relationships: [
 "rn_stock_on_hand": {
 Row: {
 "known": boolean,
-"last_moved": string,
+"last_moved": string | null,
 "location_id": string,
 "on_hand": number,
 "part_no": string
@@ -5918,8 +5953,7 @@ Functions: {
 "rn_count_post":
 { Args: { "p_id": string,
 "p_lines": Json,
-"p_location": string,
-"p_told"?: boolean }; Returns: Json
+"p_location": string }; Returns: Json
 },
 "rn_equipment":
 { Args: { "p_account": string }; Returns: Json
@@ -6020,6 +6054,9 @@ Functions: {
 "rn_my_account_spans":
 { Args: { "p_account": string }; Returns: Json
 },
+"rn_on_the_way":
+{ Args: { "p_location": string }; Returns: Json
+},
 "rn_paper":
 { Args: { "p_id": string }; Returns: Json
 },
@@ -6060,10 +6097,20 @@ Functions: {
 { Args: { "p_rows": Json,
 "p_table": string }; Returns: Json
 },
+"rn_series_change":
+{ Args: { "p_account": string,
+"p_calls": Json,
+"p_gone": Json,
+"p_seen": Json,
+"p_series": Json }; Returns: boolean
+},
 "rn_setup_distributor":
 { Args: { "p_prefix": string,
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
+},
+"rn_shelf_parts":
+{ Args: { "p_location": string }; Returns: Json
 },
 "rn_shop_cpro_set":
 { Args: { "p_count": number,

@@ -15,6 +15,7 @@ import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
 import { guard } from './leave.ts'
+import { wireOwnLogin } from './own-login.ts'
 import { followViews } from './titles.ts'
 
 export interface Beginning {
@@ -26,12 +27,10 @@ export interface Beginning {
   open: (me: Partial<Profile>, session: Session) => unknown
   /** Something else has to be done first, and says so itself. */
   isBarred?: () => boolean
-  /** Nobody is signed in. */
-  nobody?: () => void
 }
 
 /** Starts the page. Answers what builds it anew for whoever is signed in by then. */
-export function startPage({ name, page, open, isBarred, nobody }: Beginning): () => Promise<void> {
+export function startPage({ name, page, open, isBarred }: Beginning): () => Promise<void> {
   const card = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
@@ -41,7 +40,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     if (!session) {
       forgetHeader()
       card.showLogin()
-      return nobody?.()
+      return
     }
     const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }
@@ -86,6 +85,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
       void signIn()
     })
   $('signout').addEventListener('click', () => void rnSignOut(client))
+  wireOwnLogin()
   followViews()
   guard({ isDirty: isAnyTyped })
   void boot()

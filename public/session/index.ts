@@ -87,7 +87,7 @@ export {
   type Guard,
   type Profile,
 } from './login/guard.ts'
-export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetOwner, rnResetPassword } from './login/reset-link.ts'
+export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
 export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
@@ -120,7 +120,7 @@ export {
   type SlipValue,
 } from './documents/oem.ts'
 export { filedWithin, inWeeks, weekOf, type Weeks } from './dates/filed.ts'
-export { readPaid } from './documents/payouts.ts'
+export { readPaid, readSheetPayouts, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {

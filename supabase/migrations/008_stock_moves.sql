@@ -54,13 +54,14 @@ create policy removes on rn_stock_moves for delete using (distributor_id = (sele
 create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
   select reason = 'count' or qty > 0 and reason <> 'return' $$;
 
--- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share.
+-- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share, and
+-- `last_moved` null where a count has only found the part as it was.
 create table private.stock (
   location_id uuid not null references rn_stock_locations on delete cascade,
   part_no text not null,
   name text not null generated always as (private.part_name(null, part_no)) stored,
   qty numeric not null,
-  last_moved timestamptz not null,
+  last_moved timestamptz,
   known boolean not null,
   primary key (location_id, part_no)
 );
@@ -77,7 +78,7 @@ begin
   if tg_op = 'INSERT' then
     perform from rn_stock_locations where id in (select location_id from written) order by kind, id for no key update;
     insert into private.stock as s (location_id, part_no, qty, last_moved, known)
-    select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty)) from written group by 1, 2
+    select location_id, part_no, sum(qty), max(occurred_at) filter (where qty <> 0), bool_or(private.tells_stock(reason, qty)) from written group by 1, 2
     on conflict (location_id, part_no) do update set
       qty = s.qty + excluded.qty, last_moved = greatest(s.last_moved, excluded.last_moved), known = s.known or excluded.known;
     return null;
@@ -99,7 +100,7 @@ begin
   delete from private.stock s using unnest(places, parts) m (location_id, part_no)
   where s.location_id = m.location_id and s.part_no = m.part_no;
   insert into private.stock (location_id, part_no, qty, last_moved, known)
-  select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty))
+  select location_id, part_no, sum(qty), max(occurred_at) filter (where qty <> 0), bool_or(private.tells_stock(reason, qty))
   from unnest(places, parts) m (location_id, part_no) join rn_stock_moves using (location_id, part_no) group by 1, 2;
   return null;
 end $$;
@@ -130,15 +131,101 @@ begin
   perform from rn_stock_locations where id = place and distributor_id = private.my_distributor() for update;
 end $$;
 
-create function private.stamp_stock_move() returns trigger language plpgsql as $$
+-- When the goods on this line left the place that gives them; null while they are there. What was added after the pull is fetched by itself.
+create function private.left_at(doc rn_stock_docs, line rn_stock_doc_lines) returns timestamptz language sql stable as $$
+  select case doc.kind
+    when 'transfer' then doc.sent_at
+    when 'load' then coalesce(line.pulled_at, case when line.created_at <= doc.pulled_at then doc.pulled_at end) end $$;
+
+-- When goods changed places, which may be long before the ledger hears of it. Null: just now.
+create function private.happened_at(move rn_stock_moves) returns timestamptz
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  doc rn_stock_docs;
 begin
-  if new.reason = 'count' then perform private.hold_location(new.location_id); end if;
-  new.occurred_at := now();
+  -- Void paper gives its goods back now.
+  if move.invoice_id is not null then return (select signed_at from rn_invoices where id = move.invoice_id and status <> 'void'); end if;
+  select * into doc from rn_stock_docs where id = move.stock_doc_id;
+  return case
+    when doc.kind in ('load', 'transfer') and move.qty < 0 then (
+      select max(coalesce(private.left_at(doc, l), 'infinity')) from rn_stock_doc_lines l
+      where stock_doc_id = doc.id and part_no = move.part_no and coalesce(qty_received, qty_requested) = -move.qty)
+    when doc.kind = 'transfer' then doc.received_at
+    -- What a machine never did is taken back as of then.
+    when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
+      select occurred_at from rn_stock_moves
+      where equipment_id = move.equipment_id and sign(qty) = -sign(move.qty) order by created_at desc, id desc limit 1)
+    when doc.kind = 'equipment' then clock_timestamp() - (private.today(doc.distributor_id) - doc.doc_date) * interval '1 day' end;
+end $$;
+
+create function private.stamp_stock_move() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if new.reason = 'count' then
+    perform private.hold_location(new.location_id);
+  else
+    -- Whoever counts here is through by then: what happens now comes after it.
+    perform from rn_stock_locations where id = new.location_id for key share;
+  end if;
+  new.occurred_at := least(private.happened_at(new), clock_timestamp());
   new.created_at := now();
   return new;
 end $$;
 create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
   for each row when (auth.uid() is not null) execute function private.stamp_stock_move();
+
+-- The first count of a part at a place after this moment.
+create function private.count_after(moment timestamptz, place uuid, product uuid, written text, distributor uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  part text;
+begin
+  if not exists (select from rn_stock_moves where location_id = place and reason = 'count' and occurred_at > moment) then return null; end if;
+  part := private.part_of(product, written, distributor);
+  return (
+    select id from rn_stock_moves
+    where location_id = place and reason = 'count' and occurred_at > moment and counted is not null
+      and private.part_of(product_id, part_no, distributor_id) = part
+    order by occurred_at, id limit 1);
+end $$;
+
+-- A count tells what lay there at its moment. What is booked later and happened before it, or is taken out again, changes how much the count has
+-- found missing, and not what there is.
+create function private.settle_counts() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_stock_moves c set qty = c.qty - m.qty, expected = c.expected + m.qty
+  from (
+    select private.count_after(occurred_at, location_id, product_id, part_no, distributor_id) as id,
+           sum(case tg_op when 'INSERT' then qty else -qty end) as qty
+    from moved where reason <> 'count' group by 1
+  ) m
+  where c.id = m.id;
+  return null;
+end $$;
+-- Once the place is theirs.
+create trigger rn_stock_moves_41_settle_insert after insert on rn_stock_moves referencing new table as moved
+  for each statement execute function private.settle_counts();
+create trigger rn_stock_moves_41_settle_delete after delete on rn_stock_moves referencing old table as moved
+  for each statement execute function private.settle_counts();
+
+-- Goods that had left and are not wanted come back. The ledger has them there still, unless somebody has counted without them meanwhile.
+create function private.bring_back() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  giver constant uuid := case old.kind when 'load' then old.counterparty_location_id else old.location_id end;
+begin
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by)
+  select distributor_id, giver, product_id, part_no, coalesce(qty_received, qty_requested), old.kind, 'Back from a ' || old.kind || ' that was not wanted', auth.uid()
+  from rn_stock_doc_lines l
+  where stock_doc_id = old.id and coalesce(qty_received, qty_requested) > 0
+    and private.count_after(private.left_at(old, l), giver, product_id, part_no, distributor_id) is not null;
+  return old;
+end $$;
+create trigger rn_stock_docs_30_discard before delete on rn_stock_docs
+  for each row when (old.kind = 'load' and old.status = 'draft') execute function private.bring_back();
+create trigger rn_stock_docs_30_decline after update on rn_stock_docs
+  for each row when (old.status = 'draft' and new.status = 'void') execute function private.bring_back();
 
 -- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
 -- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product. Compiling it would take a hundred times as
@@ -460,23 +547,48 @@ begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, counted, expected, created_by)
   select d.distributor_id, d.location_id, r.product_id, r.part_no, r.counted - r.held, 'count', d.id, r.counted, r.held, auth.uid()
   from rn_stock_docs d, private.counted_rows(d.location_id, d.id, sheet) r
-  where d.id = count and r.counted <> r.held;
+  where d.id = count;
+end $$;
+
+-- What is between two places while somebody counts one of them, by `part_no` and `qty`: `gone` has left it and may still stand about, and of what is
+-- `coming` nobody can know whether it is there already.
+create function rn_on_the_way(p_location uuid) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  return (
+    with line as (
+      select l.part_no, coalesce(l.qty_received, l.qty_requested) as qty, gives,
+             case when gives then private.left_at(d, l) is not null when d.kind = 'load' then not private.awaits_pull(d) else d.sent_at is not null end as away
+      from rn_stock_docs d
+      join rn_stock_doc_lines l on l.stock_doc_id = d.id,
+      lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
+      where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
+    ), part as (
+      select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2
+    )
+    select jsonb_build_object(
+      'gone', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where gives), '[]'),
+      'coming', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where not gives), '[]'))
+    from part);
 end $$;
 
 -- Brings a location to what was counted there. `p_lines` are the sheet's rows: `part_no`, `counted` (null = not counted) and `seen`, what
--- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is
--- written, unless the person has been told before (`p_told`): then the ledger counts as it stands now.
-create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb, p_told boolean default false) returns jsonb
+-- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is written.
+create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 declare
   moved jsonb;
 begin
   perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
   perform private.hold_location(p_location);
-  if not p_told then
-    select jsonb_agg(jsonb_build_object('part_no', part_no, 'by', held - own - was) order by part_no) into moved
-    from private.counted_rows(p_location, p_id, p_lines) where held - own <> was;
-  end if;
+  -- What an earlier press has brought stands, whatever has moved since then.
+  p_lines := (
+    select coalesce(jsonb_agg(l), '[]') from jsonb_array_elements(p_lines) l
+    where (l ->> 'counted')::numeric = (
+      select counted from rn_stock_moves where stock_doc_id = p_id and part_no = l ->> 'part_no' order by occurred_at desc limit 1) is not true);
+  select jsonb_agg(jsonb_build_object('part_no', part_no, 'by', held - own - was) order by part_no) into moved
+  from private.counted_rows(p_location, p_id, p_lines) where held - own <> was;
   if moved is null then
     insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
     select p_id, private.my_distributor(), p_location, 'count', 'posted',

@@ -106,10 +106,8 @@ begin
         from rn_planned_calls group by territory_id) c));
 end $$;
 
--- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale
--- counting against the van. Where a part was counted after such a sale, the van stays at what was counted: the count's own difference takes
--- the sale over. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many
--- there were.
+-- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale counting against the
+-- van. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many there were.
 create function rn_purge_documents(p_ids uuid[], p_signed integer default null) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -121,30 +119,7 @@ begin
   perform private.check(p_signed is null
     or p_signed >= (select count(*) from rn_invoices where id = any (documents) and status = 'signed'),
     'Somebody has signed one of these documents meanwhile.');
-  -- A count that is being posted there settles the very movements that go.
-  perform private.hold_location(location_id)
-  from (select distinct location_id from rn_stock_moves where invoice_id = any (documents) order by location_id) l;
-  with catalogue as materialized (
-    select distinct private.part_key(s.part_no) as k, p.part_no
-    from private.stock s, private.product_of(s.part_no) p
-    where location_id in (select location_id from rn_stock_moves where invoice_id = any (documents))
-  ), gone as (
-    delete from rn_stock_moves where invoice_id = any (documents) returning id, location_id, part_no, qty, occurred_at
-  ), sold as materialized (
-    select g.*, private.part_name(c.part_no, g.part_no) as part
-    from gone g left join catalogue c on c.k = private.part_key(g.part_no)
-  ), counts as materialized (
-    select m.id, m.location_id, m.occurred_at, private.part_name(c.part_no, m.part_no) as part
-    from rn_stock_moves m left join catalogue c on c.k = private.part_key(m.part_no)
-    where m.reason = 'count' and m.location_id in (select location_id from gone)
-  ), next as (
-    select distinct on (s.id) c.id, s.qty
-    from sold s join counts c on c.location_id = s.location_id and c.part = s.part and c.occurred_at > s.occurred_at
-    order by s.id, c.occurred_at
-  ), settled as (
-    select id, sum(qty) as qty from next group by id
-  )
-  update rn_stock_moves m set qty = m.qty + s.qty, expected = m.expected - s.qty from settled s where m.id = s.id;
+  delete from rn_stock_moves where invoice_id = any (documents);
   delete from rn_invoices where id = any (documents);
   return cardinality(documents);
 end $$;

@@ -346,7 +346,7 @@ const lines: Line[] = [
     on: 'rn_week_checkins turned in',
     may: '***- *oo- *oo- ---- ---- ----',
     change: () => ({ notes: 'X' }),
-    row: (p, me) => ({ ...territory(p), week_ending: later, submitted_at: day, submitted_by: me.id }),
+    row: (p, me) => ({ ...territory(p), week_ending: '2026-03-13', submitted_at: day, submitted_by: me.id }),
   },
   {
     on: 'rn_week_checkin_items',
@@ -368,6 +368,7 @@ const lines: Line[] = [
     change: () => ({ payee_name: 'Y' }),
   },
   { on: 'rn_spiff_pot', may: '* o o - - -', by: ['account_id', p => p.account_id] },
+  { on: 'rn_sheet_payouts', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {
     on: 'rn_account_spiff_columns',
     may: workers,
@@ -923,6 +924,17 @@ const acts: {
       p_lines: [rows.rn_spiff_lines!.id],
       p_stay: [],
       p_week: later,
+    }),
+  },
+  {
+    name: 'rn_series_change',
+    may: '* o o - - -',
+    ask: p => ({
+      p_account: p.account_id,
+      p_seen: { call_frequency_weeks: null, call_anchor: null },
+      p_series: { call_frequency_weeks: 2, call_anchor: day },
+      p_gone: [],
+      p_calls: [],
     }),
   },
   {

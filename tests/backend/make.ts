@@ -80,7 +80,7 @@ export const aDocument = (
 /** Where the stock that is kept differs from what all movements come to. */
 export async function wrongStock(backend: TestBackend): Promise<Row[]> {
   const kept = 'select location_id, part_no, qty, last_moved, known from private.stock'
-  const anew = `select location_id, part_no, sum(qty), max(occurred_at), bool_or(private.tells_stock(reason, qty)) from rn_stock_moves group by 1, 2`
+  const anew = `select location_id, part_no, sum(qty), max(occurred_at) filter (where qty <> 0), bool_or(private.tells_stock(reason, qty)) from rn_stock_moves group by 1, 2`
   return backend.sql(`(${kept} except ${anew}) union all (${anew} except ${kept})`)
 }
 

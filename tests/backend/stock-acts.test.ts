@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 let backend: TestBackend
 let distributor_id: string
@@ -306,10 +306,11 @@ describe('a count', () => {
       hand: [{ on_hand: 7.5 }, { on_hand: 3 }, { part_no: 'C', on_hand: 2 }],
     })
     expect(await post(rep, lines, { p_id })).toEqual(answer)
-    // An answer was lost, and somebody has looked again before pressing once more.
+    // An answer was lost, and somebody has looked again before pressing once more. What stands is not measured against what went since.
     lines[0]!.counted = 7
+    await move('B', -1)
     expect(await post(rep, lines, { p_id })).toMatchObject({ moved: null })
-    expect([await holds(van), await notes()]).toEqual([{ A: 7, B: 3, C: 2 }, ['3 counted, 2 adjusted']])
+    expect([await holds(van), await notes()]).toEqual([{ A: 7, B: 2, C: 2 }, ['3 counted, 2 adjusted']])
     expect(
       await backend.sql(
         `select part_no, counted::float, expected::float from rn_stock_moves where stock_doc_id = $1 order by 1, 2 desc`,
@@ -318,14 +319,16 @@ describe('a count', () => {
     ).toEqual([
       { part_no: 'A', counted: 7.5, expected: 5 },
       { part_no: 'A', counted: 7, expected: 7.5 },
+      // It agreed, and says so.
+      { part_no: 'B', counted: 3, expected: 3 },
       { part_no: 'C', counted: 2, expected: 0 },
     ])
     expect(await post(rep, [{ part_no: 'A', counted: 'NaN' }])).toMatchObject({ moved: null })
-    expect(await holds(van)).toEqual({ A: 7, B: 3, C: 2 })
+    expect(await holds(van)).toEqual({ A: 7, B: 2, C: 2 })
     expect(await post(rep, lines, { p_location: warehouse.id })).toBe('This stock location is outside your reach.')
   })
 
-  test('stops once where the ledger has moved under the sheet, and then counts against what it says', async () => {
+  test('stops whenever the ledger has moved since the sheet was measured against it', async () => {
     await move('A', 5)
     await move('B', 3)
     const lines = [row('A', 5, { A: 5 }), row('B', null, { B: 3 }), row('C', 4)]
@@ -339,9 +342,11 @@ describe('a count', () => {
       ],
       hand: [{ on_hand: 17 }, { on_hand: 2 }, { on_hand: 1 }],
     })
-    expect(await notes()).toEqual([])
     await move('A', -2)
-    expect(await post(rep, lines, { p_told: true })).toMatchObject({ moved: null })
+    const again = (a: number) => [row('A', 5, { A: a }), row('B', null, { B: 2 }), row('C', 4, { C: 1 })]
+    expect((await post(rep, again(17))).moved).toEqual([{ part_no: 'A', by: -2 }])
+    expect(await notes()).toEqual([])
+    expect(await post(rep, again(15))).toMatchObject({ moved: null })
     expect([await holds(van), await notes()]).toEqual([{ A: 5, B: 2, C: 4 }, ['2 counted, 2 adjusted']])
   })
 
@@ -374,9 +379,109 @@ describe('a count', () => {
       expect(moved.filter(Boolean)).toEqual([[{ part_no: part, by: -5 }]])
       expect((await holds(van))[part]).toBe(165)
       // The one who was told presses again.
-      await post(moved[0] ? rep : mate, lines, { p_told: true })
+      expect(await post(moved[0] ? rep : mate, [row(part, 165, { [part]: 165 })])).toMatchObject({ moved: null })
       expect((await holds(van))[part]).toBe(165)
     }
+  })
+
+  describe('holds for its moment', () => {
+    let other: Row
+    beforeEach(async () => {
+      other = await aVan(backend, await aTerritory(backend, distributor_id))
+    })
+
+    const paper = async (kind: string, from: Row, to: Row, qty: number) => {
+      const [location_id, counterparty_location_id] = kind === 'load' ? [to.id, from.id] : [from.id, to.id]
+      const doc = { distributor_id, kind, status: 'draft', location_id, counterparty_location_id }
+      const { id } = await aRow(backend, 'rn_stock_docs', doc)
+      const line = { distributor_id, stock_doc_id: id, part_no: 'A', qty_requested: qty }
+      await aRow(backend, 'rn_stock_doc_lines', { ...line, ...(kind === 'load' && { qty_received: qty }) })
+      return id as string
+    }
+    const change = async (by: Login, id: string, values: Row) =>
+      expect((await by.client.from('rn_stock_docs').update(values).eq('id', id).select('id')).error).toBe(null)
+    const lies = async (place: Row, seen: number, counted: number) =>
+      expect(
+        await post(place === warehouse ? puller : rep, [row('A', counted, { A: seen })], { p_location: place.id }),
+      ).toMatchObject({ moved: null })
+    const now = () => new Date().toISOString()
+    beforeEach(async () => {
+      for (const { id } of [van, warehouse])
+        await aRow(backend, 'rn_stock_moves', {
+          distributor_id,
+          location_id: id,
+          part_no: 'A',
+          qty: 100,
+          reason: 'purchase',
+        })
+    })
+
+    test('a load has left the warehouse once it is pulled; what is added to it leaves when it is fetched', async () => {
+      const load = await paper('load', warehouse, van, 12)
+      await change(puller, load, { pulled_by: puller.id })
+      await lies(warehouse, 100, 88)
+      const added = {
+        distributor_id,
+        stock_doc_id: load,
+        part_no: 'A',
+        qty_requested: 5,
+        qty_received: 5,
+        added_at: now(),
+      }
+      expect((await puller.client.from('rn_stock_doc_lines').insert(added)).error).toBe(null)
+      await lies(van, 100, 99)
+      await change(checker, load, { verified_by: checker.id })
+      expect([await holds(warehouse), await holds(van)]).toEqual([{ A: 83 }, { A: 116 }])
+    })
+
+    test('a transfer has left its van once it is sent, and is on the other once that one signs', async () => {
+      const there = await backend.login({ role: 'distributor_admin', distributor_id })
+      const id = await paper('transfer', van, other, 3)
+      await change(rep, id, { sent_at: now() })
+      await lies(van, 100, 97)
+      await change(there, id, { received_at: now() })
+      const goods = { distributor_id, stock_doc_id: id, part_no: 'A', reason: 'transfer' }
+      const moves = [van, other].map(({ id: location_id }, i) => ({ ...goods, location_id, qty: i ? 3 : -3 }))
+      expect((await there.client.from('rn_stock_moves').insert(moves)).error).toBe(null)
+      expect([await holds(van), await holds(other)]).toEqual([{ A: 97 }, { A: 3 }])
+    })
+
+    test('what was pulled or sent and is not wanted comes back, also where it was missed', async () => {
+      const [load, sent] = [await paper('load', warehouse, van, 12), await paper('transfer', van, other, 3)]
+      await change(puller, load, { pulled_by: puller.id })
+      await change(rep, load, { discard_requested_by: rep.id })
+      await change(rep, sent, { sent_at: now() })
+      await lies(warehouse, 100, 88)
+      await lies(van, 100, 97)
+      expect((await puller.client.from('rn_stock_docs').delete().eq('id', load).select('id')).data).toHaveLength(1)
+      await change(rep, sent, { status: 'void' })
+      expect([await holds(warehouse), await holds(van)]).toEqual([{ A: 100 }, { A: 100 }])
+    })
+
+    test('a sale without signal that lands later, and one that is cleared as a test', async () => {
+      const store = await aStore(backend, territory)
+      const sold = async (signed_at: string) => {
+        const ink = { signature: 'data:image/png;base64,', signed_at }
+        const { id } = await aDocument(backend, store, { status: 'draft', ...ink })
+        await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: id, part_no: 'a', qty: 8 })
+        return id as string
+      }
+      const issue = async (id: string) =>
+        expect(
+          (await rep.client.from('rn_invoices').update({ status: 'issued' }).eq('id', id).select('id')).error,
+        ).toBe(null)
+      const early = await sold(now())
+      await lies(van, 100, 92)
+      await issue(early)
+      expect(await holds(van)).toEqual({ A: 100, a: -8 })
+      await issue(await sold(now()))
+      expect(await holds(van)).toEqual({ A: 100, a: -16 })
+      // Nobody had missed a piece at this count.
+      await lies(van, 84, 84)
+      const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+      expect(await call(admin, 'rn_purge_documents', { p_ids: [early] })).toBe(1)
+      expect(await holds(van)).toEqual({ A: 92, a: -8 })
+    })
   })
 
   test('a device that writes its count row by row leaves what it has counted, or hears why not', async () => {

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, refusing, writes } from './line.ts'
@@ -124,7 +124,7 @@ test('the answer to a count is lost: nothing moves twice', async () => {
   expect(await words('#countMsg')).toBe('')
 })
 
-test('where stock has moved under the sheet, posting stops once and says so', async () => {
+test('wherever stock has moved under the sheet, posting stops and says so', async () => {
   await startCount({ A: '4', B: '2' })
   const { distributor_id, id: location_id } = van
   const moves = (part_no: string, qty: number, reason: string) =>
@@ -144,9 +144,29 @@ test('where stock has moved under the sheet, posting stops once and says so', as
   await row('A').locator('input').fill('16')
   await moves('B', -1, 'sale')
   await post()
+  await settles(() => words('#countMsg')).toContain('stock has moved since this sheet was opened: B -1.')
+  await post()
   await shows('hand')
   expect([await counts(), await onHand()]).toEqual([['2 counted, 2 adjusted'], { A: 16, B: 2 }])
   expect(await page.locator('#handRows tr td:nth-child(4)').allTextContents()).toEqual(['16', '2'])
+})
+
+test('what is perhaps on board is named before anybody counts, and before it is posted', async () => {
+  const { distributor_id, id: location_id } = van
+  const aLoad = async (part_no: string) => {
+    const load = { distributor_id, location_id, kind: 'load', status: 'draft', pulled_by: admin.id }
+    const { id } = await aRow(site.backend, 'rn_stock_docs', load)
+    await aRow(site.backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: id, part_no, qty_requested: 12 })
+  }
+  await aLoad('A')
+  await startCount({ A: '5', B: '2' })
+  const about = (goods: string) =>
+    `Not received yet: ${goods}. If that is here already, receive it first, or it counts twice.`
+  expect(await words('#countSub .gold')).toBe(about('A 12'))
+  await aLoad('B')
+  await aLoad('C')
+  await page.locator('#countPost').click()
+  expect(await words('#rnConfirm')).toContain(about('A 12, B 12'))
 })
 
 test('a receipt stands as it was sent first, and says so', async () => {
@@ -321,6 +341,7 @@ test('the doors of the sheet: Cancel, Back and links', async () => {
   expect(await row('A').locator('input').inputValue()).toBe('1')
   // The question of the post itself is closed first, too.
   await page.locator('#countPost').click()
+  await page.locator('#rnConfirm').waitFor()
   await page.goBack()
   await page.locator('#rnConfirm').waitFor({ state: 'hidden' })
   expect(await question.isVisible()).toBe(false)
@@ -374,5 +395,18 @@ test('lines are added, found, and walked by keys and wheel', async () => {
   expect(await words('#v-count .figures')).toBe('1 counted 0 lines differ 0 net units')
   await post()
   await shows('hand')
-  expect([await counts(), await moves()]).toEqual([['1 counted, 0 adjusted'], []])
+  expect([await counts(), await moves()]).toEqual([
+    ['1 counted, 0 adjusted'],
+    [{ part_no: 'D', qty: 0, counted: 0, expected: 0 }],
+  ])
+})
+
+test('the warehouse manager’s first sheet lists the parts of every shelf', async () => {
+  const { distributor_id } = territory
+  const warehouse = await aWarehouse(site.backend, distributor_id as string)
+  const who = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor_id as string })
+  page = await open(`stock.html?w=${warehouse.id}`, { who })
+  await page.locator('#countBtn').click()
+  await shows('count')
+  expect(await page.locator('#countRows td:first-child').allInnerTexts()).toEqual(['C'])
 })

@@ -11,11 +11,9 @@ interface Begun {
   id: string
   /** A press has had no answer: it may stand. */
   isUnsure: boolean
-  /** Whoever counts has heard that the ledger had moved under the sheet. */
-  isTold: boolean
 }
 
-const fresh = (): Begun => ({ id: crypto.randomUUID(), isUnsure: false, isTold: false })
+const fresh = (): Begun => ({ id: crypto.randomUUID(), isUnsure: false })
 let paper = fresh()
 
 interface Answer {
@@ -48,15 +46,13 @@ function measureAnew(): void {
 export async function enterCount(): Promise<string | null> {
   const rows = page.ROWS.map(({ part_no, counted, seen }) => ({ part_no, counted: numberIn(counted), seen }))
   const said = await post<Counted>(
-    client.rpc('rn_count_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: rows, p_told: paper.isTold }),
+    client.rpc('rn_count_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: rows }),
   )
   if (typeof said === 'string') return said
+  // Where it was not posted, the next press is another count: of what there is then.
+  paper = fresh()
   await showHand(said.hand)
-  if (!said.moved) {
-    paper = fresh()
-    return null
-  }
-  paper.isTold = true
+  if (!said.moved) return null
   measureAnew()
   const parts = said.moved.map(({ part_no, by }) => `${billOf(part_no)} ${signed(by)}`).join(', ')
   return `Not posted yet — stock has moved since this sheet was opened: ${parts}. Check those counts, then post again.`

@@ -5,6 +5,7 @@ import { exactly, tidy } from '../figures.ts'
 import { page, type CountRow } from '../state.ts'
 import { receiptWords } from '../orders/receive.ts'
 import { enterCount, enterReceipt } from './ledger.ts'
+import { onTheWay } from './on-the-way.ts'
 import { postsBy, writing } from './posting.ts'
 import { exitCount, renderCount, say } from './sheet.ts'
 
@@ -16,11 +17,14 @@ const differenceOf = ({ expected, counted }: CountRow): number => {
 }
 
 async function postCount(): Promise<void> {
-  const n = page.ROWS.filter(row => numberIn(row.counted) !== null).length
-  const m = page.ROWS.filter(row => differenceOf(row) !== 0).length
-  if (!n) return say('Nothing counted yet.')
-  const what = `${counted(n, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
-  if (!(await rnConfirm(['Post this count?', what, untouched].join('\n\n'), { ok: 'Post' }))) return
+  const rows = page.ROWS.filter(row => numberIn(row.counted) !== null)
+  const m = rows.filter(row => differenceOf(row) !== 0).length
+  if (!rows.length) return say('Nothing counted yet.')
+  const away = await writing('Looking…', () => onTheWay(rows))
+  if ('why' in away) return say(`Failed: ${away.why}`)
+  say('')
+  const what = `${counted(rows.length, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
+  if (!(await rnConfirm(['Post this count?', what, ...away, untouched].join('\n\n'), { ok: 'Post' }))) return
   const why = await writing('Posting…', enterCount)
   if (!why) return exitCount()
   renderCount()

@@ -66,11 +66,12 @@ function typedIn(box: HTMLInputElement): void {
   countTotals()
 }
 
-export function openSheet(mode: CountMode, rows: CountRow[]): void {
+/** `away`: what the person should know of goods that are on their way. */
+export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []): void {
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
   assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
-  draw($('countSub'), sub)
+  draw($('countSub'), html`${sub}${away.map(words => html`<br><span class="gold">${words}</span>`)}`)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
   for (const [i, id] of ['cDoneL', 'cNetL'].entries()) $(id).textContent = totals[i]!
   $('cDiffWrap').hidden = mode !== 'count'

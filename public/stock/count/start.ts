@@ -1,5 +1,4 @@
 // Opens the sheet: what is on board, and what the shelves hold that has never moved.
-import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, pressed, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
@@ -7,32 +6,13 @@ import { byBill, canonOf, keyOf, LABEL } from '../parts.ts'
 import { page, type CountMode, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { lookForEarlier } from './ledger.ts'
+import { onTheWay } from './on-the-way.ts'
 import { openSheet, say } from './sheet.ts'
 
 /** What stands on the shelves that this van serves; the warehouse serves them all. */
 async function readShelves() {
-  const stores = await rnFetchAll(() => {
-    const every = client.from('accounts').select('id')
-    return page.WH ? every : every.eq('territory_id', page.TERR!.id)
-  })
-  const shelves = await Promise.all(
-    lots(stores.data).map(some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_account_products')
-          .select('part_no, service_label')
-          .eq('active', true)
-          .in(
-            'account_id',
-            some.map(({ id }) => id),
-          ),
-      ),
-    ),
-  )
-  return {
-    lines: shelves.flatMap(({ data }) => data),
-    error: [stores, ...shelves].find(({ error }) => error)?.error ?? null,
-  }
+  const { data, error } = await client.rpc('rn_shelf_parts', { p_location: page.LOC!.id }, { get: true })
+  return { lines: (data ?? []) as { part_no: string; service_label: string | null }[], error }
 }
 
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
@@ -54,11 +34,12 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
   const earlier = await lookForEarlier()
-  const [unread, shelves] = await Promise.all([readHand(), readShelves()])
+  const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
   if (!isShowing('hand')) return
-  openSheet(mode, rowsFor(mode, shelves.lines))
+  // What can't be read now is asked for again before the sheet is posted.
+  openSheet(mode, rowsFor(mode, shelves.lines), 'why' in away ? [] : away)
   if (shelves.error && mode !== 'transfer')
     say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)
   else if ('words' in earlier) say(earlier.words, 'ok')

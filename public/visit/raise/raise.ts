@@ -120,7 +120,8 @@ async function raiseFinished(visit: Visit, raise: Raise) {
     page.LINES.filter(({ edited }) => edited).map(row),
     raise,
   )
-  if (answer.offline) throw refuse('Could not raise: no signal.')
+  if (answer.offline)
+    throw refuse(`Could not raise: ${answer.busy ? 'the database is busy. Try again in a moment.' : 'no signal.'}`)
   if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
   if (answer.merged)
     throw refuse('This call changed while this was open, so no paper was raised. Reopen the call and try again.')

@@ -1,0 +1,29 @@
+// What is between two places while one of them is counted. Whoever counts is told, because nobody else can know where it is.
+import { isLive } from '../../data/index.ts'
+import { client, inWords } from '../../page/index.ts'
+import { tidy } from '../figures.ts'
+import { billOf, keyOf } from '../parts.ts'
+import { page, type CountRow } from '../state.ts'
+
+type Goods = { part_no: string; qty: number }[]
+
+function listed(goods: Goods): string {
+  const [named, more] = [goods.slice(0, 10), goods.length - 10]
+  const words = named.map(({ part_no, qty }) => `${billOf(part_no)} ${tidy(qty)}`).join(', ')
+  return more > 0 ? `${words} and ${more} more` : words
+}
+
+/** Answers a sentence for what has left and one for what perhaps has come; or why nobody knows. With `rows` only about their parts. */
+export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
+  const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
+  if (!isLive(answer)) return { why: answer.error ? inWords(answer) : 'no signal' }
+  const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
+  const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
+  const [left, perhaps] = [gone, coming].map(goods =>
+    listed(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),
+  )
+  return [
+    left ? `Pulled or sent already: ${left}. Leave that out, even where it still stands here.` : '',
+    perhaps ? `Not received yet: ${perhaps}. If that is here already, receive it first, or it counts twice.` : '',
+  ].filter(Boolean)
+}

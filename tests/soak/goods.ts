@@ -1,0 +1,417 @@
+// Two vans and a warehouse at random, by the requests that pages send: answers get lost, paper lands late, and people count in between. The shelves
+// are played along, and the books have to hold what lies there wherever no paper is under way.
+import { randomUUID } from 'node:crypto'
+import type { Login, TestBackend } from '../backend/kit.ts'
+import {
+  aDistributor,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  wrongStock,
+  type Row,
+} from '../backend/make.ts'
+import { dice } from './dice.ts'
+
+/** Two of them differ by zeros alone, and one is written in two ways. */
+const parts = ['A', '12', '0012', '0470']
+const spellings: Record<string, string[]> = { '0470': ['0470', '470'] }
+
+interface Place {
+  id: string
+  name: string
+  /** Who counts, sends and receives here. */
+  by: Login
+  shelf: Map<string, number>
+  /** What went without paper: the books hear of it when it is counted. */
+  missed: Set<string>
+}
+
+type Goods = Record<string, number>
+
+/** Paper that somebody has begun: which stock it leaves open until it is finished, in one of these ways. */
+interface Paper {
+  goods: Goods
+  places: Place[]
+  next: [words: string, act: () => Promise<Paper | void>][]
+}
+
+const now = () => new Date().toISOString()
+
+/** Answers how many acts there were; throws with all of them where the books say otherwise than the shelf. */
+export async function playGoods(backend: TestBackend, seed: number, steps: number): Promise<number> {
+  const throws = dice(seed)
+  const below = (n: number) => Math.floor(throws() * n)
+  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const log: string[] = []
+
+  const { id: distributor_id } = await aDistributor(backend)
+  const postsOnVerify = throws() < 0.5
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id,
+    document_prefix: 'VOD',
+    load_posts_on_verify: postsOnVerify,
+    allow_negative_stock: true,
+  })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify')
+  const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
+  const [keeper, checker, admin] = [
+    await login('warehouse_manager'),
+    await login('warehouse_manager'),
+    await login('distributor_admin'),
+  ]
+  const aPlace = ({ id }: Row, name: string, by: Login): Place => ({
+    id,
+    name,
+    by,
+    shelf: new Map(),
+    missed: new Set(),
+  })
+  const warehouse = aPlace(await aWarehouse(backend, distributor_id), 'the warehouse', keeper)
+  const vans: (Place & { store: Row })[] = []
+  for (const name of ['North', 'South']) {
+    const territory = await aTerritory(backend, distributor_id, { name })
+    const rep = await login('fieldhand', { territory_id: territory.id })
+    vans.push({ ...aPlace(await aVan(backend, territory), name, rep), store: await aStore(backend, territory) })
+  }
+  const places = [warehouse, ...vans]
+  const products: Record<string, string> = {}
+  for (const part_no of parts)
+    products[part_no] = (
+      await aRow(backend, 'rn_products', { distributor_id, part_no, part_short: part_no === '0470' ? '470' : null })
+    ).id
+
+  const has = ({ shelf }: Place, part: string) => shelf.get(part) ?? 0
+  const put = (place: Place, goods: Goods, by = 1) => {
+    for (const [part, qty] of Object.entries(goods)) place.shelf.set(part, has(place, part) + by * qty)
+  }
+  const some = (most: (part: string) => number): Goods =>
+    Object.fromEntries(
+      parts.filter(part => throws() < 0.5 && most(part) >= 1).map(part => [part, 1 + below(most(part))]),
+    )
+  const written = (goods: Goods) =>
+    Object.entries(goods)
+      .map(([part, qty]) => `${part} ${qty}`)
+      .join(', ')
+  const lines = (goods: Goods, of: Row) =>
+    Object.entries(goods).map(([part, qty], sort) => ({
+      id: randomUUID(),
+      distributor_id,
+      part_no: part,
+      product_id: products[part],
+      sort,
+      qty_requested: qty,
+      ...of,
+    }))
+
+  /** An answer that is lost makes people press again. */
+  async function sent<T>(press: () => PromiseLike<{ data: T; error: { message: string } | null }>): Promise<T> {
+    if (throws() < 0.15) await press()
+    const { data, error } = await press()
+    if (error) throw new Error(error.message)
+    return data
+  }
+  const change = async (by: Login, id: string, values: Row) => {
+    const { data, error } = await by.client.from('rn_stock_docs').update(values).eq('id', id).select('id')
+    if (!data?.length) throw new Error(error?.message ?? 'no row')
+  }
+
+  async function inBooks({ id }: Place): Promise<Goods> {
+    const rows = await backend.sql(
+      'select part_no, sum(qty)::float as qty from rn_stock_moves where location_id = $1 group by 1',
+      [id],
+    )
+    const books: Goods = {}
+    for (const { part_no, qty } of rows) {
+      const part = part_no === '470' ? '0470' : part_no
+      books[part] = (books[part] ?? 0) + qty
+    }
+    return books
+  }
+
+  async function count(place: Place): Promise<string> {
+    const counted = parts.filter(() => throws() < 0.6)
+    const p_id = randomUUID()
+    const { data } = await place.by.client
+      .from('rn_stock_on_hand')
+      .select('part_no, on_hand')
+      .eq('location_id', place.id)
+    const p_lines = counted.map(part_no => {
+      const its = data!.filter(row => (spellings[part_no] ?? [part_no]).includes(row.part_no))
+      return {
+        part_no,
+        counted: has(place, part_no),
+        seen: Object.fromEntries(its.map(row => [row.part_no, row.on_hand])),
+      }
+    })
+    const { moved } = (await sent(() =>
+      place.by.client.rpc('rn_count_post', { p_id, p_location: place.id, p_lines }),
+    )) as Row
+    if (moved) throw new Error(`A count says that stock has moved: ${JSON.stringify(moved)}`)
+    const books = await inBooks(place)
+    for (const part of counted) {
+      place.missed.delete(part)
+      if (books[part] !== has(place, part))
+        throw new Error(`${part} was counted as ${has(place, part)}, and ${books[part]} are on file.`)
+    }
+    return `${counted.map(part => `${part} ${has(place, part)}`).join(', ')} at ${place.name}`
+  }
+
+  async function load(): Promise<Paper> {
+    const van = oneOf(vans)
+    const id = randomUUID()
+    const goods = some(part => Math.min(9, has(warehouse, part)))
+    const at = { distributor_id, location_id: van.id, kind: 'load', status: 'draft' }
+    await van.by.client
+      .from('rn_stock_docs')
+      .insert({ id, ...at })
+      .throwOnError()
+    const asked = lines(goods, { stock_doc_id: id })
+    if (asked.length) await van.by.client.from('rn_stock_doc_lines').insert(asked).throwOnError()
+    const added: Goods = {}
+    const all = () => {
+      const whole = { ...goods }
+      for (const [part, qty] of Object.entries(added)) whole[part] = (whole[part] ?? 0) + qty
+      return whole
+    }
+    const ticket: Paper = { goods, places: [warehouse, van], next: [] }
+
+    const add = async () => {
+      const part = oneOf(parts)
+      if (added[part] || has(warehouse, part) < 2) return ticket
+      const line = { stock_doc_id: id, qty_received: 2, added_at: now(), pulled_at: now(), pulled_by: keeper.id }
+      await keeper.client
+        .from('rn_stock_doc_lines')
+        .insert(lines({ [part]: 2 }, line))
+        .throwOnError()
+      added[part] = 2
+      put(warehouse, { [part]: 2 }, -1)
+      ticket.goods = all()
+      return ticket
+    }
+    const arrive = async () => {
+      await change(checker, id, { verified_by: checker.id })
+      if (!postsOnVerify) {
+        const { data } = await van.by.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', id).throwOnError()
+        await sent(() =>
+          van.by.client.rpc('rn_load_receive', {
+            p_load: id,
+            p_lines: data.map(l => ({
+              id: l.id,
+              part_no: l.part_no,
+              asked: l.qty_requested,
+              received: l.qty_received,
+            })),
+            p_seen: data,
+          }),
+        )
+      }
+      put(van, all())
+    }
+    const discard = async () => {
+      await change(van.by, id, { discard_requested_by: van.by.id })
+      const { data } = await keeper.client.from('rn_stock_docs').delete().eq('id', id).select('id')
+      if (data?.length !== 1) throw new Error('A load that nobody wants stays.')
+      put(warehouse, all())
+    }
+    const pull = async () => {
+      for (const line of asked)
+        await keeper.client
+          .from('rn_stock_doc_lines')
+          .update({ qty_received: line.qty_requested })
+          .eq('id', line.id)
+          .throwOnError()
+      await change(keeper, id, { pulled_by: keeper.id })
+      put(warehouse, goods, -1)
+      ticket.next = [
+        ['verified', arrive],
+        ['verified', arrive],
+        ['discarded', discard],
+        ['added to', add],
+      ]
+      return ticket
+    }
+    ticket.next = [['pulled', pull]]
+    return ticket
+  }
+
+  async function transfer(): Promise<Paper | undefined> {
+    const [from, to] = throws() < 0.5 ? [vans[0]!, vans[1]!] : [vans[1]!, vans[0]!]
+    const goods = some(part => Math.min(4, has(from, part)))
+    if (!Object.keys(goods).length) return
+    const id = randomUUID()
+    const doc = {
+      id,
+      distributor_id,
+      location_id: from.id,
+      counterparty_location_id: to.id,
+      kind: 'transfer',
+      status: 'draft',
+    }
+    await from.by.client.from('rn_stock_docs').insert(doc).throwOnError()
+    const goes = lines(goods, { stock_doc_id: id })
+    await from.by.client.from('rn_stock_doc_lines').insert(goes).throwOnError()
+    await change(from.by, id, { sent_at: now() })
+    put(from, goods, -1)
+    const sign = async () => {
+      await change(to.by, id, { received_at: now() })
+      const moves = goes.flatMap(({ part_no, product_id, qty_requested }) =>
+        [from, to].map((place, i) => ({
+          distributor_id,
+          part_no,
+          product_id,
+          reason: 'transfer',
+          stock_doc_id: id,
+          location_id: place.id,
+          qty: i ? qty_requested : -qty_requested,
+        })),
+      )
+      await to.by.client.from('rn_stock_moves').insert(moves).throwOnError()
+      await change(to.by, id, { status: 'posted' })
+      put(to, goods)
+    }
+    const decline = async () => {
+      await change(oneOf([from, to]).by, id, { status: 'void' })
+      put(from, goods)
+    }
+    return {
+      goods,
+      places: [from, to],
+      next: [
+        ['signed for', sign],
+        ['signed for', sign],
+        ['declined', decline],
+      ],
+    }
+  }
+
+  /** Signed on the device, and sent at once or when the signal is back. A test's goods stay where they are. */
+  async function sale(isTest: boolean): Promise<Paper | undefined> {
+    const van = oneOf(vans)
+    const { store, by } = van
+    const goods = some(part => Math.min(5, has(van, part)))
+    if (!Object.keys(goods).length) return
+    const [id, visit_id, day] = [randomUUID(), randomUUID(), now().slice(0, 10)]
+    const at = { distributor_id, account_id: store.id, territory_id: store.territory_id }
+    const visit = {
+      id: visit_id,
+      ...at,
+      visit_date: day,
+      week_ending: day,
+      source: 'app',
+      status: 'open',
+      visited_by: by.id,
+      updated_at: now(),
+    }
+    const rows = Object.entries(goods).map(([part, ordered], sort) => ({
+      id: randomUUID(),
+      visit_id,
+      distributor_id,
+      product_id: products[part],
+      ordered,
+      sort,
+      part_no: oneOf(spellings[part] ?? [part]),
+    }))
+    const paper = {
+      head: { id, kind: 'product', ...at, visit_id, week_ending: day, doc_date: day, raised_by: by.id },
+      lines: rows.map(({ id: visit_line_id, part_no, product_id, ordered, sort }) => ({
+        id: randomUUID(),
+        distributor_id,
+        invoice_id: id,
+        visit_line_id,
+        part_no,
+        product_id,
+        sort,
+        qty: ordered,
+      })),
+      ink: { ink_id: randomUUID(), signature: 'data:image/png;base64,', signed_at: now(), received_by: 'Joe' },
+      payment: null,
+      submit: { delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: day },
+    }
+    if (!isTest) put(van, goods, -1)
+
+    const giveBack = async () => {
+      await by.client.from('rn_invoices').update({ status: 'void' }).eq('id', id).throwOnError()
+      put(van, goods)
+    }
+    const clear = async () => {
+      await sent(() => admin.client.rpc('rn_purge_documents', { p_ids: [id] }))
+    }
+    const land = async () => {
+      await sent(() => by.client.rpc('rn_visit_save', { p_visit: visit, p_lines: rows }))
+      const said = (await sent(() => by.client.rpc('rn_paper_land', { p_visit: visit_id, p_docs: [paper] }))) as Row
+      if (said.refused) throw new Error(`Paper is refused: ${JSON.stringify(said.refused)}`)
+      if (isTest) return { goods, places: [van], next: [['cleared', clear]] } satisfies Paper
+      if (throws() < 0.2) await giveBack()
+    }
+    return { goods, places: [van], next: [['sent', land]] }
+  }
+
+  async function receipt(): Promise<string> {
+    const goods = some(() => 20)
+    const p_lines = Object.entries(goods).map(([part_no, qty]) => ({ part_no, qty }))
+    const p_id = randomUUID()
+    await sent(() => keeper.client.rpc('rn_receipt_post', { p_id, p_location: warehouse.id, p_lines }))
+    put(warehouse, goods)
+    return written(goods)
+  }
+
+  let open: Paper[] = []
+  async function goOn(paper: Paper): Promise<void> {
+    const [words, act] = oneOf(paper.next)
+    log.push(`${written(paper.goods)} at ${paper.places.map(({ name }) => name).join(' and ')}: ${words}`)
+    open = open.filter(other => other !== paper)
+    const next = await act()
+    if (next) open.push(next)
+  }
+
+  async function compare(): Promise<void> {
+    for (const place of places) {
+      const books = await inBooks(place)
+      const isOpen = (part: string) =>
+        place.missed.has(part) || open.some(({ goods, places: its }) => its.includes(place) && part in goods)
+      for (const part of parts)
+        if (!isOpen(part) && (books[part] ?? 0) !== has(place, part))
+          throw new Error(`${place.name} has ${has(place, part)} of ${part}, and ${books[part] ?? 0} are on file.`)
+    }
+  }
+
+  const begin = async (words: string, paper: Paper | undefined) => {
+    if (!paper) return
+    log.push(`${words}: ${written(paper.goods)} at ${paper.places.map(({ name }) => name).join(' and ')}`)
+    open.push(paper)
+  }
+  const acts: (() => Promise<unknown>)[] = [
+    async () => log.push(`counted: ${await count(oneOf(places))}`),
+    async () => log.push(`counted: ${await count(oneOf(places))}`),
+    async () => log.push(`received: ${await receipt()}`),
+    async () => begin('a load', await load()),
+    async () => begin('a transfer', await transfer()),
+    async () => begin('a sale', await sale(false)),
+    async () => begin('a test', await sale(true)),
+    async () => {
+      const [place, part] = [oneOf(places), oneOf(parts)]
+      if (!has(place, part)) return
+      put(place, { [part]: 1 }, -1)
+      place.missed.add(part)
+      log.push(`broken: ${part} at ${place.name}`)
+    },
+  ]
+  try {
+    await receipt()
+    for (let i = 0; i < steps; i++) {
+      await (open.length && throws() < 0.45 ? goOn(oneOf(open)) : oneOf(acts)())
+      await compare()
+    }
+    while (open.length) await goOn(open[0]!)
+    await compare()
+    const wrong = await wrongStock(backend)
+    if (wrong.length) throw new Error(`What is kept differs from the movements: ${JSON.stringify(wrong)}`)
+  } catch (error) {
+    throw new Error([`Goods ${seed}:`, ...log, String(error)].join('\n  '), { cause: error })
+  }
+  return log.length
+}
