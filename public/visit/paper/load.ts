@@ -41,9 +41,10 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
       .order('sort'),
   ])
   if (error) return none(error.message)
-  if (!data.length) return none()
-  if (lines.error) return { ...none(lines.error.message), docs: data as Paper[] }
-  const docs = (data as Paper[]).map(doc => {
+  const all = data as Paper[]
+  if (!all.length) return none()
+  if (lines.error) return { ...none(lines.error.message), docs: all }
+  const docs = all.map(doc => {
     const { product_kind, again } = lines.data.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
     return { ...doc, product_kind, again }
   })
