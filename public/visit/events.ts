@@ -1,6 +1,6 @@
 // What is pressed on the page, and the browser's own Back and Forward.
 import { rnFixedPaper } from '../data/index.ts'
-import { boxOf, pressed, tell } from '../page/index.ts'
+import { boxOf, client, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { loadCanon } from './catalogue.ts'
@@ -11,7 +11,7 @@ import { timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { isListWhole, loadList, loadStock } from './list/load.ts'
+import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
@@ -55,7 +55,9 @@ function pickClick(event: Event): void {
   } else if (past) void showHistory(past)
   else if (doc) {
     rnFixedPaper.seen(doc)
-    goToDoc(doc, '', account)
+    const isNews = NEWS.some(({ id }) => id === doc)
+    const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
+    void Promise.resolve(read).finally(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account

@@ -75,9 +75,8 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
   | 'line_count'
   | 'invoice_total'
   | 'created_at'
-  | 'product_kind'
-  | 'again'
->
+> &
+  Partial<Pick<Row<'rn_invoices'>, 'product_kind' | 'again'>>
 
 export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty' | 'qty_asked'>
 

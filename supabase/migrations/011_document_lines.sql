@@ -168,13 +168,18 @@ create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
 create trigger rn_invoice_lines_40_whole_update after update on rn_invoice_lines
   for each row when (old.qty_asked is not null and new.qty_asked is null) execute function private.forget_short_pick();
 
--- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old.
+-- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
+-- it was read off another one of them meanwhile, and typed at the store's own card.
 create function private.correct_serials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   for nth in 1 .. coalesce(greatest(cardinality(old.serials), cardinality(new.serials)), 0) loop
     update rn_account_equipment set serial_no = nullif(btrim(new.serials[nth]), '')
-    where new.serials[nth] is distinct from old.serials[nth] and id = (
+    where new.serials[nth] is distinct from old.serials[nth]
+      and (new.serials[nth] = any (old.serials) or not exists (
+        select from rn_account_equipment
+        where invoice_id = new.invoice_id and part_no = new.part_no and serial_no = nullif(btrim(new.serials[nth]), '')))
+      and id = (
       select id from rn_account_equipment
       where invoice_id = new.invoice_id and part_no = new.part_no and serial_no is not distinct from nullif(btrim(old.serials[nth]), '')
       limit 1);
@@ -250,7 +255,7 @@ select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raise
   i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref, i.customer_po, i.notes, i.tax_amount,
   i.signature, i.signed_on_paper, i.signed_at, i.received_by, i.signature_cleared_at, i.signature_cleared_by, i.signature_clears,
   i.ordered_at, i.pulled_by, i.pulled_at, i.warehouse_confirmed_at, i.delivered_at, i.delivered_by, i.printed_at, i.sent_at, i.voided_at,
-  i.is_test, i.created_at, i.product_kind, i.again,
+  i.is_test, i.created_at,
   (select a.name from accounts a where a.id = i.account_id) as account_name,
   case when i.kind <> 'oem' then t.amount end as invoice_total, case when i.kind <> 'oem' then t.amount end as billed_total,
   case when i.kind <> 'oem' then t.net_amount end as cost_total, t.incentive_amount as incentive_total,

@@ -299,8 +299,8 @@ begin
   ), gone as (
     delete from rn_invoice_lines where invoice_id = document.id and id not in (select id from pair)
   ), compared as (
-    select coalesce(nth, 1000 + t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood, t.qty as was, asks,
-      w.qty as now, not w.oem and w.unit_price is null as unpriced,
+    select row_number() over (order by nth, t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood,
+      t.qty as was, asks, w.qty as now, not w.oem and w.unit_price is null as unpriced,
       t.unit_price + coalesce(t.unit_incentive, 0) as billed, w.unit_price + coalesce(w.unit_incentive, 0) as costs
     from line w left join pair using (nth) full join there t using (id)
   )
@@ -313,18 +313,24 @@ begin
   return answer;
 end $$;
 
--- Paper that bills nothing any more stays on file, and its money is offered to the next. What was made just now, without a number yet, leaves no trace.
+-- Paper that bills nothing any more stays on file, its money is offered to the next, and whoever raised it is told. What was made just now, without
+-- a number yet, leaves no trace.
 create function private.withdraw_paper(paper rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if paper.document_no = paper.id::text then
     delete from rn_invoices where id = paper.id;
   else
-    update rn_invoices set status = 'void' where id = paper.id;
+    update rn_invoices set status = 'void', unread_by = nullif(raised_by, auth.uid()) where id = paper.id;
   end if;
 end $$;
 
--- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call without paper, else
+-- Goods that are signed for twice: whoever raised the other paper hears of it, too.
+create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
+  update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
+
+-- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
+-- without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
 --   gone     documents on which nothing was left
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
@@ -390,6 +396,7 @@ begin
       'unasked', (select coalesce(jsonb_agg(trim_scale(qty) || ' × ' || ordered_as), '[]') from unnest(wanted) where kind = 'request')));
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
+  perform private.settle_call(call);
   return '{"docs": [], "gone": [], "several": [], "missing": [], "unasked": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
@@ -581,6 +588,10 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
+  if raised @> '[{"made": true}]' then
+    perform private.tell_others(array(
+      select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
+  end if;
   raised := (
     select coalesce(jsonb_agg(r || jsonb_build_object('changes', case when r -> 'made' = 'false' then (
       select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'id' = r -> 'id') end) order by nth), '[]')

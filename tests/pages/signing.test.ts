@@ -401,6 +401,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
 test('cleared and signed again, a document keeps its first handover and moves nothing', async () => {
   await begin({ account: { terms: 'COD' } })
   await sql('delete from rn_invoices where id = $1', call.slip.id)
+  await sql('update rn_visit_lines set ordered = null where visit_id = $1 and part_no = $2', call.call.id, '500')
   await open(call.invoice)
   await sign('#signSubmit')
   await settles(() => words('#listSub')).toBe(
@@ -598,4 +599,19 @@ test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
     return { size: [image.width, image.height], stroke: at(0.3, 0.5), beyond: at(0.7, 0.7), line: at(0.5, 0.76) }
   }, signature as string)
   expect(seen).toEqual({ size: [1040, 300], stroke: [17, 17, 17, 255], beyond: [0, 0, 0, 0], line: [0, 0, 0, 0] })
+})
+
+test('goods without a price are signed for only when somebody means to give them away', async () => {
+  await begin()
+  await sql('update rn_invoice_lines set unit_price = null where invoice_id = $1', call.invoice.id)
+  await open(call.invoice)
+  await page.locator('#signDoc').click()
+  await settles(() => words('#rnConfirm')).toMatch(
+    /^002310 has no price\. Signed like this, the store gets it for nothing\./,
+  )
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#mSign.on').count()).toBe(0)
+  await page.locator('#signDoc').click()
+  await page.getByRole('button', { name: 'Sign without a price' }).click()
+  await page.locator('#mSign.on').waitFor()
 })

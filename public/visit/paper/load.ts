@@ -18,7 +18,7 @@ async function documentsOf(visit: string) {
   const answer = await client
     .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
-      line_count, invoice_total, created_at, product_kind, again`)
+      line_count, invoice_total, created_at`)
     .eq('visit_id', visit)
     .neq('status', 'void')
     .order('created_at')
@@ -33,15 +33,21 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
     documentsOf(visit),
     client
       .from('rn_invoice_lines')
-      .select('invoice_id, visit_line_id, part_no, qty, qty_asked, rn_invoices!inner(visit_id, status)')
+      .select(
+        'invoice_id, visit_line_id, part_no, qty, qty_asked, rn_invoices!inner(visit_id, status, product_kind, again)',
+      )
       .eq('rn_invoices.visit_id', visit)
       .neq('rn_invoices.status', 'void')
       .order('sort'),
   ])
   if (error) return none(error.message)
-  const docs = data as Paper[]
-  if (!docs.length) return none()
-  if (lines.error) return { ...none(lines.error.message), docs }
+  const all = data as Paper[]
+  if (!all.length) return none()
+  if (lines.error) return { ...none(lines.error.message), docs: all }
+  const docs = all.map(doc => {
+    const { product_kind, again } = lines.data.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
+    return { ...doc, product_kind, again }
+  })
   const by = new Map<string, Paper>()
   // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.
   for (const doc of docs) {

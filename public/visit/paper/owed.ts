@@ -10,9 +10,9 @@ export interface Ordered {
 
 export interface Bill {
   kind: string
-  product_kind: string | null
+  product_kind?: string | null
   /** Made a second time by consent. */
-  again: boolean | null
+  again?: boolean
 }
 
 export const isSameKind = (a: Bill, b: Bill): boolean =>
