@@ -89,8 +89,8 @@ test('a call that is thrown away takes back what nobody has decided yet, whoever
 })
 
 test('a part that the catalogue learns is linked on open calls, as on shelves, whatever an older page sends', async () => {
-  const open = press(at, at.rep, { NEW: 3 })
-  await raise(at.rep, { ...open, p_docs: [] })
+  const open = press(at, at.rep, { '002310': 1, NEW: 3 })
+  await raise(at.rep, open)
   const done = await counted({ NEW: 1 })
   await backend.sql(`update rn_visits set status = 'complete' where id = $1`, [done])
   const { id } = await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no: 'NEW', oem: 'Ford' })
@@ -99,6 +99,9 @@ test('a part that the catalogue learns is linked on open calls, as on shelves, w
     return lines.filter(({ product_id }) => product_id === id).map(({ visit_id }) => visit_id)
   }
   expect(await linked()).toEqual([open.p_visit])
-  await raise(at.rep, { ...press(at, at.rep, { NEW: 4 }, open), p_docs: [] })
+  // The manufacturer bills it: it is free of charge on nobody's invoice.
+  const billed = await backend.sql('select part_no from rn_invoice_lines where account_id = $1', [at.store.id])
+  expect(billed).toEqual([{ part_no: '002310' }])
+  await raise(at.rep, { ...press(at, at.rep, { '002310': 1, NEW: 4 }, open), p_docs: [] })
   expect(await linked()).toEqual([open.p_visit])
 })
