@@ -329,6 +329,15 @@ end $$;
 create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
   update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
 
+-- What a call orders no more it asks for no more, unless somebody has decided that already.
+create function private.withdraw_requests(call uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from rn_special_orders o where visit_id = call and status = 'requested' and not exists (
+    select from rn_visit_lines l where l.visit_id = call and ordered > 0
+      and private.part_of(l.product_id, l.part_no, l.distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id));
+end $$;
+
 -- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
 -- without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
@@ -348,6 +357,7 @@ declare
   written jsonb := '{}';
   gone jsonb := '[]';
 begin
+  perform private.withdraw_requests(call);
   if not exists (select from rn_invoices where visit_id = call and status <> 'void') then
     perform private.settle_call(call);
     return null;

@@ -88,6 +88,19 @@ test('a call that is thrown away takes back what nobody has decided yet, whoever
   expect(await requests()).toEqual([[null, '4 × T approved']])
 })
 
+test('what is ordered no more is asked for no more, unless that is decided', async () => {
+  const call = press(at, at.rep, { '002310': 1, '77A': 1, '500': 12 })
+  await raise(at.rep, { ...call, p_docs: [] })
+  await asked(call.p_visit, '002310', 1)
+  await asked(call.p_visit, '77a', 1)
+  await asked(call.p_visit, '500', 12, { approved_at: '2026-10-14T10:00Z', status: 'approved' })
+  await raise(at.rep, { ...press(at, at.rep, { '002310': 2, '77A': -1 }, call), p_docs: [] })
+  expect(await requests()).toEqual([
+    [call.p_visit, '1 × 002310 requested'],
+    [call.p_visit, '12 × 500 approved'],
+  ])
+})
+
 test('a part that the catalogue learns is linked on open calls, as on shelves, whatever an older page sends', async () => {
   const open = press(at, at.rep, { '002310': 1, NEW: 3 })
   await raise(at.rep, open)

@@ -2,6 +2,15 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'a special order taken back on the sheet': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'SPECIAL', n: 3 },
+      { do: 'raise' },
+      { do: 'order', part: 'SPECIAL', n: 0 },
+      { do: 'save' },
+    ],
+  },
   'typed under one of two spellings of a part': {
     store: 'plain',
     acts: [{ do: 'order', part: '0470', n: 3 }, { do: 'save' }, { do: 'order', part: '0470', n: -2 }, { do: 'reload' }],
