@@ -40,7 +40,7 @@ const requests = async () => {
 }
 
 test('what was asked for on a call that goes is asked for on the one that stays, once; its void paper brings its money', async () => {
-  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '002310': 2 })]
+  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '002310': 2, S: 2 })]
   await asked(other, 'S', 2)
   await asked(other, '77a', 5)
   await asked(kept, '77A', 1)
@@ -56,7 +56,7 @@ test('what was asked for on a call that goes is asked for on the one that stays,
     received_on: '2026-10-14',
   })
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
-  expect(await merge(kept, other)).toMatchObject({ moved: 1, visit: { id: kept } })
+  expect(await merge(kept, other)).toMatchObject({ moved: 2, visit: { id: kept } })
   expect(await requests()).toEqual([
     [kept, '1 × 77A requested'],
     [kept, '2 × S requested'],
