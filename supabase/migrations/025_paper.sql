@@ -51,17 +51,18 @@ begin
       select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
       where i.status = 'draft' and i.kind = 'product'
     ), line as materialized (
-      select l.id, l.part_no, l.qty, place, l.sort, van, l.distributor_id, private.part_of(p.id, l.part_no, l.distributor_id) as part,
+      select l.id, l.part_no, l.qty, place, l.sort, van, l.distributor_id, p.part_no as own,
+             private.part_of(p.id, l.part_no, l.distributor_id) as part,
              array[private.part_name(null, coalesce(p.part_no, l.part_no)), private.part_name(null, p.part_short)] as names
       from document d
       join rn_invoice_lines l on l.invoice_id = d.id
       left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no, l.distributor_id)))
     ), on_hand as (
       select van, part, sum(s.qty) as qty
-      from (select distinct van, part, names, distributor_id from line) l
-      -- The catalogue is asked only about numbers that may well be the same.
+      from (select distinct van, part, own, names, distributor_id from line) l
+      -- The catalogue is asked only about numbers that may well be the same, and are not its own.
       join private.stock s on s.location_id = van and s.name = any (names)
-      where private.part_of(null, s.part_no, distributor_id) = part
+      where s.part_no = own or private.part_of(null, s.part_no, distributor_id) = part
       group by van, part having bool_or(s.known)
     ), short as (
       select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
@@ -149,9 +150,10 @@ begin
       and (o.kind, coalesce(o.product_kind, 'product')) = (document.kind, coalesce(document.product_kind, 'product')));
 end $$;
 
--- What a call's paper bills, line by line, but for `free`, which is being written anew.
+-- What a call's paper bills, line by line, but for `free`, which is being written anew. Here and below each plan is kept: to plan anew for the ids
+-- that are handed in takes longer than the work.
 create function private.billed_on(call uuid, free uuid[]) returns table (document uuid, part_no text, sort integer, part text, back boolean, qty numeric)
-language plpgsql stable rows 20 as $$
+language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 begin
   return query
     select i.id, l.part_no, l.sort, private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no), l.distributor_id),
@@ -166,7 +168,7 @@ end $$;
 -- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. `awaited` is what no van carries and has not
 -- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one.
 create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
-language plpgsql stable rows 20 as $$
+language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
 begin
@@ -235,7 +237,8 @@ create type private.call_line as (
 
 -- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What paper takes from a call
 -- stands here and in `take_over`, and nowhere else.
-create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line language plpgsql stable as $$
+create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
+language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
   thrown constant boolean := private.is_thrown_away(visit.account_id);
@@ -346,7 +349,8 @@ end $$;
 --   missing  what is ordered and stands on no paper
 --   unasked  special orders that nobody has asked for
 --   refused  why nothing was written
-create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb language plpgsql as $$
+create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb
+language plpgsql set plan_cache_mode = force_generic_plan as $$
 declare
   own uuid[];
   free uuid[];

@@ -894,8 +894,15 @@ test('a sale that is lost on a finished call is on file, though the first press 
   await page.locator('#shortGo').click()
   await settles(() => words('#sumMsg')).toBe('Could not raise: no signal.')
   await site.line.mend()
-  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
-  await page.locator('#sumInvoice').click()
+  // The page asks now and then whether the signal is back.
+  await settles(async () => {
+    if (!page.url().includes('invoice.html'))
+      await page
+        .locator('#sumInvoice')
+        .click({ timeout: 1000 })
+        .catch(() => {})
+    return page.url()
+  }).toContain('invoice.html')
   expect(await raised()).toBe('Generated — invoice, 1 line, $90.00.')
   expect(
     await site.backend.sql('select ordered::float, lost_qty::float from rn_visit_lines where visit_id = $1', [
