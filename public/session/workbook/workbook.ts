@@ -116,14 +116,14 @@ const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"
 const errors = -2_146_820_000
 
 /**
- * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns of names, such as part numbers, and the
- * words for errors need a workbook that was opened with `dressed`.
+ * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns without dates, of part numbers or money, and
+ * the words for errors need a workbook that was opened with `dressed`.
  */
-export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
+export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
     if (!cell) return null
     if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < errors)) return { error: cell.w ?? 'an error' }
-    return cell.t === 'n' && isName(column) ? nameOf(cell) : (cell.v ?? null)
+    return cell.t === 'n' && isDateless(column) ? typedIn(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
@@ -138,8 +138,8 @@ export function textsOf(sheet: WorkSheet): string[][] {
 /** Has each cell tell how it is shown. */
 export const dressed: ParsingOptions = { cellText: true }
 
-/** A name that a spreadsheet took for a number: leading zeros that it shows are its own, and one that became a date is lost. */
-function nameOf(cell: CellObject): Cell {
+/** What somebody typed and the spreadsheet took for a number: leading zeros that it shows are its own, and what became a date is lost. */
+function typedIn(cell: CellObject): Cell {
   const { v, w = '' } = cell
   if (/[dmyhs]/i.test(formatOf(cell))) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
   const digits = w.replace(/\..*|\D/g, '')

@@ -139,7 +139,8 @@ export function parseVisits(
   keyOf: KeyOf,
   check: DateCheck,
 ): Visits | (Unread & { odd?: string[] }) {
-  const rows = rowsNamed(book, 'runsheet')
+  // Dates stand before the parts.
+  const rows = rowsNamed(book, 'runsheet', column => column > 5)
   if (!rows) return { ok: false, why: 'no Runsheet sheet' }
   const parts = new Map(shelf.map(({ part_no }) => [keyOf(part_no), part_no]))
   const { heads, columns: found } = headingsOf(rows, text => (text ? parts.get(keyOf(text)) : undefined))

@@ -48,7 +48,7 @@ function splitOf(at: FigureAt, quota: number | null): number[] | null {
 /** The first sheet that has its headings and a dated row; null when none has. */
 export function readBook(book: WorkBook): Book | null {
   for (const sheet of book.SheetNames) {
-    const rows = rowsOf(book.Sheets[sheet]!)
+    const rows = rowsOf(book.Sheets[sheet]!, column => column > 0)
     const at: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
     const unread: string[] = []
     const figure: FigureAt = (column, row) =>
