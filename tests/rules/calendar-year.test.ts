@@ -65,7 +65,7 @@ function year(seed: number): string | null {
     load()
     const upToHorizon = (days: (string | null)[]) =>
       days
-        .filter(day => day && day <= horizon)
+        .flatMap(day => (day && day <= horizon ? day : []))
         .sort()
         .join(' ')
     const planned = upToHorizon(calls.map(({ planned_on, status }) => (status === 'skipped' ? null : planned_on)))
