@@ -1,5 +1,5 @@
 // What somebody should know about a workbook before it is written.
-import { unreadWords } from '../../session/index.ts'
+import { unreadWords, writtenIn } from '../../session/index.ts'
 import { html, listed, type Markup } from '../../theme/index.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
@@ -21,11 +21,9 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
     .filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
-const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
-
 export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
   const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
-  const lost = dates.map(({ tab, date }) => `${day.format(date)} (${tab})`)
+  const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous
     .slice(0, 6)

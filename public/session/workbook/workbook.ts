@@ -64,12 +64,14 @@ function readArchive(
   if (!entries.has('[Content_Types].xml')) throw new Error('it does not hold an Excel workbook')
   const archive = CFB.utils.cfb_new()
   for (const [name, content] of entries) {
-    const isSheet = !settings.cellFormula && /sheet[^/]*\.xml$/i.test(name)
+    const isSheet = !settings.cellFormula && /sheet.*\.xml$/i.test(name)
     CFB.utils.cfb_add(archive, name, isSheet ? markUnanswered(content) : content, { unsafe: true })
   }
   const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
   return whole(() => parse_zip(archive, settings), settings)
 }
+
+export const UNANSWERED = 'a formula without its answer'
 
 /** A cell with its formula, and behind that no answer or an empty one. */
 const unanswered =
@@ -82,7 +84,7 @@ function markUnanswered(content: Uint8Array): Uint8Array {
     // An empty text is an answer.
     answer && /\st=["']str["']/.test(tag)
       ? cell
-      : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>a formula without its answer</${prefix}v></${prefix}c>`,
+      : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>${UNANSWERED}</${prefix}v></${prefix}c>`,
   )
   return marked === text ? content : new TextEncoder().encode(marked)
 }

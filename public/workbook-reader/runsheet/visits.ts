@@ -3,6 +3,7 @@ import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
+import { UNANSWERED } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 
@@ -128,7 +129,7 @@ function dateWords(rows: Rows, row: number, from: number): string {
   const isInWords = words.slice(1).every(Boolean) && cells.slice(1).some(value => typeof value === 'string')
   const isInOne = words.some(text => /^\d+[-/.]\d+([-/.]\d+)?$/.test(text))
   // Below the calls stand averages, which may be errors.
-  const isUnanswered = cells.some(value => isBroken(value) && !writtenIn(value).startsWith('#'))
+  const isUnanswered = words.includes(UNANSWERED)
   return isInWords || isInOne || isUnanswered ? [...new Set(words)].filter(Boolean).join(' ') : ''
 }
 
