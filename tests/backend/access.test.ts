@@ -368,6 +368,7 @@ const lines: Line[] = [
     change: () => ({ payee_name: 'Y' }),
   },
   { on: 'rn_spiff_pot', may: '* o o - - -', by: ['account_id', p => p.account_id] },
+  { on: 'rn_sheet_payouts', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {
     on: 'rn_account_spiff_columns',
     may: workers,
