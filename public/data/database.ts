@@ -3549,6 +3549,7 @@ Row: {
 "stock_order_id": string | null,
 "territory_id": string | null,
 "updated_at": string,
+"van_id": string | null,
 "visit_id": string | null
 }
 ComputedFields: never
@@ -3585,6 +3586,7 @@ Insert: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Update: {
@@ -3620,6 +3622,7 @@ Update: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Relationships: [
@@ -3682,6 +3685,12 @@ foreignKeyName: "rn_special_orders_stock_order_id_fkey"
 columns: ["distributor_id","stock_order_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
+referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_special_orders_van_id_fkey"
+columns: ["distributor_id","van_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
 referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_visit_id_fkey"
