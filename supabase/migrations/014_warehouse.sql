@@ -1,28 +1,31 @@
 -- What the vans need for the calls ahead, the warehouse's two queues, and what the distributor buys from the supplier.
 set local check_function_bodies = off;
 
--- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take.
+-- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them.
 create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
   with store as materialized (
-    select a.id
+    select a.id, s.is_delivery is true as is_driven
     from accounts a
     left join rn_account_settings s on s.account_id = a.id
-    where a.territory_id = p_territory and a.archived_at is null and s.is_delivery is not true and s.internal_kind is null
+    where a.territory_id = p_territory and a.archived_at is null and s.internal_kind is null
   ),
-  -- Without the calls that have a document: it moves the van's stock itself.
+  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried.
   open as materialized (
     select v.account_id, v.id as visit_id, l.part_no, l.ordered as qty
     from store s
-    join rn_visits v on v.account_id = s.id and v.status = 'open' and not v.carried_by_rep
+    join rn_visits v on v.account_id = s.id and v.status = 'open' and (v.carried_by_rep or not s.is_driven)
     join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
+    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status not in ('draft', 'void'))
+      or exists (select from rn_invoices i join rn_invoice_lines b on b.invoice_id = i.id
+                 where i.visit_id = v.id and i.status = 'draft' and b.visit_line_id = l.id)
   ),
   planned as materialized (
     select c.account_id, count(*) as calls
     from store s
     join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
+    where not s.is_driven
     group by c.account_id
   ),
   usual as materialized (
@@ -49,19 +52,22 @@ language sql stable set search_path = public, pg_temp as $$
   ordered as materialized (
     select account_id, visit_id, part, qty from open join product using (part_no) where special_order is not true
   ),
+  expected as (
+    select account_id, part, calls, sum(a_call) * p_pct as a_call
+    from planned join usual using (account_id) join product using (part_no)
+    where special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
+    group by account_id, part, calls having sum(a_call) > 0
+  ),
   need as (
     select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
     union all
-    select part, 0, null, sum(a_call) * ahead, ahead
-    from planned
-    -- The first call on a store with an open order delivers that order.
-    cross join lateral (select calls - (account_id in (select account_id from ordered))::integer as ahead) a
-    join usual using (account_id)
-    join product using (part_no)
-    where ahead > 0 and special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
-    group by account_id, part, ahead having sum(a_call) > 0
+    -- The first call ahead delivers what is ordered. A single part that somebody phoned for is no whole order: the larger of both counts.
+    select part, 0, null, greatest(0, a_call - already) + (calls - 1) * a_call, calls - (a_call <= already)::integer
+    from expected e
+    cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
+    where calls > 1 or a_call > already
   )
-  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast * p_pct, 3), n.calls, coalesce(v.on_hand, 0)
+  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast, 3), n.calls, coalesce(v.on_hand, 0)
   from (
     select part, sum(committed) as committed, count(distinct visit_id) as orders, sum(forecast) as forecast, sum(calls) as calls
     from need group by part
