@@ -16,11 +16,11 @@ function arrivedRow(order: Arrived): Markup {
   const isOpen = openOf(account_id).length > 0
   const lies = van_id ? 'on your van' : loaded_at ? 'on your load ticket' : 'in the warehouse'
   const next = doc
-    ? ` — ${rnDocName(doc)} has it; have that signed at the shop`
-    : isOpen
-      ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice — or Submit for delivery on a delivery account'
+    ? ` — ${rnDocName(doc)} has it`
+    : isOpen && van_id
+      ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
       : ''
-  const where = html` · ${van_id ? html`<span class="good">${lies}${next}</span>` : `${lies}${next}`}`
+  const where = van_id ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>
