@@ -7,7 +7,7 @@ import { administer } from './admin.ts'
 import { counter } from './limits.ts'
 import { isPassword } from './passwords.ts'
 import { refuse, unfit } from './refusals.ts'
-import { mailResetLink, openResetLink } from './reset.ts'
+import { mailResetLink, spendResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession } from './sessions.ts'
 import { callerOf, type Claims } from './tokens.ts'
 import { changeUser, readEmail, shownUser, userByEmail, type User } from './users.ts'
@@ -84,6 +84,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     return json(200, {})
   }
 
+  async function verify({ body: { type, token_hash: token } }: Request): Promise<Answer> {
+    if (type !== 'recovery' || typeof token !== 'string')
+      return refuse(400, 'validation_failed', 'Only reset links are taken here.')
+    const session = await spendResetLink(options, token)
+    return session
+      ? json(200, session)
+      : refuse(403, 'otp_expired', 'This link has been used or has run out. Ask for a new one.')
+  }
+
   /** The login and session that a request speaks for, or the refusal when they are gone. */
   async function signedIn({ caller }: Request): Promise<{ user: User; session: string | null } | Answer> {
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
@@ -142,7 +151,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     'POST /token?refresh_token': refresh,
     'POST /signup': async () => refuse(422, 'signup_disabled', 'Signups not allowed for this instance'),
     'POST /recover': recover,
-    'GET /verify': async ({ query }) => openResetLink(options, query),
+    'POST /verify': verify,
     'GET /user': showUser,
     'PUT /user': changePassword,
     'POST /logout': signOut,

@@ -1,10 +1,9 @@
-// The reset link: mailed, good once and for an hour, and leading back to the application only.
+// The reset link: mailed, good once and for an hour, and leading to the application only. What only opens it, as messengers do, spends nothing.
 import { createHash, randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Answer } from '../http.ts'
 import type { AuthOptions } from './index.ts'
-import { openSession } from './sessions.ts'
+import { openSession, type Session } from './sessions.ts'
 import type { User } from './users.ts'
 
 const mark = (token: string) => createHash('sha256').update(token).digest('hex')
@@ -21,8 +20,7 @@ export async function resetLink(
     `insert into auth.one_time_tokens (token_hash, user_id, token_type) values ($1, $2, 'recovery_token')`,
     [mark(token), userId],
   )
-  const query = new URLSearchParams({ token, type: 'recovery', redirect_to: returnAddress(back, returnTo, url) })
-  return `${url}/auth/v1/verify?${query}`
+  return `${returnAddress(back, returnTo, url)}#${new URLSearchParams({ type: 'recovery', token_hash: token })}`
 }
 
 export async function mailResetLink(options: AuthOptions, user: User, back: string | null): Promise<void> {
@@ -40,11 +38,8 @@ If that was not you, leave it: your password stays as it is.
   )
 }
 
-/** The link itself: back to the application with a session, or with the reason why there is none. */
-export async function openResetLink(
-  { pool, keys, url, returnTo }: AuthOptions,
-  query: URLSearchParams,
-): Promise<Answer> {
+/** The session that a link is exchanged for, once. */
+export async function spendResetLink({ pool, keys }: AuthOptions, token: string): Promise<Session | null> {
   const {
     rows: [link],
   } = await pool.query<{ user_id: string }>(
@@ -52,29 +47,12 @@ export async function openResetLink(
     delete from auth.one_time_tokens
     where token_hash = $1 and token_type = 'recovery_token' and created_at > now() - interval '1 hour'
     returning user_id`,
-    [mark(query.get('token') ?? '')],
+    [mark(token)],
   )
-  const session = link && (await openSession(pool, keys, link.user_id))
-  const said: Record<string, string> = session
-    ? {
-        access_token: session.access_token,
-        refresh_token: session.refresh_token,
-        expires_in: String(session.expires_in),
-        expires_at: String(session.expires_at),
-        token_type: session.token_type,
-        type: 'recovery',
-      }
-    : {
-        error: 'access_denied',
-        error_code: 'otp_expired',
-        error_description: 'This link has been used or has run out. Ask for a new one.',
-      }
-  const address = new URL(returnAddress(query.get('redirect_to'), returnTo, url))
-  address.hash = new URLSearchParams(said).toString()
-  return { status: 303, headers: { location: address.href, 'cache-control': 'no-store' } }
+  return link ? openSession(pool, keys, link.user_id) : null
 }
 
-/** A session is handed over there: only pages on this machine and those that the settings name may have it. */
+/** Whoever has the link chooses the password: only pages on this machine and those that the settings name may have it. */
 function returnAddress(asked: string | null, allowed: string[], otherwise: string): string {
   const address = asked !== null && URL.canParse(asked) ? new URL(asked) : null
   const fits =

@@ -33,7 +33,7 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
   }
 }
 
-type Session = ReturnType<typeof sessionOf>
+export type Session = ReturnType<typeof sessionOf>
 
 /** Null when the login went meanwhile. */
 export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {

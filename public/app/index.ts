@@ -12,7 +12,7 @@ import { storeTexts } from './marketing/texts.ts'
 import { calendarNotices } from './notices/notices.ts'
 import { appearance } from './own/appearance.ts'
 import { ownPassword } from './own/password.ts'
-import { forgottenPassword, isRecovering, sayDeadLink } from './own/reset.ts'
+import { forgottenPassword, isRecovering } from './own/reset.ts'
 import { capabilities } from './people/capabilities.ts'
 import { coverage } from './people/coverage.ts'
 import { loginDialog } from './people/dialog.ts'
@@ -71,5 +71,5 @@ const cards: Card[] = [
 
 wireViews(cards)
 for (const card of cards) card.wire?.()
-const start = startPage({ page, open, isBarred: isRecovering, nobody: sayDeadLink })
+const start = startPage({ page, open, isBarred: isRecovering })
 whenChanged(['recovered'], start)

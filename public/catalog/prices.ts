@@ -38,6 +38,5 @@ const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximum
 
 export const dollars = (price: number): string => `$${cents.format(price)}`
 
-/** A price as its box holds it: to the cent, or as exact as it is stored. */
-export const inBox = (price: number | null): string =>
-  price === null ? '' : Number(cents.format(price)) === Number(price) ? cents.format(price) : String(price)
+/** A price as its box holds it. */
+export const inBox = (price: number | null): string => (price === null ? '' : cents.format(price))

@@ -2123,6 +2123,7 @@ referencedColumns: ["id"]
 "rn_invoices": {
 Row: {
 "account_id": string,
+"again": boolean,
 "bill_to_address": string | null,
 "bill_to_city": string | null,
 "bill_to_name": string | null,
@@ -2177,6 +2178,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -2230,6 +2232,7 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"again"?: boolean,
 "bill_to_address"?: string | null,
 "bill_to_city"?: string | null,
 "bill_to_name"?: string | null,
@@ -6064,6 +6067,13 @@ Functions: {
 "rn_rows_save":
 { Args: { "p_rows": Json,
 "p_table": string }; Returns: Json
+},
+"rn_series_change":
+{ Args: { "p_account": string,
+"p_calls": Json,
+"p_gone": Json,
+"p_seen": Json,
+"p_series": Json }; Returns: boolean
 },
 "rn_setup_distributor":
 { Args: { "p_prefix": string,

@@ -63,6 +63,16 @@ const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, nam
     names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
   )
 
+/** Calls that became part of this one have brought their notes along: what is typed here takes the place of what was known here, and of no more. */
+function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
+  const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
+  if (!(stands.merged as string[] | undefined)?.length || isSame(own.notes, known.notes)) return {}
+  const was = (possible(known.notes).find(notes => notes && there.includes(notes as string)) ?? '') as string
+  // It landed before.
+  if (typedHere.length > was.length && there.includes(typedHere)) return { notes: there }
+  return { notes: (was ? there.replace(was, () => typedHere) : `${typedHere}\n${there}`).trim() }
+}
+
 const withFill = (row: Fields): Fields => ({
   ...row,
   suggested: fillUp(row.par_at_visit as number | null, row.counted as number | null),
@@ -99,7 +109,11 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
   return {
     ...job,
     known,
-    head: { ...job.head, ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed) },
+    head: {
+      ...job.head,
+      ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed),
+      ...notesOf(job.head, stands.head, was.head),
+    },
     rows: rowsOf(job.rows, stands.rows, was, late) as VisitJob['rows'],
   }
 }

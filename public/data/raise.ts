@@ -30,7 +30,7 @@ export interface PaperChange {
 /** One of a call's documents after a save. */
 export interface FollowedPaper extends Pick<
   Row<'rn_invoices'>,
-  'id' | 'kind' | 'status' | 'document_no' | 'pulled_at'
+  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'pulled_at'
 > {
   /** How many there are. */
   lines: number
@@ -38,16 +38,18 @@ export interface FollowedPaper extends Pick<
   changes: PaperChange[] | null
   /** What a piece costs by now. A line that has a price keeps it; one without, where `was` is null, has taken this one. */
   prices: { part_no: string; was: number | null; now: number }[] | null
-  /** What it says otherwise than the call, and can't be changed. */
+  /** What it bills too much of, and can't be changed. */
   says: { part_no: string; qty: number }[]
 }
 
 /** What became of the paper that stood when a call was saved. */
 export interface Followed {
   docs: FollowedPaper[]
+  /** Documents on which nothing was left. */
+  gone: Pick<Row<'rn_invoices'>, 'id' | 'kind' | 'document_no'>[]
   /** Kinds of which more than one document is still open: nobody can tell which is meant. */
   several: string[]
-  /** What is ordered and stands on no document. */
+  /** What is ordered and stands on no document: 3 × A. */
   missing: string[]
   /** Why nothing was written. */
   refused?: string

@@ -20,7 +20,12 @@ export type CallPaper = Pick<
   | 'delivered_at'
   | 'voided_at'
   | 'created_at'
-> & { mark: string; lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[] }
+> & {
+  mark: string
+  lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
+  /** What was taken for it. */
+  payment: Row<'rn_payments'> | null
+}
 
 /** What a van lacks of a line. */
 export interface Short {
@@ -80,15 +85,16 @@ export interface Signature {
     received_by: string | null
     paid_by?: string | null
   } | null
-  /** Without an amount nothing was handed over. */
-  payment?: {
+  /** Of each document that is paid for now. Without an amount nothing was handed over. */
+  payments?: {
     id: string
+    invoice_id: string
     method?: string
     amount: number | null
     reference?: string | null
     received_on?: string
     week_ending?: string | null
-  } | null
+  }[]
   submit?: {
     delivered_at: string
     delivered_by: string | null
@@ -110,11 +116,11 @@ export interface Signed extends Partial<VanCheck> {
   paper?: PaperView | null
 }
 
-export async function rnSign(client: Client, { docs, ink, payment, submit }: Signature) {
+export async function rnSign(client: Client, { docs, ink, payments, submit }: Signature) {
   const answer = await client.rpc('rn_sign', {
     p_docs: asJson(docs),
     p_ink: asJson(ink ?? null),
-    p_payment: asJson(payment ?? null),
+    p_payment: asJson(payments?.length ? payments : null),
     p_submit: asJson(submit ?? null),
   })
   return { ...answer, data: answer.data as unknown as Signed | null }

@@ -26,12 +26,10 @@ export interface Beginning {
   open: (me: Partial<Profile>, session: Session) => unknown
   /** Something else has to be done first, and says so itself. */
   isBarred?: () => boolean
-  /** Nobody is signed in. */
-  nobody?: () => void
 }
 
 /** Starts the page. Answers what builds it anew for whoever is signed in by then. */
-export function startPage({ name, page, open, isBarred, nobody }: Beginning): () => Promise<void> {
+export function startPage({ name, page, open, isBarred }: Beginning): () => Promise<void> {
   const card = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
@@ -41,7 +39,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     if (!session) {
       forgetHeader()
       card.showLogin()
-      return nobody?.()
+      return
     }
     const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }

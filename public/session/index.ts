@@ -87,7 +87,7 @@ export {
   type Guard,
   type Profile,
 } from './login/guard.ts'
-export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetOwner, rnResetPassword } from './login/reset-link.ts'
+export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
 export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'

@@ -137,7 +137,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // Counts that were never saved are those of their day. Notes alone are for whichever call comes next.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
-  const stands = { at: visit.updated_at ?? '', head: known!.head, rows: known!.rows }
+  const stands = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows: known!.rows }
   const job = laidOntoNewer(held ? withShelf(typed, held) : withoutGone(typed), stands)
   // Of two stock levels the one that was saved last is on the shelf.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))

@@ -6,6 +6,7 @@ import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
+import { docNamed, isFree } from './paper/standing.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
 import { renderSheet } from './sheet/draw.ts'
@@ -45,6 +46,13 @@ function openLost(mode: Mode): void {
     return tell(
       'sheetMsg',
       'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.',
+    )
+  }
+  const sold = isStop && page.PAPER.find(doc => doc.kind !== 'credit' && !isFree(doc) && doc.line_count)
+  if (sold) {
+    return tell(
+      'sheetMsg',
+      `The ${docNamed(sold)} stands on this call, so it is no stop without a sale. Void that first, if it was raised in error.`,
     )
   }
   tell('sheetMsg', '')
@@ -135,6 +143,13 @@ async function saveLost(): Promise<void> {
   const said = units ? ` Lost: ${tidy(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
   if (isStop) {
     backToPick()
+    if (!visit.outcome) {
+      return tell(
+        'pickMsg',
+        `${account.name}: saved, but this is no stop without a sale, because the customer has signed for something.${saved.paper.note}${said}`,
+        'busy',
+      )
+    }
     if (visit.status !== 'complete') {
       return tell(
         'pickMsg',

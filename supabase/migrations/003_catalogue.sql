@@ -148,18 +148,19 @@ create policy reads on rn_price_lists for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_price_lists', 'Only a distributor admin can change the price lists.');
 
--- Dated prices: of a product's rows on one list the latest that has begun is in force.
+-- Dated prices: of a product's rows on one list the latest that has begun is in force. They are whole cents, as paper is: of any other one the
+-- customer would sign for one amount and be billed another.
 create table rn_price_list_items (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
   price_list_id uuid not null references rn_price_lists on delete cascade,
   product_id uuid not null references rn_products on delete cascade,
   effective_from date not null,
-  price numeric,
+  price numeric(12, 2),
   price_source text check (price_source in ('manual', 'master', 'oem')),
-  advisor_spiff numeric,
-  tech_spiff numeric,
-  incentive numeric,
+  advisor_spiff numeric(12, 2),
+  tech_spiff numeric(12, 2),
+  incentive numeric(12, 2),
   updated_at timestamptz not null default now(),
   unique (price_list_id, product_id, effective_from)
 );

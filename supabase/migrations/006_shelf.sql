@@ -12,13 +12,13 @@ create table rn_account_products (
   advisor_incentive numeric,
   tech_incentive numeric,
   alt_incentive numeric,
-  container_incentive numeric,
-  additional_parts numeric,
+  container_incentive numeric(12, 2),
+  additional_parts numeric(12, 2),
   labor_time numeric,
   size_gallons numeric,
   qts_per_service numeric,
-  retail_price numeric,
-  labor_price numeric,
+  retail_price numeric(12, 2),
+  labor_price numeric(12, 2),
   labor_rate numeric,
   markup numeric,
   in_revenue boolean not null default true,
@@ -29,7 +29,7 @@ create table rn_account_products (
   updated_at timestamptz,
   unique (account_id, part_no)
 );
-create index on rn_account_products (distributor_id) where product_id is null;
+create index on rn_account_products (distributor_id, private.part_name(null, part_no));
 
 alter table rn_account_products enable row level security;
 call private.store_workers_write('rn_account_products');
@@ -79,23 +79,34 @@ create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, al
 create trigger rn_sc_gate_new before insert on rn_account_products for each row
   when (private.from_page()) execute function private.keep_incentives();
 
--- A product that comes in, or gets another spelling, takes over the lines that were waiting for it.
+-- Lines stand under written numbers, and are priced by the product that theirs means now. One that means none any more keeps the product it had:
+-- that is only called otherwise by now.
+create function private.link_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
+begin
+  with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)
+  update rn_account_products l set product_id = known.id from known
+  where l.distributor_id = distributor and l.part_no = known.part_no and l.product_id is distinct from known.id;
+end $$;
+
+-- A number changes its meaning when a new product takes it, or a short one moves.
 create function private.resolve_shelves() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
+  spelled rn_products[];
   distributor uuid;
 begin
-  if tg_op = 'UPDATE' then
-    if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
+  if tg_op = 'INSERT' then spelled := array(select p from written p);
+  elsif tg_op = 'DELETE' then spelled := array(select p from was p);
+  else
+    spelled := array(select p from written n join was w using (id), lateral (values (n), (w)) v (p)
+                     where (n.part_no, n.part_short) is distinct from (w.part_no, w.part_short));
   end if;
-  for distributor in select distinct distributor_id from written loop
-    with known as materialized (
-      select w.part_no, p.id
-      from (select distinct part_no from rn_account_products where distributor_id = distributor and product_id is null) w,
-        private.product_of(w.part_no, distributor) p
-    )
-    update rn_account_products l set product_id = known.id from known
-    where l.distributor_id = distributor and l.product_id is null and l.part_no = known.part_no;
+  for distributor in select distinct distributor_id from unnest(spelled) loop
+    perform private.link_lines(distributor, array(
+      select distinct part_no from rn_account_products
+      where distributor_id = distributor and private.part_name(null, part_no) = any (array(
+        select private.part_name(null, written) from unnest(spelled) p, lateral (values (p.part_no), (p.part_short)) v (written)
+        where p.distributor_id = distributor))));
   end loop;
   return null;
 end $$;
@@ -103,8 +114,10 @@ create trigger rn_products_40_shelves after insert on rn_products referencing ne
   for each statement execute function private.resolve_shelves();
 create trigger rn_products_41_shelves after update on rn_products referencing old table as was new table as written
   for each statement execute function private.resolve_shelves();
+create trigger rn_products_42_shelves after delete on rn_products referencing old table as was
+  for each statement execute function private.resolve_shelves();
 
--- A page may have read the catalogue before the product came in. A line that it writes, or respells, without a product gets the one it means.
+-- A page may have read the catalogue before the product came in, or before its number moved.
 create function private.resolve_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -112,19 +125,13 @@ declare
   distributor uuid;
 begin
   if tg_op = 'INSERT' then
-    lines := array(select id from written where product_id is null);
+    lines := array(select id from written);
   else
-    lines := array(select n.id from written n join was w on w.id = n.id
-                   where n.product_id is null and (w.product_id is not null or w.part_no <> n.part_no));
+    lines := array(select n.id from written n join was w on w.id = n.id where (n.product_id, n.part_no) is distinct from (w.product_id, w.part_no));
   end if;
   if lines = '{}' then return null; end if;
   for distributor in select distinct distributor_id from written loop
-    with known as materialized (
-      select w.part_no, p.id
-      from (select distinct part_no from rn_account_products where id = any (lines)) w, private.product_of(w.part_no, distributor) p
-    )
-    update rn_account_products l set product_id = known.id from known
-    where l.id = any (lines) and l.distributor_id = distributor and l.part_no = known.part_no;
+    perform private.link_lines(distributor, array(select distinct part_no from written where id = any (lines) and distributor_id = distributor));
   end loop;
   return null;
 end $$;

@@ -9,13 +9,13 @@ begin
   return not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor());
 end $$;
 
--- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
+-- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
 create function private.paper_says(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (
-    select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
-    from rn_invoices where visit_id = call);
+    select case when bool_or(status <> 'signed') or exists (select from private.owed(call) where qty <> 0) then 'open' else 'complete' end
+    from rn_invoices where visit_id = call and status <> 'void' having count(*) > 0);
 end $$;
 
 create table rn_visits (
@@ -91,6 +91,8 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(not exists (select from rn_invoices where visit_id = old.id and status in ('ordered', 'issued', 'signed')),
     'This visit has a submitted or signed document, so it cannot be deleted. Void the document first.');
+  -- What nobody has decided yet is wanted by nobody any more.
+  delete from rn_special_orders where visit_id = old.id and status = 'requested';
   return old;
 end $$;
 create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
@@ -143,13 +145,18 @@ call private.store_workers_write('rn_visit_lines');
 create function private.keep_visit_line() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  week date;
+  call rn_visits;
 begin
-  select account_id, week_ending into new.account_id, week from rn_visits where id = new.visit_id;
+  select * into call from rn_visits where id = new.visit_id;
+  new.account_id := call.account_id;
+  -- A page may have read the catalogue before the product came in.
+  if new.product_id is null and call.status = 'open' then
+    new.product_id := (select id from private.product_of(new.part_no, new.distributor_id));
+  end if;
   -- What a sheet has told of already stays on it, also when it is corrected.
   new.lost_week := case
     when new.lost_qty is null then null
-    when old.lost_qty is null then nullif(private.open_week(week, new.account_id), week)
+    when old.lost_qty is null then nullif(private.open_week(call.week_ending, new.account_id), call.week_ending)
     else old.lost_week end;
   -- An order stated anew has not gone out short yet.
   if tg_op = 'UPDATE' and new.ordered is distinct from old.ordered and new.delivered is not distinct from old.delivered then
@@ -158,6 +165,22 @@ begin
   return new;
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
+
+-- A product that comes in, or gets another spelling, takes over the lines of open calls that were waiting for it: they link themselves.
+create function private.resolve_open_calls() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if tg_op = 'UPDATE' then
+    if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
+  end if;
+  update rn_visit_lines l set product_id = null from rn_visits v
+  where v.id = l.visit_id and v.status = 'open' and l.product_id is null and v.distributor_id in (select distributor_id from written);
+  return null;
+end $$;
+create trigger rn_products_42_calls after insert on rn_products referencing new table as written
+  for each statement execute function private.resolve_open_calls();
+create trigger rn_products_43_calls after update on rn_products referencing old table as was new table as written
+  for each statement execute function private.resolve_open_calls();
 
 -- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself. Behind row rules the index of those could
 -- not be used, and each new call would look through all that were ever made.
@@ -218,18 +241,33 @@ end $$;
 create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
 returns jsonb language plpgsql as $$
 declare
-  id constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
-  before jsonb;
+  call constant uuid := private.standing_call((p_visit ->> 'id')::uuid);
   answer jsonb;
 begin
   perform private.enter_store((p_visit ->> 'account_id')::uuid);
-  perform private.lock_call(id);
-  before := private.ordered_on(id);
+  perform private.lock_call(call);
   answer := private.save_call(p_visit, p_lines, p_seen, p_gone);
   if answer ->> 'newer' is null then
-    answer := answer || jsonb_build_object('followed', private.follow_call(id, before));
+    answer := answer || jsonb_build_object('followed', private.follow_call(call));
+    answer := answer || jsonb_build_object('visit', (select v from rn_visits v where id = call));
   end if;
   return answer;
+end $$;
+
+-- Void paper goes along with its call, because of the money that was taken on it, and what was asked for, so that nobody asks again. Of two requests
+-- for a part that nobody has decided yet the one of the figure that stands is left.
+create function private.take_along(kept uuid, others uuid[]) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_invoices set visit_id = kept where visit_id = any (others);
+  delete from rn_special_orders o using (
+    select id, status, row_number() over (
+      partition by coalesce(product_id::text, (select p.id::text from private.product_of(part_no) p), private.part_name(null, part_no))
+      order by status = 'requested', array_position(kept || others, visit_id), requested_at, id) as nth
+    from rn_special_orders where visit_id = any (kept || others) and status in ('requested', 'approved')
+  ) r
+  where o.id = r.id and r.nth > 1 and r.status = 'requested';
+  update rn_special_orders set visit_id = kept where visit_id = any (others);
 end $$;
 
 -- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
@@ -237,10 +275,11 @@ end $$;
 -- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
 create function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
-  before jsonb;
   answer jsonb;
-  call rn_visits;
 begin
+  -- Somebody else may have merged it meanwhile.
+  p_kept := private.standing_call(p_kept);
+  p_others := array_remove(p_others, p_kept);
   perform private.enter_store((select account_id from rn_visits where id = p_kept));
   perform private.lock_call(id) from (select unnest(p_others || p_kept) as id order by 1) c;
   p_others := array(select id from unnest(p_others) with ordinality o (id, nth) join rn_visits using (id) order by nth);
@@ -248,7 +287,6 @@ begin
   perform private.check(not exists (select from rn_invoices where visit_id = any (p_others) and status <> 'void'),
     'A document was raised on one of them meanwhile.');
 
-  before := private.ordered_on(p_kept);
   with line as (
     select l.id, visit_id, row_number() over (
       partition by private.part_of(product_id, part_no, distributor_id)
@@ -265,10 +303,12 @@ begin
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
     merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
-  where id = p_kept returning * into call;
+  where id = p_kept;
   perform private.check(found, 'That store is outside your reach.');
+  perform private.take_along(p_kept, p_others);
   delete from rn_visits where id = any (p_others);
-  return answer || jsonb_build_object('visit', call, 'followed', private.follow_call(p_kept, before));
+  answer := answer || jsonb_build_object('followed', private.follow_call(p_kept));
+  return answer || jsonb_build_object('visit', (select v from rn_visits v where id = p_kept));
 end $$;
 
 -- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.

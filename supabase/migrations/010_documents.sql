@@ -55,6 +55,8 @@ create table rn_invoices (
   voided_at timestamptz,
   spiff_paid_outside_at timestamptz,
   is_test boolean not null default false,
+  -- Made a second time by consent, where the call had nothing more to bill.
+  again boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
@@ -256,7 +258,7 @@ declare
 begin
   -- Kept without a word: what the database alone writes, clocks that come without their status, and a handover that has happened.
   new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
-  new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
+  new.again := old.again; new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
   -- Without a week it would be on no sheet.
@@ -567,19 +569,12 @@ end $$;
 create trigger rn_invoices_55_specials after update on rn_invoices for each row
   when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
 
--- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first. Without any paper left
--- a stop where nothing was sold is over again, and every other call is still to be worked.
+-- Without any paper left a stop where nothing was sold is over again, and every other call is still to be worked.
 create function private.settle_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  call record;
-  says text;
 begin
   if new.status is not distinct from old.status and new.visit_id is not distinct from old.visit_id then return null; end if;
-  for call in select id, status, outcome from rn_visits where id in (old.visit_id, new.visit_id) order by id for no key update loop
-    says := coalesce(private.paper_says(call.id), case call.outcome when 'no_sale' then 'complete' else 'open' end);
-    update rn_visits set status = says where id = call.id and status <> says;
-  end loop;
+  perform private.settle_call(id, true) from (select id from rn_visits where id in (old.visit_id, new.visit_id) order by id) v;
   return null;
 end $$;
 create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();

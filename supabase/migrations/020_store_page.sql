@@ -319,8 +319,9 @@ language sql stable security definer set search_path = public, pg_temp as $$
   cross join lateral (
     select not ((select private.is_store() or private.my_price_lists() is null) or p.price_list_id = any ((select private.my_price_lists())::uuid[]))
       as cost) hidden
-  -- Before the list had begun, its first price counts.
-  left join lateral (select i.price from rn_price_list_items i where i.price_list_id = p.price_list_id and i.product_id = p.product_id
+  -- Before the list had begun, its first price counts. A row without one, as an import makes that reads no prices, says nothing of its time.
+  left join lateral (select i.price from rn_price_list_items i
+                     where i.price_list_id = p.price_list_id and i.product_id = p.product_id and i.price is not null
                      order by i.effective_from > e.day, abs(i.effective_from - e.day) limit 1) c on not hidden.cost
   cross join lateral rn_line_figures(c.price, p.size_gallons, p.qts_per_service, p.advisor_incentive, p.tech_incentive, p.alt_incentive,
     p.container_incentive, p.additional_parts, p.retail_price, coalesce(p.markup, p.account_markup, s.default_markup, 0.67), p.labor_time,

@@ -96,7 +96,8 @@ begin
       'call', (
         select jsonb_agg(c order by created_at, id) from (
           select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
-                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
+                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark,
+                 (select to_jsonb(p) from rn_payments p where invoice_id = d.id order by created_at, id limit 1) as payment, (
                    select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
                    from rn_invoice_lines where invoice_id = d.id) as lines
           from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
@@ -123,12 +124,6 @@ end $$;
 
 -- Standing paper follows its call
 
--- What a call orders, by the sheet's part numbers: a save compares with it.
-create function private.ordered_on(call uuid) returns jsonb language plpgsql stable as $$
-begin
-  return (select coalesce(jsonb_object_agg(part_no, ordered), '{}') from rn_visit_lines where visit_id = call and ordered <> 0);
-end $$;
-
 -- What is thrown away is worth what the list says: the account's own, else the one that most stores of the territory have.
 create function private.value_list(store uuid) returns uuid language plpgsql stable as $$
 begin
@@ -141,192 +136,269 @@ begin
     where own.id = store and s.internal_kind = 'writeoff');
 end $$;
 
+create function private.is_thrown_away(store uuid) returns boolean language plpgsql stable as $$
+begin
+  return exists (select from rn_account_settings where account_id = store and internal_kind = 'writeoff');
+end $$;
+
+-- Made a second time by consent: neither counted nor rewritten while older paper of its kind stands.
+create function private.is_again(document rn_invoices) returns boolean language plpgsql stable as $$
+begin
+  return document.again and exists (
+    select from rn_invoices o where o.visit_id = document.visit_id and o.status <> 'void' and o.created_at < document.created_at
+      and (o.kind, coalesce(o.product_kind, 'product')) = (document.kind, coalesce(document.product_kind, 'product')));
+end $$;
+
+-- What a call's paper bills, line by line, but for `free`, which is being written anew.
+create function private.billed_on(call uuid, free uuid[]) returns table (document uuid, part_no text, sort integer, part text, back boolean, qty numeric)
+language plpgsql stable rows 20 as $$
+begin
+  return query
+    select i.id, l.part_no, l.sort, private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no), l.distributor_id),
+      i.kind = 'credit', abs(coalesce(l.qty_asked, l.qty))
+    from rn_invoices i
+    join rn_invoice_lines l on l.invoice_id = i.id
+    -- Billed under a number of its own, it is still the sheet's part.
+    left join rn_visit_lines v on v.id = l.visit_line_id
+    where i.visit_id = call and i.status <> 'void' and i.id <> all (free) and not private.is_again(i);
+end $$;
+
+-- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. `awaited` is what no van carries and has not
+-- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one.
+create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
+language plpgsql stable rows 20 as $$
+declare
+  visit constant rn_visits := (select v from rn_visits v where v.id = call);
+begin
+  return query
+    with ordered as materialized (
+      select l.id, l.sort, l.ordered, private.part_of(l.product_id, l.part_no, l.distributor_id) as part,
+        l.ordered > 0 and coalesce(p.special_order, false) and not private.is_thrown_away(visit.account_id) as special
+      from rn_visit_lines l left join rn_products p on p.id = l.product_id
+      where l.visit_id = call and l.ordered <> 0
+    ), special_order as materialized (
+      select private.part_of(s.product_id, s.part_no, s.distributor_id) as part, s.qty, s.status in ('declined', 'revoked') as is_off,
+        s.visit_id = call and (i.visit_id = call) is not true as is_asked,
+        visit.status = 'open' and s.status = 'fulfilled' and s.refused_at is null and (i.id is null or i.id = any (free)) as has_arrived
+      from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
+      where s.account_id = visit.account_id and exists (select from ordered where special)
+    ), billed as (
+      select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
+    ), settled as (
+      select o.*, o.special and not exists (select from special_order s where s.part = o.part and s.has_arrived) as awaited, coalesce(b.qty, 0) as billed
+      from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0)
+    )
+    select s.id, s.part, sign(s.ordered) * greatest(0, least(abs(s.ordered),
+        sum(abs(s.ordered)) over (partition by s.part, s.ordered < 0 order by s.sort, s.id) - s.billed - case when s.awaited then coalesce((
+          select case when bool_or(a.is_off) then 'infinity' else sum(a.qty) end from special_order a where a.part = s.part and a.is_asked), 0) else 0 end)),
+      s.awaited
+    from settled s;
+end $$;
+
+-- Who bought something did not leave without a sale.
+create function private.has_bought(call uuid) returns boolean language plpgsql stable as $$
+begin
+  return exists (select from rn_visit_lines where visit_id = call and ordered > 0) or exists (
+    select from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+    where i.visit_id = call and i.status <> 'void' and i.kind <> 'credit' and l.qty > 0);
+end $$;
+
+-- Brings a call to what its paper says, after whatever may have changed that. One without paper stays as its rep left it, unless some was taken off.
+create function private.settle_call(call uuid, was_taken_off boolean default false) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  visit rn_visits;
+  says text;
+begin
+  -- Locked before its paper is read, so that of two documents submitted at once the second sees the first.
+  select * into visit from rn_visits where id = call for no key update;
+  if visit.outcome is not null and private.has_bought(call) then visit.outcome := null; visit.outcome_reason := null; end if;
+  says := coalesce(private.paper_says(call), case when not was_taken_off then visit.status when visit.outcome = 'no_sale' then 'complete' else 'open' end);
+  update rn_visits set status = says, outcome = visit.outcome, outcome_reason = visit.outcome_reason
+  where id = call and (status, outcome) is distinct from (says, visit.outcome);
+end $$;
+
+-- Whoever asks for a part, withdraws that or declines it changes what its call owes.
+create function private.settle_request() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.settle_call(coalesce(new.visit_id, old.visit_id));
+  return null;
+end $$;
+create trigger rn_special_orders_60_settle after insert or delete on rn_special_orders for each row execute function private.settle_request();
+create trigger rn_special_orders_61_settle after update on rn_special_orders for each row
+  when (old.qty <> new.qty or old.status <> new.status and new.status in ('declined', 'revoked')) execute function private.settle_request();
+
 create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- The lines of a call as paper has them. What paper takes from a call stands here and in `take_over`, and nowhere else.
-create function private.order_of(call uuid) returns setof private.call_line language plpgsql stable as $$
+-- What a call has still to bill, as paper has it. What paper takes from a call stands here and in `take_over`, and nowhere else.
+create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line language plpgsql stable as $$
+declare
+  visit constant rn_visits := (select v from rn_visits v where v.id = call);
+  thrown constant boolean := private.is_thrown_away(visit.account_id);
+  list constant uuid := private.value_list(visit.account_id);
 begin
   return query
-    with visit as materialized (
-      select v.id, v.account_id, v.distributor_id, private.value_list(v.account_id) as list, exists (
-        select from rn_account_settings s where s.account_id = v.account_id and s.internal_kind = 'writeoff') as thrown
-      from rn_visits v where v.id = call
-    ), price as materialized (
-      select private.part_of(product_id, part_no, (select distributor_id from visit)) as part, part_no, container_cost, incentive_per_container
-      from rn_account_pricing where account_id = (select account_id from visit)
+    with price as materialized (
+      select private.part_of(product_id, part_no, visit.distributor_id) as part, part_no, container_cost, incentive_per_container
+      from rn_account_pricing where account_id = visit.account_id
     )
-    select case when l.ordered < 0 then 'credit' when is_oem then 'oem' else 'product' end,
-      case when thrown and l.ordered > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
-      o.part, l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, l.ordered,
+    select case when o.qty < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+      case when thrown and o.qty > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
+      o.part, l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, o.qty,
       coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
       c.incentive_per_container, l.note
-    from visit v
-    join rn_visit_lines l on l.visit_id = v.id
+    from private.owed(call, free) o
+    join rn_visit_lines l on l.id = o.line
     left join rn_products p on p.id = l.product_id
-    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem, private.part_of(l.product_id, l.part_no, l.distributor_id) as part) o
+    cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) k
     left join lateral (select * from price where not is_oem and part = o.part order by part_no = l.part_no desc limit 1) c on true
-    where l.ordered <> 0
-      -- What no van carries goes on paper once it has arrived.
-      and (l.ordered < 0 or p.special_order is not true or exists (
-        select from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
-        where s.account_id = v.account_id and s.status = 'fulfilled' and s.refused_at is null
-          and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part
-          and (i.id is null or i.visit_id = v.id and i.status <> 'void' and i.signed_at is null and i.delivered_at is null)))
+    where o.qty <> 0 and not o.awaited
     order by l.sort, l.id;
 end $$;
 
--- Writes onto a document what its call orders; `before` is what that was until now. Answers the changes, and prices that are others by now: paper
--- keeps the one that it was raised at.
-create function private.take_over(document rn_invoices, wanted private.call_line[], before jsonb) returns jsonb language plpgsql as $$
+-- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper keeps the one that it was raised at.
+create function private.take_over(document rn_invoices, wanted private.call_line[]) returns jsonb language plpgsql as $$
 declare
-  line private.call_line;
-  there rn_invoice_lines;
-  becomes rn_invoice_lines;
-  asks numeric;
-  billed numeric;
-  costs numeric;
-  on_call constant uuid[] := array(select visit_line_id from unnest(wanted));
-  elsewhere constant text[] := array(
-    select private.part_of(l.product_id, l.part_no, l.distributor_id) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
-    where i.visit_id = document.visit_id and i.id <> document.id and i.kind = document.kind and i.status <> 'void');
-  kept uuid[] := '{}';
-  changes jsonb := '[]';
-  prices jsonb := '[]';
+  answer jsonb;
 begin
-  foreach line in array wanted loop
-    continue when (line.kind, line.product_kind) <> (document.kind, coalesce(document.product_kind, 'product'));
+  with line as materialized (
+    select * from unnest(wanted) with ordinality w (kind, product_kind, part, ordered_as, visit_line_id, part_no, product_id, description, oem, qty,
+                                                    unit_price, unit_incentive, note, nth)
+    where (kind, product_kind) = (document.kind, coalesce(document.product_kind, 'product'))
+  ), there as materialized (
+    select *, private.part_of(product_id, part_no, distributor_id) as part, coalesce(qty_asked, qty) as asks
+    from rn_invoice_lines where invoice_id = document.id
+  ), own as materialized (
+    select nth, id from line join there using (visit_line_id)
+  ), pair as materialized (
+    select * from own
+    union all
     -- Paper may name a line that a later save has replaced: then the same goods are the same line.
-    select * into there from rn_invoice_lines l
-    where l.invoice_id = document.id and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
-      or (l.visit_line_id = any (on_call)) is not true
-        and private.part_of(l.product_id, l.part_no, l.distributor_id) = line.part)
-    order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
-    asks := coalesce(there.qty_asked, there.qty);
-    -- Other paper bills the part already: this one takes over what was changed since.
-    if line.part = any (elsewhere) then
-      line.qty := coalesce(asks, 0) + line.qty - coalesce((before ->> line.ordered_as)::numeric, 0);
-      continue when line.qty = 0 or (line.qty < 0) <> (line.kind = 'credit');
-    end if;
-
-    if there.id is null then
-      insert into rn_invoice_lines (distributor_id, invoice_id, visit_line_id, part_no, product_id, description, oem, qty, unit_price, unit_incentive,
-                                    note, sort)
-      values (document.distributor_id, document.id, line.visit_line_id, line.part_no, line.product_id, line.description, line.oem, line.qty,
-              line.unit_price, line.unit_incentive, line.note,
-              (select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document.id))
-      returning * into there;
-      changes := changes || jsonb_build_object('part_no', there.part_no, 'was', null, 'now', trim_scale(there.qty),
-        'unpriced', not there.oem and there.unit_price is null);
-    else
-      becomes := there;
-      becomes.visit_line_id := line.visit_line_id;
-      becomes.note := line.note;
-      if asks <> line.qty then
-        -- Asked for anew: what an earlier pick was short of counts no more.
-        becomes.qty := line.qty; becomes.qty_asked := null; becomes.short_note := null;
-        changes := changes || jsonb_build_object('part_no', there.part_no, 'was', trim_scale(there.qty), 'now', trim_scale(line.qty), 'unpriced', false);
-      end if;
-      if there.unit_price is null and line.unit_price is not null then
-        becomes.unit_price := line.unit_price; becomes.unit_incentive := line.unit_incentive;
-      end if;
-      billed := there.unit_price + coalesce(there.unit_incentive, 0);
-      costs := line.unit_price + coalesce(line.unit_incentive, 0);
-      if costs is not null and billed is distinct from costs then
-        prices := prices || jsonb_build_object('part_no', there.part_no, 'was', billed, 'now', costs);
-      end if;
-      if becomes is distinct from there then
-        update rn_invoice_lines set visit_line_id = becomes.visit_line_id, note = becomes.note, qty = becomes.qty, qty_asked = becomes.qty_asked,
-          short_note = becomes.short_note, unit_price = becomes.unit_price, unit_incentive = becomes.unit_incentive
-        where id = there.id;
-      end if;
-    end if;
-    kept := kept || there.id;
-  end loop;
-
-  with gone as (
-    delete from rn_invoice_lines where invoice_id = document.id and id <> all (kept) returning part_no, qty, sort
+    select nth, id
+    from (select nth, part, row_number() over (partition by part order by nth) as of_part from line where nth not in (select nth from own)) l
+    join (select id, part, row_number() over (partition by part order by sort) as of_part from there where id not in (select id from own)) t
+      using (part, of_part)
+  ), changed as (
+    -- Asked for anew: what an earlier pick was short of counts no more.
+    update rn_invoice_lines l set visit_line_id = w.visit_line_id, note = w.note, qty = case when asks = w.qty then l.qty else w.qty end,
+      qty_asked = case when asks = w.qty then l.qty_asked end, short_note = case when asks = w.qty then l.short_note end,
+      unit_price = coalesce(l.unit_price, w.unit_price), unit_incentive = case when l.unit_price is null then w.unit_incentive else l.unit_incentive end
+    from pair join line w using (nth) join there t using (id)
+    where l.id = t.id and ((t.visit_line_id, t.note, asks) is distinct from (w.visit_line_id, w.note, w.qty)
+      or t.unit_price is null and w.unit_price is not null)
+  ), added as (
+    insert into rn_invoice_lines (distributor_id, invoice_id, visit_line_id, part_no, product_id, description, oem, qty, unit_price, unit_incentive,
+                                  note, sort)
+    select document.distributor_id, document.id, visit_line_id, part_no, product_id, description, oem, qty, unit_price, unit_incentive, note,
+      (select coalesce(max(sort), -1) from there) + row_number() over (order by nth)
+    from line where nth not in (select nth from pair)
+  ), gone as (
+    delete from rn_invoice_lines where invoice_id = document.id and id not in (select id from pair)
+  ), compared as (
+    select coalesce(nth, 1000 + t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood, t.qty as was, asks,
+      w.qty as now, not w.oem and w.unit_price is null as unpriced,
+      t.unit_price + coalesce(t.unit_incentive, 0) as billed, w.unit_price + coalesce(w.unit_incentive, 0) as costs
+    from line w left join pair using (nth) full join there t using (id)
   )
-  select changes || coalesce(jsonb_agg(jsonb_build_object(
-    'part_no', part_no, 'was', trim_scale(qty), 'now', null, 'unpriced', false) order by sort), '[]') into changes from gone;
-  return jsonb_build_object('changes', changes, 'prices', prices);
+  select jsonb_build_object(
+    'changes', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'was', trim_scale(was), 'now', trim_scale(now),
+      'unpriced', not stood and unpriced) order by place) filter (where asks is distinct from now), '[]'),
+    'prices', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'was', billed, 'now', costs) order by place)
+      filter (where stood and costs is not null and billed is distinct from costs), '[]'))
+  into answer from compared;
+  return answer;
 end $$;
 
--- What the paper of a call says by now; `written` are the answers of `take_over` by document, `inked` what is about to get its signature. Null for
--- a call without paper, else
---   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are ordered otherwise
+-- Paper that bills nothing any more stays on file, and its money is offered to the next. What was made just now, without a number yet, leaves no trace.
+create function private.withdraw_paper(paper rn_invoices) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if paper.document_no = paper.id::text then
+    delete from rn_invoices where id = paper.id;
+  else
+    update rn_invoices set status = 'void' where id = paper.id;
+  end if;
+end $$;
+
+-- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call without paper, else
+--   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
+--   gone     documents on which nothing was left
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
-create function private.told_by_paper(call uuid, wanted private.call_line[], written jsonb, inked uuid[] default '{}') returns jsonb
-language plpgsql stable as $$
+--   refused  why nothing was written
+create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb language plpgsql as $$
+declare
+  own uuid[];
+  free uuid[];
+  several text[];
+  wanted private.call_line[];
+  doc rn_invoices;
+  changes jsonb;
+  written jsonb := '{}';
+  gone jsonb := '[]';
 begin
+  if not exists (select from rn_invoices where visit_id = call and status <> 'void') then
+    perform private.settle_call(call);
+    return null;
+  end if;
+  select coalesce(array_agg(id), '{}'), coalesce(array_agg(id) filter (where n = 1), '{}'), coalesce(array_agg(distinct kind) filter (where n > 1), '{}')
+  into own, free, several
+  from (
+    select id, kind, count(*) over (partition by kind, coalesce(product_kind, 'product')) as n
+    from rn_invoices i where visit_id = call and id <> all (beside) and private.lines_of(id) = 'open' and not private.is_again(i)) o;
+  wanted := array(select o from private.order_of(call, free) o);
+  for doc in select * from rn_invoices where id = any (free) order by created_at, id loop
+    changes := private.take_over(doc, wanted);
+    written := written || jsonb_build_object(doc.id, changes);
+    -- One that came without lines still waits for them.
+    if changes -> 'changes' <> '[]' and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
+      perform private.withdraw_paper(doc);
+      gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
+    end if;
+  end loop;
+  perform private.settle_call(call);
   return (
-    with doc as materialized (
-      select i.*, private.lines_of(i.id) = 'open' and i.id <> all (inked) as free from rn_invoices i where i.visit_id = call and i.status <> 'void'
-    ), several as (
-      select kind from doc where free group by kind, coalesce(product_kind, 'product') having count(*) > 1
-    ), line as (
-      select d.id, l.part_no, l.sort, coalesce(l.qty_asked, l.qty) as qty, d.kind = 'credit' as back,
-        private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no), l.distributor_id) as part
-      from doc d
-      join rn_invoice_lines l on l.invoice_id = d.id
-      left join rn_visit_lines v on v.id = l.visit_line_id
-    ), said as (
-      select id, back, part, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over p as total, array_agg(sum(qty)) over p as each
-      from line group by id, back, part window p as (partition by back, part)
-    ), asked as (
-      select ordered < 0 as back, private.part_of(product_id, part_no, distributor_id) as part, sum(ordered) as qty
+    with asked as (
+      select private.part_of(product_id, part_no, distributor_id) as part, ordered < 0 as back, sum(abs(ordered)) as qty
       from rn_visit_lines where visit_id = call and ordered <> 0 group by 1, 2
-    ), otherwise as (
-      -- The call agrees with all of its paper together, or with one document that was made for it anew.
-      select s.* from said s left join asked a using (back, part) where coalesce(a.qty, 0) <> all (s.each || s.total)
+    ), billed as (
+      select document, part, back, min(part_no) as part_no, min(sort) as sort, sum(qty) as qty, sum(sum(qty)) over (partition by part, back) as total
+      from private.billed_on(call, '{}') group by document, part, back
+    ), told as (
+      select document, jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(b.qty)) order by sort) as says
+      from billed b left join asked a using (part, back) where total > coalesce(a.qty, 0) and document <> all (own) group by document
     )
     select jsonb_build_object(
-      'docs', jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no, 'pulled_at', pulled_at,
-          'lines', (select count(*) from line l where l.id = d.id),
-          'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices',
-          'says', (select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', trim_scale(qty)) order by sort), '[]')
-                   from otherwise o where o.id = d.id and not d.free))
-        order by created_at, id),
-      'several', (select coalesce(jsonb_agg(kind), '[]') from several),
+      'docs', coalesce((
+        select jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'status', status, 'document_no', document_no,
+            'signed_at', signed_at, 'pulled_at', pulled_at,
+            'lines', (select count(*) from rn_invoice_lines where invoice_id = i.id),
+            'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices', 'says', coalesce(says, '[]'))
+          order by created_at, id)
+        from rn_invoices i left join told on document = id where visit_id = call and status <> 'void'), '[]'),
+      'gone', gone,
+      'several', to_jsonb(several),
       'missing', (
-        select coalesce(jsonb_agg(w.ordered_as), '[]') from unnest(wanted) w
-        where w.kind not in (select kind from several) and not exists (select from line where part = w.part and back = (w.kind = 'credit'))
-          -- Another return goes on a memo of its own.
-          and (w.kind <> 'credit' or not exists (select from doc where kind = 'credit'))))
-    from doc d having count(*) > 0);
-end $$;
-
--- Writes what a call orders onto its paper that is still the rep's own, but for `beside`. Answers what that paper says by now, and `refused`, the
--- reason, where nothing was written.
-create function private.follow_call(call uuid, before jsonb, beside uuid[] default '{}') returns jsonb language plpgsql as $$
-declare
-  wanted private.call_line[];
-  free uuid[];
-  doc rn_invoices;
-  written jsonb := '{}';
-begin
-  if not exists (select from rn_invoices where visit_id = call and status <> 'void') then return null; end if;
-  wanted := array(select o from private.order_of(call) o);
-  free := array(select i.id from rn_invoices i where i.visit_id = call and i.id <> all (beside) and private.lines_of(i.id) = 'open');
-  for doc in
-    select * from rn_invoices i where id = any (free) and not exists (
-      select from rn_invoices o where o.id = any (free) and o.id <> i.id
-        and (o.kind, coalesce(o.product_kind, 'product')) = (i.kind, coalesce(i.product_kind, 'product')))
-    order by created_at, id
-  loop
-    written := written || jsonb_build_object(doc.id, private.take_over(doc, wanted, before));
-  end loop;
-  return private.told_by_paper(call, wanted, written);
+        select coalesce(jsonb_agg(trim_scale(abs(qty)) || ' × ' || ordered_as), '[]') from unnest(wanted) w
+        where w.kind <> all (several) and not exists (
+          select from rn_invoices where id = any (free) and (kind, coalesce(product_kind, 'product')) = (w.kind, w.product_kind)))));
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
-  return '{"docs": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
+  return '{"docs": [], "gone": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
 -- Raising a call's paper
 
--- Makes one document of a call, or finds the one that stands for it. That one follows the call already, where it is still the rep's own.
+-- Whether a call has more to bill on paper of this kind than stands.
+create function private.is_owed(call uuid, paper rn_invoices) returns boolean language plpgsql stable as $$
+begin
+  return exists (select from private.order_of(call) where (kind, product_kind) = (paper.kind, coalesce(paper.product_kind, 'product')));
+end $$;
+
+-- Makes one document of a call, or finds the one that stands for it.
 create function private.raise_document(call uuid, asked jsonb, beside uuid[], out id uuid, out made boolean)
 language plpgsql as $$
 declare
@@ -345,25 +417,26 @@ begin
     return;
   end if;
 
-  -- Paper that somebody has signed for is made whatever stands.
   standing := array(
     select i.id from rn_invoices i
     where i.visit_id = call and i.status <> 'void' and case when made
-      then coalesce(asked -> 'ink', 'null') = 'null' and i.id <> all (beside)
-        and (i.kind, coalesce(i.product_kind, 'product')) = (head.kind, coalesce(head.product_kind, 'product'))
+      then i.id <> all (beside) and (i.kind, coalesce(i.product_kind, 'product')) = (head.kind, coalesce(head.product_kind, 'product'))
       else i.id = head.id end
     order by i.status = 'signed', i.created_at, i.id);
-  if made and standing = '{}' then
-    perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call)));
+  free := array(
+    select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
+    where private.lines_of(i.id) = 'open' order by nth);
+  -- Paper that somebody has signed for is made whatever stands, and more is billed beside what is fixed. Where nothing more is ordered, somebody
+  -- has agreed to a second set.
+  if made and (standing = '{}' or asked -> 'ink' <> 'null' or free = '{}' and private.is_owed(call, head)) then
+    perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call,
+      'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
     perform private.write_rows('rn_invoice_lines', lines);
     return;
   end if;
 
-  -- Of several that are still the rep's own nobody can tell which is meant.
   made := false;
-  free := array(
-    select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
-    where private.lines_of(i.id) = 'open' order by nth);
+  -- Of several that are still the rep's own nobody can tell which is meant.
   id := coalesce(free[1], standing[1], id);
   if cardinality(free) = 1 then
     update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at
@@ -371,37 +444,30 @@ begin
   end if;
 end $$;
 
--- New documents beside those that stand: what is ordered beyond them. Where nothing is, the whole order goes out once more.
-create function private.ordered_beyond(asked jsonb, beside uuid[]) returns jsonb language sql stable as $$
-  with line as (
-    select nth, l, place, (l ->> 'qty')::numeric as qty, private.part_of((l ->> 'product_id')::uuid, l ->> 'part_no', private.my_distributor()) as part
-    from jsonb_array_elements(asked) with ordinality a (d, nth), jsonb_array_elements(d -> 'lines') with ordinality b (l, place)
-  ), billed as (
-    select private.part_of(product_id, part_no, distributor_id) as part, sign(qty) as way, sum(abs(coalesce(qty_asked, qty))) as qty
-    from rn_invoice_lines where invoice_id = any (beside) group by 1, 2
-  ), rest as (
-    select nth, place, l, sign(line.qty) * greatest(0, least(abs(line.qty), sum(abs(line.qty)) over (
-      partition by line.part, sign(line.qty) order by nth, place) - coalesce(billed.qty, 0))) as qty
-    from line left join billed on billed.part = line.part and way = sign(line.qty)
-  ), doc as (
-    select nth, jsonb_agg(l || jsonb_build_object('qty', qty) order by place) as lines from rest where qty <> 0 group by nth
-  )
-  select coalesce(jsonb_agg(d || jsonb_build_object('lines', lines) order by nth), asked)
-  from jsonb_array_elements(asked) with ordinality a (d, nth) join doc using (nth) $$;
-
--- Asks for a part that no van carries, once for each call. Answers what became of it.
-create function private.ask_for(part rn_special_orders) returns text language plpgsql as $$
+-- Asks for a part that no van carries, once for each call: what is ordered beyond joins a request that nobody has decided. Answers what became of it.
+create function private.ask_for(asked rn_special_orders) returns text language plpgsql as $$
+declare
+  its_part constant text := private.part_of(asked.product_id, asked.part_no, asked.distributor_id);
+  stands rn_special_orders;
+  more numeric;
 begin
-  if exists (select from rn_special_orders where id = part.id) then return 'requested'; end if;
-  if exists (
-    select from rn_special_orders o
-    where o.visit_id = part.visit_id and o.account_id = part.account_id and o.status in ('requested', 'approved')
-      and private.part_of(o.product_id, o.part_no, o.distributor_id) = private.part_of(part.product_id, part.part_no, part.distributor_id)) then
-    return 'already requested';
+  if exists (select from rn_special_orders where id = asked.id) then return 'requested'; end if;
+  select * into stands from rn_special_orders
+  where visit_id = asked.visit_id and account_id = asked.account_id and status in ('requested', 'approved')
+    and private.part_of(product_id, part_no, distributor_id) = its_part
+  order by status = 'requested' and auth.uid() in (requested_by, raised_by) desc limit 1;
+  if stands.id is not null then
+    more := (select sum(qty) from private.owed(asked.visit_id) where awaited and part = its_part);
+    if coalesce(more, 0) = 0 then return 'already requested'; end if;
+    asked.qty := more;
+    if stands.status = 'requested' and auth.uid() in (stands.requested_by, stands.raised_by) then
+      update rn_special_orders set qty = qty + more where id = stands.id;
+      return 'requested';
+    end if;
   end if;
   insert into rn_special_orders (id, distributor_id, account_id, product_id, part_no, description, qty, needed_by, note, visit_id, requested_by)
-  values (part.id, part.distributor_id, part.account_id, part.product_id, part.part_no, part.description, part.qty, part.needed_by, part.note,
-          part.visit_id, part.requested_by);
+  values (asked.id, asked.distributor_id, asked.account_id, asked.product_id, asked.part_no, asked.description, asked.qty, asked.needed_by,
+          asked.note, asked.visit_id, asked.requested_by);
   return 'requested';
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
@@ -463,18 +529,18 @@ create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside
 returns jsonb language plpgsql as $$
 declare
   answer jsonb := '{}';
-  before jsonb;
   step text := 'levels';
   asked jsonb;
   doc record;
   raised jsonb := '[]';
-  inked constant uuid[] := array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null');
+  -- What is signed for isn't changed while its ink is on its way, nor is paper that was shown and stays as it is.
+  fixed constant uuid[] := array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')
+    || coalesce(p_beside, '{}');
 begin
   perform private.enter_store((coalesce(p_save -> 'visit', p_docs -> 0 -> 'head') ->> 'account_id')::uuid);
   p_visit := private.standing_call(p_visit);
   perform private.lock_call(p_visit);
 
-  before := private.ordered_on(p_visit);
   if p_save ? 'visit' then
     answer := private.save_call(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,
       case jsonb_typeof(p_save -> 'gone') when 'array' then array(select jsonb_array_elements_text(p_save -> 'gone')::uuid) end);
@@ -482,11 +548,6 @@ begin
     answer := private.lose_sales(p_visit, p_save);
   end if;
   if answer ->> 'newer' is not null then return answer; end if;
-  -- What stands is the save's matter: paper that is refused doesn't take that back.
-  if jsonb_array_length(p_docs) > 0 or answer -> 'visit' ->> 'status' = 'open' then
-    -- Nor is paper changed whose ink is on its way: it may have landed before, and its answer not.
-    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}') || inked));
-  end if;
 
   begin
     perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
@@ -494,7 +555,7 @@ begin
     perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
   exception when others then
     if not private.is_refusal(sqlstate) then raise; end if;
-    return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
+    return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm), 'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object(
     'shelf', (select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
@@ -503,27 +564,24 @@ begin
     'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
                  from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
-  if p_beside <> '{}' then p_docs := private.ordered_beyond(p_docs, p_beside); end if;
   begin
     perform set_config('fieldhand.numbers', 'last', true);
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
-      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', case when not doc.made then (
-          select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f ->> 'id' = doc.id::text) end, 'sent', exists (
+      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'sent', exists (
         select from rn_invoices where id = doc.id and ordered_at = (asked -> 'head' ->> 'ordered_at')::timestamptz));
     end loop;
   exception when others then
     if not private.is_refusal(sqlstate) then raise; end if;
-    return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm));
+    -- What stands is the save's matter: paper that is refused doesn't take that back.
+    return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm),
+      'followed', private.follow_call(p_visit, fixed));
   end;
-  -- Somebody else may have changed the call while its paper was held.
-  if p_save is null and raised @> '[{"made": true}]' then
-    answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, before, coalesce(p_beside, '{}') || inked));
-  end if;
-  if raised @> '[{"made": true}]' and answer -> 'followed' ->> 'refused' is null then
-    answer := answer || jsonb_build_object('followed', private.told_by_paper(p_visit, array(select o from private.order_of(p_visit) o), (
-      select jsonb_object_agg(f ->> 'id', f) from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'changes' <> 'null'), inked));
-  end if;
+  answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
+  raised := (
+    select coalesce(jsonb_agg(r || jsonb_build_object('changes', case when r -> 'made' = 'false' then (
+      select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'id' = r -> 'id') end) order by nth), '[]')
+    from jsonb_array_elements(raised) with ordinality a (r, nth));
   return private.number_paper(answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
@@ -671,17 +729,20 @@ end $$;
 --   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change. Paper that was
 --              signed without signal has no mark
 --   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
---   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`, for the first document; without `amount` nothing was handed
---              over. Null where nobody asked
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount` nothing was handed over. For the first
+--              document, or a list that names its documents in `invoice_id`. Null where nobody asked
 --   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
 create function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
 returns jsonb language plpgsql as $$
 declare
   ink rn_invoices := jsonb_populate_record(null::rn_invoices, p_ink);
-  paid rn_payments := jsonb_populate_record(null::rn_payments, p_payment);
+  paid rn_payments;
+  paid_by constant text := ink.paid_by;
   handover constant rn_invoices := jsonb_populate_record(null::rn_invoices, p_submit);
   was_held constant boolean := not p_docs -> 0 ? 'mark';
   first constant uuid := p_docs -> 0 ->> 'id';
+  payments constant jsonb := case jsonb_typeof(p_payment)
+    when 'array' then p_payment else jsonb_build_array(coalesce(nullif(p_payment, 'null'), '{}') || jsonb_build_object('invoice_id', first)) end;
   doc rn_invoices;
   asked jsonb;
   seen uuid[] := '{}';
@@ -725,11 +786,10 @@ begin
   end if;
 
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) where (d ->> 'id')::uuid = any (seen) order by nth loop
+    select * into paid from jsonb_populate_recordset(null::rn_payments, payments) where invoice_id = (asked ->> 'id')::uuid;
+    ink.paid_by := case when found then paid_by end;
     there := private.sign_document(asked, ink, paid, handover, was_held);
     recorded := coalesce(recorded, there);
-    -- The window asks how the first document is paid.
-    ink.paid_by := null;
-    paid := null;
   end loop;
   if p_ink is not null then
     signer := private.remember_signer((select account_id from rn_invoices where id = first), ink.ink_id, ink.received_by);

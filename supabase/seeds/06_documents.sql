@@ -112,6 +112,9 @@ from seed.paper p
 join seed.line l on l.call = p.call and l.kind = p.kind and l.product_kind is not distinct from p.product_kind
 join rn_products c on c.id = l.product_id;
 
+-- Their paper came before its lines, so the calls look unbilled.
+update rn_visits set status = private.paper_says(id) where id in (select call from seed.paper);
+
 -- Gil could not find all that one delivery asks for.
 with short as (
   update rn_invoice_lines l set qty = l.qty - 2, qty_asked = l.qty, short_note = 'Two left on the shelf'

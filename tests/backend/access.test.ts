@@ -199,6 +199,12 @@ const lines: Line[] = [
     row: p => ({ ...store(p), visit_date: day, week_ending: '2014-03-06', source: 'app' }),
     change: () => ({ notes: 'X' }),
   },
+  {
+    on: 'rn_visits another',
+    may: workers,
+    row: p => ({ ...store(p), visit_date: day, source: 'app' }),
+    change: () => ({ notes: 'X' }),
+  },
   { on: 'rn_doubtful_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_recent_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_last_visit', may: '* o o - - -', by: ['account_id', p => p.account_id] },
@@ -920,6 +926,17 @@ const acts: {
     }),
   },
   {
+    name: 'rn_series_change',
+    may: '* o o - - -',
+    ask: p => ({
+      p_account: p.account_id,
+      p_seen: { call_frequency_weeks: null, call_anchor: null },
+      p_series: { call_frequency_weeks: 2, call_anchor: day },
+      p_gone: [],
+      p_calls: [],
+    }),
+  },
+  {
     name: 'rn_token_set',
     may: '* - - - - -',
     ask: p => ({ p_account: p.account_id, p_colour: 'black', p_value: 3 }),
@@ -997,7 +1014,7 @@ const acts: {
   {
     name: 'rn_visit_merge',
     may: '* o o - - -',
-    ask: ({ rows }) => ({ p_kept: rows.rn_visits!.id, p_others: [rows.rn_visits!.id] }),
+    ask: ({ rows }) => ({ p_kept: rows.rn_visits!.id, p_others: [rows['rn_visits another']!.id] }),
   },
   {
     name: 'rn_paper_land',

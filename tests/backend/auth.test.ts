@@ -258,18 +258,16 @@ describe('a reset link', () => {
     const file = mails().at(-1)!
     const link = /^http\S+$/m.exec(readFileSync(file, 'utf8'))![0]
     expect(line).toContain(file)
-    expect(line).not.toContain(new URL(link).searchParams.get('token'))
+    expect(line).not.toContain(opened(link).token_hash)
     return { file, link }
   }
 
-  async function follow(link: string) {
-    const answer = await fetch(link, { redirect: 'manual' })
-    const address = new URL(answer.headers.get('location')!)
-    return {
-      page: address.origin + address.pathname + address.search,
-      said: Object.fromEntries(new URLSearchParams(address.hash.slice(1))),
-    }
+  const opened = (link: string) => {
+    const { origin, pathname, search, hash } = new URL(link)
+    return { page: origin + pathname + search, token_hash: new URLSearchParams(hash.slice(1)).get('token_hash')! }
   }
+  const spend = (client: ReturnType<typeof device>, link: string) =>
+    client.auth.verifyOtp({ type: 'recovery', token_hash: opened(link).token_hash })
 
   test('opens a real session once, in which the password is set', async () => {
     const who = await person()
@@ -278,21 +276,11 @@ describe('a reset link', () => {
     expect(readFileSync(file, 'utf8')).toContain(`To: ${who.email}\n`)
     expect(statSync(file).mode & 0o777).toBe(0o600)
 
-    const { page, said } = await follow(link)
-    expect(page).toBe('http://localhost:8080/app.html')
-    expect(said).toMatchObject({
-      type: 'recovery',
-      token_type: 'bearer',
-      expires_in: '3600',
-      expires_at: expect.stringMatching(/^\d{10}$/),
-    })
-    expect((await follow(link)).said).toEqual({
-      error: 'access_denied',
-      error_code: 'otp_expired',
-      error_description: expect.any(String),
-    })
+    expect(opened(link).page).toBe('http://localhost:8080/app.html')
     const client = device()
-    await client.auth.setSession({ access_token: said.access_token!, refresh_token: said.refresh_token! })
+    const { data } = await spend(client, link)
+    expect(data).toMatchObject({ user: { id: who.id }, session: { token_type: 'bearer', expires_in: 3600 } })
+    expect((await spend(device(), link)).error).toMatchObject({ status: 403, code: 'otp_expired' })
     expect((await client.auth.updateUser({ password: 'remembered' })).error).toBeNull()
     await signedIn({ ...who, password: 'remembered' })
     expect((await elsewhere.refresh()).error).not.toBeNull()
@@ -305,10 +293,10 @@ describe('a reset link', () => {
       `update auth.one_time_tokens set created_at = created_at - interval '61 minutes' where user_id = $1`,
       [who.id],
     )
-    expect((await follow(old.link)).said).toMatchObject({ error_code: 'otp_expired' })
+    expect((await spend(device(), old.link)).error).toMatchObject({ code: 'otp_expired' })
     const unused = await mailedTo(who.email)
     await (await signedIn(who)).client.auth.updateUser({ password: 'remembered' })
-    expect((await follow(unused.link)).said).toMatchObject({ error_code: 'otp_expired' })
+    expect((await spend(device(), unused.link)).error).toMatchObject({ code: 'otp_expired' })
   })
 
   test('is asked for alike whether or not there is such a login', async () => {
@@ -326,12 +314,8 @@ describe('a reset link', () => {
   })
 
   test('leads nowhere but to this machine and to the addresses in the settings', async () => {
-    expect((await follow((await mailedTo((await person()).email, `${home}app.html`)).link)).page).toBe(
-      `${home}app.html`,
-    )
-    const { link } = await mailedTo((await person()).email, 'https://evil.example.org/app.html')
-    expect(await follow(link)).toMatchObject({ page: home, said: { type: 'recovery' } })
     for (const [asked, page] of [
+      [`${home}app.html`, `${home}app.html`],
       ['http://127.0.0.1:4000/app.html?v=home', 'http://127.0.0.1:4000/app.html?v=home'],
       ['http://[::1]:4000/app.html', 'http://[::1]:4000/app.html'],
       ['https://evil.example.org/app.html', home],
@@ -343,9 +327,7 @@ describe('a reset link', () => {
       ['javascript:alert(1)//localhost', home],
       ['', home],
     ] as const) {
-      const address = new URL(link)
-      address.searchParams.set('redirect_to', asked)
-      expect((await follow(address.href)).page, asked).toBe(page)
+      expect(opened((await mailedTo((await person()).email, asked)).link).page, asked).toBe(page)
     }
   })
 })

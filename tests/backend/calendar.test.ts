@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory } from './make.ts'
@@ -84,6 +85,71 @@ test('planned calls stand once a day for each store, and come back over a skippe
   // The store moves on: its new rep reads the calls by the store, the old one those that stay on the old calendar.
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   for (const by of [rep, mate]) expect((await calls(by).select()).data).toHaveLength(2)
+})
+
+test('a visit that is discarded has made no call, and one that is merged has made it with the other', async () => {
+  const shop = await aStore(backend, north)
+  const [first, second, alone] = await Promise.all(
+    ['2026-03-02', '2026-03-09', '2026-03-16'].map(async visit_date => {
+      const { id: visit_id } = await aCall(backend, shop, { visit_date, status: 'open' })
+      await aRow(backend, 'rn_planned_calls', {
+        distributor_id,
+        territory_id: north.id,
+        account_id: shop.id,
+        planned_on: visit_date,
+        status: 'done',
+        visit_id,
+      })
+      return visit_id
+    }),
+  )
+  expect((await rep.client.from('rn_visits').delete().eq('id', alone).select('id')).data).toHaveLength(1)
+  expect((await rep.client.rpc('rn_visit_merge', { p_kept: first!, p_others: [second!] })).error).toBeNull()
+  const { data } = await rep.client
+    .from('rn_planned_calls')
+    .select('status, visit_id')
+    .eq('account_id', shop.id)
+    .order('planned_on')
+  expect(data).toEqual([
+    { status: 'done', visit_id: first },
+    { status: 'done', visit_id: first },
+    { status: 'planned', visit_id: null },
+  ])
+})
+
+test('a series changes with all of its calls, or not at all where somebody was quicker', async () => {
+  const shop = await aStore(backend, north)
+  const change = async (weeks: number, seen: number | null, gone: Row[], ...days: string[]) => {
+    const call = (planned_on: string) => ({
+      id: randomUUID(),
+      planned_on,
+      rule_date: planned_on,
+      pinned: false,
+      status: 'planned',
+      sort: 0,
+    })
+    const { data, error } = await rep.client.rpc('rn_series_change', {
+      p_account: shop.id,
+      p_seen: { call_frequency_weeks: seen, call_anchor: seen && '2026-03-02' },
+      p_series: { call_frequency_weeks: weeks, call_anchor: '2026-03-02' },
+      p_gone: gone,
+      p_calls: days.map(call),
+    })
+    expect(error).toBeNull()
+    return data
+  }
+  const calls = async () =>
+    (await rep.client.from('rn_planned_calls').select().eq('account_id', shop.id).order('planned_on')).data!
+
+  expect(await change(1, null, [], '2026-03-02', '2026-03-09')).toBe(true)
+  const seen = await calls()
+  expect(await change(2, null, [], '2026-03-16')).toBe(false)
+  expect(await change(2, 1, [], '2026-03-09')).toBe(false)
+  await rep.client.from('rn_planned_calls').update({ planned_on: '2026-03-10', pinned: true }).eq('id', seen[1]!.id)
+  expect(await change(2, 1, seen, '2026-03-16')).toBe(false)
+  expect((await calls()).map(({ planned_on }) => planned_on)).toEqual(['2026-03-02', '2026-03-10'])
+  expect(await change(2, 1, await calls(), '2026-03-03')).toBe(true)
+  expect((await calls()).map(({ planned_on }) => planned_on)).toEqual(['2026-03-03'])
 })
 
 test('a note is changed by its writer or an admin, and stays its writer’s', async () => {

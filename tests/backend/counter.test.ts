@@ -214,6 +214,7 @@ test('live paper keeps its call open whoever closes it, and a stop without a sal
     return (await books())[1]
   }
   expect(await close()).toBe('open')
+  await backend.sql('update rn_visit_lines set ordered = null where visit_id = $1', [at.call.id])
   expect(await close({ outcome: 'no_sale' })).toBe('open')
   await papers(at.rep).delete().in('id', [at.invoice.id, at.slip.id])
   expect((await books())[1]).toBe('complete')

@@ -336,6 +336,7 @@ describe('freeze', () => {
     document_no: ['X-1', kept],
     salesperson: ['X', kept],
     is_test: [true, kept],
+    again: [true, kept],
     created_at: [time, kept],
     signature_cleared_at: [time, kept],
     signature_cleared_by: [randomUUID(), kept],

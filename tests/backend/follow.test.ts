@@ -113,7 +113,11 @@ test('of calls that become one the paper takes over what came along; one with pa
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [document.id])
 
   const merged = await merge()
-  expect([merged.moved, merged.dropped, told(merged)]).toEqual([2, 2, { product: '77A null → 3', missing: ['500'] }])
+  expect([merged.moved, merged.dropped, told(merged)]).toEqual([
+    2,
+    2,
+    { product: '77A null → 3', missing: ['12 × 500'] },
+  ])
   expect(merged.visit.notes).toBe('rear door\nask for Sue')
   expect(await merge()).toEqual({ visit: merged.visit })
   expect(await paper(call)).toEqual(['product 002310 2 $21.25, 77A 3'])
@@ -134,7 +138,7 @@ test('what a pick was short of stays short until the order is another one', asyn
 })
 
 test.each<[string, (call: Press) => unknown, Order, Row]>([
-  ['signed', call => become(call, 'product', signed()), { '002310': 9, '500': 12 }, { product: '002310 still 6' }],
+  ['signed', call => become(call, 'product', signed()), { '002310': 9, '500': 12 }, { missing: ['3 × 002310'] }],
   [
     'signed for what is ordered no more',
     call => become(call, 'product', signed()),
@@ -145,14 +149,19 @@ test.each<[string, (call: Press) => unknown, Order, Row]>([
     'pulled by somebody else',
     call => become(call, 'product', { status: 'ordered', ordered_at: now(), pulled_by: at.mate.id }),
     { '002310': 9, '500': 24 },
-    { product: '002310 still 6', oem: '500 12 → 24' },
+    { missing: ['3 × 002310'], oem: '500 12 → 24' },
   ],
-  ['void', call => become(call, 'product', { status: 'void' }), { '002310': 9, '500': 12 }, { missing: ['002310'] }],
+  [
+    'void',
+    call => become(call, 'product', { status: 'void' }),
+    { '002310': 9, '500': 12 },
+    { missing: ['9 × 002310'] },
+  ],
   [
     'signed, and more was ordered',
     call => become(call, 'product', signed()),
     { '002310': 6, NEW: 1, '77A': -2, '500': 12 },
-    { missing: ['NEW', '77A'] },
+    { missing: ['1 × NEW', '2 × 77A'] },
   ],
   [
     'one of two that are open',
@@ -187,7 +196,7 @@ test('beside paper that is fixed a new invoice takes over what is changed, and b
 test('paper that was signed without signal says what was signed for, and its sender is told where the call says something else', async () => {
   const call = press(at, at.rep, { '002310': 6, '500': 12 })
   await raise(at.rep, { ...call, p_docs: [] })
-  await save(call, { '002310': 9, '500': 12 }, at.mate)
+  await save(call, { '002310': 2, '500': 12 }, at.mate)
   for (const doc of call.p_docs) doc.ink = signed()
   expect(told(await raise(at.rep, { ...call, p_save: null }))).toEqual({ product: '002310 still 6' })
   expect(await paper(call)).toEqual(['product 002310 6 $21.25', 'oem 500 12'])
@@ -310,7 +319,7 @@ test('saved, raised, pulled and signed at the same moment, twenty times over: ca
     const [line] = await backend.sql('select qty::float from rn_invoice_lines where invoice_id = $1', [id])
     // Of the two who wanted something of the invoice one was first, and the other one reads it.
     expect([line!.qty, told(saved), other.moved]).toEqual(
-      other.moved.length ? [5, { product: '002310 2 → 5' }, [id]] : [2, { product: '002310 still 2' }, []],
+      other.moved.length ? [5, { product: '002310 2 → 5' }, [id]] : [2, { missing: ['3 × 002310'] }, []],
     )
   }
 })

@@ -89,6 +89,33 @@ test('a line comes to the same cents on the page and in the database, by the pri
   }
 })
 
+test('a price is whole cents on file, whoever writes it: paper bills what the customer signs for', async () => {
+  const { id: distributor_id } = await aDistributor(backend)
+  const [list, { id: product_id }] = [
+    await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' }),
+    await aRow(backend, 'rn_products', { distributor_id, part_no: '115' }),
+  ]
+  const { client } = await backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id) })
+  const written = await client
+    .from('rn_price_list_items')
+    .insert({
+      distributor_id,
+      price_list_id: list.id,
+      product_id,
+      effective_from: '2020-01-01',
+      price: 30.005,
+    } as never)
+    .select('price')
+    .single()
+  expect(written.data).toEqual({ price: 30.01 })
+  const changed = await client
+    .from('rn_price_list_items')
+    .update({ price: 11.45 * 1.1 })
+    .eq('product_id', product_id)
+    .select('price')
+  expect(changed.data).toEqual([{ price: 12.6 }])
+})
+
 test('no line parts the page from the database, whatever it holds', async () => {
   const always = {
     cost: [640, 25.25, 0.01, 12.345, 0, 99.99, null],

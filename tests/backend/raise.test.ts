@@ -350,16 +350,21 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
-    'one that somebody else pulls stays as it is',
+    'one that somebody else pulls stays as it is, and the rest goes on another',
     {
       meanwhile: visit => invoice({ status: 'ordered', ordered_at: moment, pulled_by: at.mate.id })(visit),
-      paper: ['product ordered 002310×6, 77A×3', slip],
-      doc: { made: false, changes: null },
+      paper: ['product ordered 002310×6, 77A×3', slip, 'product draft NEW×1'],
+      doc: { made: true, changes: null },
     },
   ],
   [
-    'one that is signed stays as it is',
-    { meanwhile: invoice(signed), paper: ['product draft 002310×6, 77A×3', slip], doc: { made: false, changes: null } },
+    'one that is signed stays as it is where nothing more is ordered',
+    {
+      meanwhile: invoice(signed),
+      more: ({ p_save }) => Object.assign(p_save!.lines.at(-1), { ordered: null }),
+      paper: ['product draft 002310×6, 77A×3', slip],
+      doc: { made: false, changes: null },
+    },
   ],
   [
     'beside one that was shown a new one is made',
@@ -379,10 +384,10 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
-    'what somebody has signed for is made whatever stands',
+    'what somebody has signed for is made whatever stands, and a draft of the same goods shrinks by it',
     {
       more: asked => Object.assign(asked, { p_save: null }) && Object.assign(asked.p_docs[0]!, { ink: signed }),
-      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
+      paper: ['product draft 002310×2, 77A×3', slip, 'product draft 002310×4, NEW×1'],
       doc: { made: true },
     },
   ],
@@ -395,14 +400,14 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
-    'a call that orders nothing for a document any more empties it',
+    'a document for which its call orders nothing any more goes',
     {
       more({ p_docs, p_save }) {
         p_docs.splice(0, 1, { head: { id: p_docs[0]!.head.before }, lines: [], ink: null })
         for (const line of p_save!.lines) if (line.part_no !== '500') line.ordered = null
       },
-      paper: ['product draft –', slip],
-      doc: { made: false, changes: [{ now: null }, { now: null }] },
+      paper: [slip],
+      doc: { made: false, changes: null },
     },
   ],
   [

@@ -178,11 +178,14 @@ test('the first administrator is made with the distributor and gets in by a link
   await link()
   // Typed anew for a second start, the name may differ in its capitals.
   await welcome(backend.pool, { ...eva, distributor: 'NORTH Supply' }, backend.url, app)
-  const answer = await fetch((await link())!, { redirect: 'manual' })
-  const address = new URL(answer.headers.get('location')!)
+  const address = new URL((await link())!)
   expect(address.origin + address.pathname).toBe(`${app}app.html`)
-  const { access_token: token, type } = Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
-  expect(type).toBe('recovery')
+  const { type, token_hash } = Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
+  const answer = await fetch(`${backend.url}/auth/v1/verify`, {
+    method: 'POST',
+    body: JSON.stringify({ type, token_hash }),
+  })
+  const { access_token: token } = (await answer.json()) as { access_token: string }
   const headers = { authorization: `Bearer ${token}` }
   const profiles = await (
     await fetch(`${backend.url}/rest/v1/profiles?select=email,role,distributors(name)`, { headers })
@@ -194,7 +197,7 @@ test('the first administrator is made with the distributor and gets in by a link
 
   await fetch(`${backend.url}/auth/v1/user`, { method: 'PUT', headers, body: JSON.stringify({ password: 'counting' }) })
   // Whoever has lost it since is let in again, and nobody new.
-  expect(await link()).toContain('/auth/v1/verify?')
+  expect(await link()).toContain('#type=recovery&')
   expect(await welcome(backend.pool, { ...eva, email: 'gone@north.example' }, backend.url, app)).toBeNull()
   expect(
     await backend.sql(

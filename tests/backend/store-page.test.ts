@@ -146,7 +146,7 @@ describe('the shelf as its store sees it', () => {
         [store.id],
       )
     ).map(Object.values)
-  const price = (effective_from: string, amount: number) =>
+  const price = (effective_from: string, amount: number | null) =>
     aRow(backend, 'rn_price_list_items', {
       distributor_id: mine.id,
       price_list_id: list.id,
@@ -266,6 +266,8 @@ describe('the shelf as its store sees it', () => {
       },
     ])
     await price('2024-03-02', 1280)
+    // An import that reads no prices puts the part on its list.
+    await price('1900-01-01', null)
     await backend.sql('delete from rn_account_products where id = $1', [shelf.id])
     expect(await lines()).toEqual([])
     expect(await spans()).toMatchObject([

@@ -247,7 +247,7 @@ test('an order stated anew has not gone out short', async () => {
 })
 
 test('a count that lands after the last signature leaves the call complete; a delivery taken back reopens it', async () => {
-  const job = count({ 'K7-5': { ordered: 10 } })
+  const job = count({ 'K7-5': { counted: 10 } })
   await send(who.rep, job)
   await aDocument(backend, store, { visit_id: job.head.id, status: 'signed', signed_on_paper: true })
   const status = async (values: Row) =>

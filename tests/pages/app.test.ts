@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, describe, expect, test } from 'vitest'
+import { resetLink } from '../../backend/auth/reset.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
@@ -143,10 +144,13 @@ describe('coming in', () => {
 
 describe('a forgotten password', () => {
   test('is asked about in the same words for every address, also after a link that has run out', async () => {
-    const page = await open('app.html#error=access_denied&error_code=otp_expired&error_description=expired')
-    await soon(() => page.locator('#loginMsg').textContent()).toBe(
-      'This link has expired or was already used. Ask for a new one.',
+    const page = await open('app.html#type=recovery&token_hash=gone')
+    for (const box of ['#rvPass', '#rvAgain']) await page.locator(box).fill('a new road')
+    await page.locator('#rvSet').click()
+    await soon(() => page.locator('#rvMsg').textContent()).toBe(
+      'This link has expired or was already used. Go back to sign in and ask for a new one.',
     )
+    await page.locator('#rvBack').click()
     await page.locator('#email').fill(' rae@marsh.example ')
     await page.getByText('Forgot your password?').click()
     expect(await page.locator('#rsEmail').inputValue()).toBe('rae@marsh.example')
@@ -172,24 +176,14 @@ describe('a forgotten password', () => {
   test('a link opened where the admin is signed in shows nothing of the admin’s, and takes their place only with a password', async () => {
     const page = await enter(admin)
     await soon(() => heading(page)).toBe('Home')
-    const {
-      data: { session },
-    } = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
-    const { access_token, refresh_token } = session!
-    const link = new URLSearchParams({
-      access_token,
-      refresh_token,
-      expires_in: '3600',
-      token_type: 'bearer',
-      type: 'recovery',
-    })
+    const link = () => resetLink({ pool: site.backend.pool, url: '', returnTo: [`${site.url}app.html`] }, rep.id, null)
     await page.goto('install.html')
     const reads: string[] = []
     site.line.by(async ({ path }, pass) => {
       reads.push(path)
       return pass()
     })
-    await page.goto(`app.html#${link}`)
+    await page.goto(await link())
     await page.locator('#rvPass').waitFor()
     expect([await page.locator('.view.on').count(), await page.locator('#loginCard').isVisible()]).toEqual([0, false])
     expect(await page.locator('header').textContent()).not.toContain('ann@')
@@ -214,7 +208,7 @@ describe('a forgotten password', () => {
     await soon(() => heading(page)).toBe('Home')
 
     await page.goto('install.html')
-    await page.goto(`app.html#${link}`)
+    await page.goto(await link())
     await set('a new road', 'a new road')
     await page.getByRole('button', { name: 'Set password and sign in' }).click()
     await soon(() => heading(page)).toBe('Territory 12')

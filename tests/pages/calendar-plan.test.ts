@@ -131,10 +131,37 @@ test('a series is born on a day, and one of its occurrences goes its own way', a
     'Alpha calls every 2 weeks, and its series runs from 9/28. Dropping it on Monday 10/12.',
   )
   await answer(page, 'Just this day')
+  await settles(() => message(page)).toBe('Alpha is back on Monday 10/12.')
+  await move('10-12', '10-14')
+  await answer(page, 'This visit only')
+  await settles(() => callOn(page, '10-14').count()).toBe(1)
+  expect((await rows(alpha))[1]).toEqual({ day: '10-14', rule: '10-12', pinned: true, status: 'planned' })
+  expect(await plan()).toEqual(everyOther.with(1, '10-14'))
+
+  await drag(page, inPool(page, 'Alpha'), day(page, '10-16'))
+  await answer(page, 'Just this day')
   await settles(() => message(page)).toBe(
-    'Alpha added on Monday 10/12 as a one-off; its every-2-week series still runs from 9/28.',
+    'Alpha added on Friday 10/16 as a one-off; its every-2-week series still runs from 9/28.',
   )
-  expect((await rows(alpha))[1]).toEqual({ day: '10-12', rule: null, pinned: true, status: 'planned' })
+})
+
+test('this and the following visits go to another day: the visits before it stay, and none stands twice', async () => {
+  await repeating('Alpha', 1, '2026-09-29')
+  const page = await calendar()
+  await page.locator('#span').selectOption('2')
+  const follow = async (from: string, to: string) => {
+    await drag(page, callOn(page, from), day(page, to), 0.9)
+    await answer(page, 'This and following visits')
+    await settles(() => callOn(page, to).count()).toBe(1)
+    await quiet(page)
+    return (await plan()).slice(0, 4)
+  }
+  expect(await follow('10-06', '10-07')).toEqual(['09-29', '10-07', '10-14', '10-21'])
+
+  await drag(page, callOn(page, '10-07'), day(page, '10-08'), 0.9)
+  await answer(page, 'This visit only')
+  await settles(() => callOn(page, '10-08').count()).toBe(1)
+  expect(await follow('10-08', '10-09')).toEqual(['09-29', '10-09', '10-16', '10-23'])
 })
 
 describe('a card that is dropped', () => {
@@ -220,7 +247,10 @@ describe('a card that is dropped', () => {
     await drag(page, inPool(page, 'Alpha'), day(page, '09-30'))
     await answer(page, 'Move the series here — every 4 weeks from Wednesday 9/30')
     await settles(() => message(page)).toBe('Alpha now calls every 4 weeks from Wednesday 9/30.')
-    expect([await onDay(page, '09-30'), await plan()]).toEqual(['Alpha every 4 wk', ['09-30', '10-28', '11-25']])
+    expect([await onDay(page, '09-30'), await plan()]).toEqual([
+      'Alpha every 4 wk',
+      ['09-28 skipped', '09-30', '10-28', '11-25'],
+    ])
   })
 
   test('stays where it was without signal, and the others with it', async () => {
@@ -290,22 +320,15 @@ describe('a frequency', () => {
     expect(await plan()).toEqual(['09-30', '10-27'])
   })
 
-  test.each([
-    ['rn_account_settings', 'POST'],
-    ['rn_planned_calls', 'DELETE'],
-    ['rn_planned_calls', 'PATCH'],
-  ])('that is taken away half way leaves the call that was pressed: %s %s', async (table, method) => {
+  test('that is refused changes nothing', async () => {
     await repeating('Alpha', 4, '2026-09-28')
     const page = await calendar()
     await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
-    site.line.by(refusing(table, method))
+    const before = await plan()
+    site.line.by(refusing('rpc/rn_series_change', 'POST'))
     await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
     await settles(() => words(page, '#freqMsg')).toBe('Not saved: out of order')
-    site.line.by()
-    await page.locator('#freqCancel').click()
-    await page.reload()
-    await settles(() => onDay(page, '09-28')).toMatch('Alpha')
-    expect((await plan())[0]).toBe('09-28')
+    expect(await plan()).toEqual(before)
   })
 
   test.each(['No frequency', 'Weekly'])('is not changed on a card that has gone meanwhile: %s', async name => {
@@ -432,24 +455,22 @@ describe('days that are cleared', () => {
       pinned: false,
       status: 'planned',
     }))
-    expect([await rows(alpha), await rows(birch)]).toEqual([series, series])
+    expect([await rows(alpha), (await rows(birch)).slice(0, 3)]).toEqual([series, series])
     await page.reload()
     await settles(() => callOn(page, '10-02').count()).toBe(2)
-    expect(await rows(birch)).toEqual(series)
+    expect((await rows(birch)).slice(0, 3)).toEqual(series)
   })
 
-  test('say so where a call has moved, its answer was lost, and its schedule stayed', async () => {
+  test('have gone along where only the answer was lost', async () => {
     const birch = await repeating('Birch', 4, '2026-09-28')
     await planned(birch, '2026-10-01', { rule_date: '2026-09-28', pinned: true })
     const page = await calendar()
     await settles(() => callOn(page, '10-01').count()).toBe(1)
     await pick(page, '10-01')
     await drag(page, day(page, '10-01'), day(page, '10-02'))
-    site.line.by(losing('rn_planned_calls', 'PATCH'))
+    site.line.by(losing('rn_series_change', 'POST'))
     await answer(page, "Move them and re-phase — each account's whole schedule shifts to follow")
-    await settles(() => message(page)).toBe(
-      '0 calls moved · schedules re-phased · 1 could not move — Birch → 10/2: its schedule did not follow',
-    )
+    await settles(() => message(page)).toBe('1 call moved · schedules re-phased')
   })
 })
 

@@ -390,6 +390,45 @@ test('a call that was merged away is gone from the list and from the columns of 
   expect(await page.locator('#openList li').count()).toBe(1)
 })
 
+test('calls go to the one that a colleague has merged them into meanwhile, with the notes of both', async () => {
+  const old = await called({ A1: 9 }, { visit_date: '2026-10-12', notes: 'rear door' })
+  const young = await called({ B2: 1 }, { notes: 'ring Pat' })
+  await page.reload()
+  await press(main)
+  await page.locator('#mAsk.on').waitFor()
+  await rep.client.rpc('rn_visit_merge', { p_kept: String(old.id), p_others: [String(young.id)] })
+  await answer('Merge the 2 into one')
+  await settles(said).toMatch(/^Merged 2 saved visits into one\./)
+  expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['9', '1'])
+
+  const third = await called({}, { visit_date: '2026-10-12', notes: 'ask for Sue' })
+  expect(await page.locator('#visitNotes').inputValue()).toBe('rear door\nring Pat')
+  await page.locator('#visitNotes').fill('rear door')
+  await rep.client.rpc('rn_visit_merge', { p_kept: String(old.id), p_others: [String(third.id)] })
+  await save(/^Saved \d/)
+  expect(await page.locator('#visitNotes').inputValue()).toBe('rear door\nask for Sue')
+})
+
+test('a discard names the special orders that go, and what went of the paper where it stops half way', async () => {
+  const { id: visit_id } = await called({ A1: 9 })
+  const draft = await aDocument(site.backend, main, { visit_id })
+  const paper = await aDocument(site.backend, main, { visit_id, kind: 'oem', status: 'issued' })
+  const request = { distributor_id: main.distributor_id, account_id: main.id, visit_id, requested_by: rep.id }
+  await aRow(site.backend, 'rn_special_orders', { ...request, part_no: 'S', qty: 2 })
+  await aRow(site.backend, 'rn_special_orders', { ...request, part_no: 'T', qty: 4, approved_at: '2026-10-13T10:00Z' })
+  await page.reload()
+  await openStore()
+  await settles(() => words('#sheetPaper')).toContain(`Invoice ${draft.document_no}`)
+  await page.locator('#cancelVisit').click()
+  await settles(() => words('#askBody')).toContain(
+    'Its special order request goes, too: 2 × S. The special order is approved, and still comes for this store: 4 × T.',
+  )
+  await site.backend.sql(`update rn_invoices set signed_on_paper = true where id = $1`, [paper.id])
+  await answer('Discard the visit and void its paper')
+  await settles(said).toMatch(/^Not discarded — this paper could not be cleared: OEM slip/)
+  expect(await words('#sheetPaper')).not.toContain(String(draft.document_no))
+})
+
 test('calls that became one are said to be, also where that one cannot be opened or nothing answered', async () => {
   for (const [line, told] of [
     [

@@ -468,7 +468,7 @@ describe('prices', () => {
       ['Fleet', '2026-09-25', 9.75, 'manual', null],
       ['Standard', '1900-01-01', null, null, null],
       ['Standard', '2026-01-01', 4, 'master', 2],
-      ['Standard', '2026-10-01', 5.125, 'manual', null],
+      ['Standard', '2026-10-01', 5.13, 'manual', null],
       ['Yard', '2026-09-25', null, null, 0.5],
     ])
   })

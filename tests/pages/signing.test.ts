@@ -98,6 +98,30 @@ async function sign(button = '#signSave'): Promise<void> {
   await page.locator('#mSign.on').waitFor({ state: 'hidden' })
 }
 
+test('a store pays for what it signs for, whichever document the window was opened on, and each invoice gets its part', async () => {
+  await begin({ account: { terms: 'COD' } })
+  const second = await another({}, { qty: 2 })
+  await open(call.slip)
+  await openWindow()
+  const shown = async () => [await words('#payNote'), await value('#payAmount')]
+  expect(await shown()).toEqual(['The invoices total $170.00.', '170.00'])
+  const ticks = page.locator('#signDocs input[type=checkbox]:enabled')
+  await page.locator('#payRef').fill('77')
+  await ticks.last().uncheck()
+  expect([...(await shown()), await value('#payRef')]).toEqual(['The document totals $127.50.', '127.50', '77'])
+  await ticks.first().uncheck()
+  expect(await page.locator('#payWrap').isVisible()).toBe(false)
+  for (const tick of await ticks.all()) await tick.check()
+  await page.locator('#payAmount').fill('150')
+  await draw()
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toMatchObject([
+    { invoice_id: call.invoice.id, method: 'check', amount: 127.5 },
+    { invoice_id: second.id, method: 'check', amount: 22.5 },
+  ])
+})
+
 test('one signature covers the call, Undo takes it back, and its money moves to the paper raised anew', async () => {
   await begin({ account: { terms: 'COD' } })
   await open(

@@ -172,7 +172,7 @@ test.each<[name: string, road: Road]>([
       ],
       button: 'Sign invoice VOD-000001 · then 1 more',
       leads:
-        /^Invoice VOD-000001: Saved\. Delivery paper updated — this call has more than one invoice still open, so those were left as they are/,
+        /^Invoice VOD-000001: Saved\. This call has more than one invoice still open, so those were left as they are/,
       paper: ['VOD-000001 draft A×6', 'VOD-000002 draft B×3'],
     },
   ],

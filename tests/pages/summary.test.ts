@@ -305,7 +305,7 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await site.backend.sql(`${pull}, pulled_by = $2, pulled_at = now() where account_id = $1`, [store.id, warehouse.id])
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(
-    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A × 6\. To add to the fixed lines, start a new order\.$/,
+    /^Saved [^.]*\. 2 × A is on no document yet — press Invoice or Submit for delivery to raise it\.$/,
   )
   // What is billed is what the paper says, and another invoice bills the rest.
   await summary()
@@ -340,7 +340,7 @@ test('who records no sale hears what paper that was signed meanwhile goes on say
   await page.locator('#lostWhy').selectOption('Store closed')
   await page.locator('#saveLost').click()
   await settles(() => words('#pickMsg')).toBe(
-    'Main St. Motors: no sale recorded and the call closed. The invoice VOD-000001 (signed) is fixed and still says A × 6. To add to the fixed lines, start a new order.',
+    'Main St. Motors: saved, but this is no stop without a sale, because the customer has signed for something. The invoice VOD-000001 (signed) is fixed and still says A × 6.',
   )
 })
 
@@ -367,7 +367,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
   await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · The invoice VOD-000001 (draft) is fixed and still says A × 6. R is on no document yet. Open the invoice',
+    'Main St. Motors · 3 × A, 2 × R are on no document yet. Open the invoice',
   )
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { expectedDates, nextFree } from '../../public/calendar/series/dates.ts'
+import { another } from '../../public/calendar/series/follow.ts'
 import { madeCalls, openCalls } from '../../public/calendar/series/made.ts'
 import { seedsOf, workOf, type Call } from '../../public/calendar/series/work.ts'
 import { nextCalls, poolMembers } from '../../public/calendar/grid/members.ts'
@@ -94,9 +95,9 @@ describe('what a plan lacks and has too much of', () => {
       every(null),
     ],
     [
-      'the old days, when it runs from another one',
+      'the old days, when it runs from another one: what lies before that stays',
       whole,
-      { add: ['09-29', '10-27', '11-24'], drop: ['09-28', '10-26', '11-23', '12-21'] },
+      { add: ['09-29', '10-27', '11-24'], drop: ['10-26', '11-23', '12-21'] },
       every(4, '2026-09-29', 2),
     ],
     ['nothing of a series that begins beyond the horizon', [due('2027-02-01')], {}, every(4, '2027-02-01')],
@@ -116,6 +117,23 @@ describe('what a plan lacks and has too much of', () => {
       [],
     ])
   })
+})
+
+test('another frequency begins with the call that it was chosen on, and none leaves that call alone', () => {
+  const weekly = every(1)
+  const calls = expectedDates(weekly, today, rnAddDays(today, 84)).map(day => due(day))
+  const chosen = (weeks: number | null) => {
+    const own = another(calls, weekly, calls[2]!, weeks, today)
+    const settings = new Map([['A', every(weeks, weeks ? '2026-10-12' : today)]])
+    const { add, drop } = workOf({ accounts: [A], settings, calls: own.map(one => ({ ...calls[0]!, ...one })) }, today)
+    expect(add).toEqual([])
+    return own.filter(({ id }) => !drop.some(call => call.id === id)).map(({ planned_on }) => planned_on.slice(5))
+  }
+  expect([chosen(4), chosen(null), chosen(1).length]).toEqual([
+    ['09-28', '10-05', '10-12', '11-09', '12-07'],
+    ['10-12'],
+    13,
+  ])
 })
 
 describe('a visit makes', () => {

@@ -37,6 +37,20 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
   ])
 })
 
+test.each([
+  ['typed on a blank call', '', 'ring Pat', 'rear door', 'ring Pat\nrear door'],
+  ['went on with', 'ring Pat', 'ring Pat at 9', 'ring Pat\nrear door', 'ring Pat at 9\nrear door'],
+  ['shortened', 'ring Pat at 9', 'ring Pat', 'ring Pat at 9\nrear door', 'ring Pat\nrear door'],
+  ['emptied', 'ring Pat', '', 'ring Pat\nrear door', 'rear door'],
+  ['landed before', 'ring Pat', 'ring Pat at 9', 'ring Pat at 9\nrear door', 'ring Pat at 9\nrear door'],
+  ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
+])('notes that another call has brought along stay beside those that were %s here', (_, known, own, stands, now) => {
+  const there = stand(stands, {})
+  Object.assign(there.head, { merged: ['another'] })
+  const job = { ...stand(own, {}), parRows: [], known: { at: null, ...stand(known, {}) } } as unknown as VisitJob
+  for (const isLate of [false, true]) expect(laidOnto(job, there, { at: null, ...there }, isLate).head.notes).toBe(now)
+})
+
 test('of a stock level that two sheets hold, the one that was changed last stands', () => {
   const job = (pars: Counts, shelf?: Counts) => {
     const rows = (of: Counts) => Object.entries(of).map(([part_no, par]) => ({ part_no, par, active: true }))

@@ -54,7 +54,7 @@ test('a number is read, a blank is nothing, and anything else is neither', () =>
 })
 
 test('an empty answer is an answer', async () => {
-  const { Sheets } = await opened({ A: [[{ t: 's', f: 'IF(1,"")', v: '' } as CellObject, 1]] })
+  const { Sheets } = await opened({ A: [[{ t: 's', f: 'IF(1,"")', v: '' }, 1]] })
   expect(rowsOf(Sheets.A!)).toEqual([['', 1]])
 })
 

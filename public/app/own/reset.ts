@@ -1,17 +1,11 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
+import type { User } from '@supabase/supabase-js'
 import type { Card } from '../card.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
-import { rnLeaveResetLink, rnResetOwner, rnResetPassword } from '../../session/index.ts'
+import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 import { passwordProblem } from './password.ts'
-
-/** A reset link that is no good any more leads back here without a word. */
-const isLinkDead = location.hash.includes('error_code=otp_expired')
-
-export function sayDeadLink(): void {
-  if (isLinkDead) tell('loginMsg', 'This link has expired or was already used. Ask for a new one.')
-}
 
 const faces = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
@@ -54,20 +48,17 @@ async function sendLink(): Promise<void> {
 }
 
 /** Whoever sent the link may not be whom it is shown to: nobody's place is taken without a word. */
-async function mayTakeOver(): Promise<boolean> {
+async function mayTakeOver(owner: User): Promise<boolean> {
   const { session } = (await client.auth.getSession()).data
-  if (!session) return true
-  const owner = await rnResetOwner(client)
-  if (owner?.id === session.user.id) return true
+  if (!session || owner.id === session.user.id) return true
   return rnConfirm(
-    `Sign in as ${owner?.email ?? 'somebody else'} on this device?\n\n${session.user.email} is signed in here now, and will be signed out.`,
+    `Sign in as ${owner.email} on this device?\n\n${session.user.email} is signed in here now, and will be signed out.`,
     { ok: 'Set password and sign in', cancel: 'Leave it', costs: true },
   )
 }
 
 async function writePassword(password: string): Promise<string | null> {
-  if (!(await mayTakeOver())) return ''
-  const refused = await rnResetPassword(client, password)
+  const refused = await rnResetPassword(client, password, mayTakeOver)
   boxOf('rvPass').value = boxOf('rvAgain').value = ''
   return refused
 }

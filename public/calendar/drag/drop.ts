@@ -3,9 +3,9 @@ import { askChoice, client } from '../../page/index.ts'
 import { html } from '../../theme/index.ts'
 import { change, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
-import { fail, mayPlan, say } from '../message.ts'
-import { moveSeries, runsFrom } from '../series/anchor.ts'
+import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
+import { moveSeries, putSeries, runsFrom } from '../series/move.ts'
 import type { Account, Call } from '../series/work.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
@@ -44,7 +44,7 @@ async function moveCall(call: Call, day: string, position: number): Promise<void
           () => callWith(id)?.planned_on === day,
         )
       : await change(
-          () => moveSeries(account!, day),
+          () => moveSeries(account_id, day, call),
           () => runsFrom(account_id, day),
         )
   if (isMoved) await settleAt(account_id, day, position)
@@ -57,7 +57,10 @@ async function dropCall(call: Call, day: string, position: number): Promise<void
   else await (isHere ? reorder(call, position) : moveCall(call, day, position))
 }
 
-/** A row that was taken off that day comes back as this call, and one that was made there meanwhile is marked again by the next load. */
+/**
+ * A row that was taken off that day comes back as this call, and goes on standing for its occurrence. One that was made there meanwhile is marked
+ * again by the next load.
+ */
 async function placeOnce(
   { id: account_id, distributor_id, name }: Account,
   day: string,
@@ -65,12 +68,13 @@ async function placeOnce(
 ): Promise<void> {
   const weeks = frequencyOf(account_id)
   const anchor = page.SETTINGS.get(account_id)?.call_anchor
+  const off = page.CALLS.find(call => call.account_id === account_id && call.planned_on === day)
   const row = {
     distributor_id,
     territory_id: page.TERR!.id,
     account_id,
     planned_on: day,
-    rule_date: null,
+    rule_date: off?.rule_date ?? null,
     pinned: true,
     status: 'planned',
     visit_id: null,
@@ -82,23 +86,17 @@ async function placeOnce(
   )
   if (!isPlaced) return
   if (!(await settleAt(account_id, day, position))) return
+  if (off?.rule_date) return say(`${name} is back on ${dated(day)}.`)
   const rest = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${rest}.`)
 }
 
 async function placeSeries(account: Account, day: string, position: number): Promise<void> {
-  let left: { message: string } | null = null
   const isPlaced = await change(
-    async () => {
-      const answer = await moveSeries(account, day)
-      left = answer.left
-      return answer
-    },
+    () => putSeries(account.id, day),
     () => runsFrom(account.id, day),
   )
-  if (!isPlaced) return
-  if (left) return fail(left)
-  if (await settleAt(account.id, day, position))
+  if (isPlaced && (await settleAt(account.id, day, position)))
     say(`${account.name} now calls every ${frequencyOf(account.id)} weeks from ${dated(day)}.`)
 }
 

@@ -5,7 +5,7 @@ import type { Call } from '../series/work.ts'
 type Seen = Pick<Call, 'id' | 'planned_on'>
 
 /** Only where it still stands as it was seen. */
-export const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
+const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
   client
     .from('rn_planned_calls')
     .update({ ...values, updated_at: new Date().toISOString() })
@@ -14,9 +14,8 @@ export const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
     .eq('status', 'planned')
     .select('id')
 
-/** The occurrence that it stands for stays spoken for, unless it is told otherwise. */
-export const moveOne = (call: Seen, day: string, rule: Partial<Pick<Call, 'rule_date'>> = {}) =>
-  changing(call, { ...rule, planned_on: day, pinned: true })
+/** The occurrence that it stands for stays spoken for. */
+export const moveOne = (call: Seen, day: string) => changing(call, { planned_on: day, pinned: true })
 
 export const takeOff = (call: Seen) => changing(call, { status: 'skipped' })
 

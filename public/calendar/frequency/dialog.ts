@@ -67,7 +67,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
   const account = accountWith(id)
   if (!account) return closeFreq()
   tell('freqMsg', '')
-  const why = await working('mFreq', () => inTurn(() => writeFrequency(account, weeks, call)))
+  const why = await working('mFreq', () => inTurn(() => writeFrequency(id, weeks, call)))
   if (why === MOVED_ON) {
     closeFreq()
     await inTurn(loadAll)

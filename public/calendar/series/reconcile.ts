@@ -3,21 +3,27 @@ import { isLive, lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page, type Settings } from '../state.ts'
-import { anchorSeries } from './anchor.ts'
+import { dowOf } from '../words.ts'
 import { madeCalls, openCalls, type Visit } from './made.ts'
 import { seedsOf, workOf, type Call, type Plan, type Work } from './work.ts'
 
 const now = () => new Date().toISOString()
 const calls = () => client.from('rn_planned_calls')
 
+/** Where another page has taken the frequency away meanwhile, there is nothing to anchor. */
+const anchorSeries = (account: string, day: string) =>
+  client
+    .from('rn_account_settings')
+    .update({ call_anchor: day, call_dow: dowOf(day), updated_at: now() })
+    .eq('account_id', account)
+    .gt('call_frequency_weeks', 0)
+    .select()
+
 /** A frequency that was set without a day to start from runs from the store's first call. */
 async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>): Promise<void> {
   for (const seed of seedsOf({ accounts, settings, calls: plan })) {
     const { account_id, planned_on } = seed
-    const { data } = await anchorSeries(
-      accounts.find(({ id }) => id === account_id)!,
-      planned_on,
-    )
+    const { data } = await anchorSeries(account_id, planned_on)
     if (!data?.length) continue
     settings.set(account_id, data[0]!)
     if (seed.rule_date) continue

@@ -48,18 +48,21 @@ export function workOf({ accounts, settings, calls }: Plan, today: string): Work
   const work: Work = { add: [], drop: [], unpin: [] }
   for (const account of accounts) {
     const own = callsOf.get(account.id) ?? []
+    const series = settings.get(account.id)
     const spokenFor = new Set(own.map(({ rule_date }) => rule_date))
     // The database holds one row for a store and a day, and leaves out another.
     const taken = new Set(own.map(({ planned_on }) => planned_on))
     // A series may have been given its first call beyond the horizon.
     const last = [...spokenFor].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
-    const wanted = expectedDates(settings.get(account.id), today, last)
+    const wanted = expectedDates(series, today, last)
     for (const day of wanted)
       if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
+      // What lies before the day that a series runs from is left of its former rhythm, and stays.
+      const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')
       // Without its pin, a call that the series does not want would be dropped by the next load.
-      const isSafe = call.planned_on < today || wanted.includes(call.rule_date)
+      const isSafe = call.planned_on < today || isBefore || wanted.includes(call.rule_date)
       if (call.pinned && isSafe && call.planned_on === call.rule_date) work.unpin.push(call)
       if (!call.pinned && !isSafe && !call.visit_id) work.drop.push(call)
     }

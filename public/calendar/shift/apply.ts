@@ -1,14 +1,13 @@
 // Moves the calls of the days that are cleared, and back.
 import { NO_SIGNAL } from '../../data/index.ts'
-import { rnToday } from '../../session/index.ts'
-import { $, counted, html } from '../../theme/index.ts'
+import { $, counted, grouped, html } from '../../theme/index.ts'
 import { atWork, inTurn, type Answer } from '../change.ts'
 import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
 import { say } from '../message.ts'
-import { moveSeries, runsFrom } from '../series/anchor.ts'
+import { callsOf, moveSeries, runsFrom, TAKEN } from '../series/move.ts'
 import { stands } from '../series/work.ts'
-import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
+import { frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 import { shiftMode } from './mode.ts'
 import type { Move, Shift } from './plan.ts'
@@ -23,8 +22,7 @@ type Outcome = true | string | null
 const changed = 'has changed meanwhile'
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
-  if (error)
-    return status ? (/duplicate key/i.test(error.message) ? 'already has a call that day' : error.message) : null
+  if (error) return status ? (/duplicate key/i.test(error.message) ? TAKEN : error.message) : null
   return !!data?.length || changed
 }
 
@@ -55,34 +53,44 @@ async function settled(
 
 const isThere = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)
 
-async function moveAlone({ call: id, from, to }: Move, rule?: Parameters<typeof moveOne>[2]): Promise<Outcome> {
-  return outcomeOf(await moveOne({ id, planned_on: from }, to, rule))
+async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
+  return outcomeOf(await moveOne({ id, planned_on: from }, to))
 }
 
-/** A series takes its own calls of the future along. Any other goes by itself, and the first one begins the series. */
-async function moveAlong(move: Move, isFirst: boolean): Promise<Outcome> {
-  const { account: store, from, to, was_pinned } = move
-  const account = accountWith(store)
-  if (!account || !frequencyOf(store)) return moveAlone(move)
-  const moved = was_pinned || from < rnToday() ? await moveAlone(move, isFirst ? { rule_date: to } : {}) : true
-  return moved === true ? outcomeOf(await moveSeries(account, to)) : moved
+/** The earliest of a store's calls takes its series along. What was placed by hand goes by itself. */
+async function moveAlong(moves: Move[]): Promise<Outcome> {
+  const { account, call: first, to } = moves.at(-1)!
+  const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
+  const own = callsOf(account).map(call => {
+    const move = call.id === first ? undefined : byHand.get(call.id)
+    return move ? { ...call, planned_on: move.to } : call
+  })
+  const call = own.find(({ id }) => id === first)
+  return call ? outcomeOf(await moveSeries(account, to, call, own)) : changed
 }
 
 /** `follow`: the series run from where their calls land. */
 export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
   inTurn(async () => {
     const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
-    // The earliest day is handled last: it is where a store's series begins.
-    const begins = new Map(moves.map(move => [move.account, move]))
+    const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
+    // The earliest day comes last: it is where a store's series begins.
+    const ofStore = grouped(moves, ({ account }) => account)
+    const along = new Map<string, Outcome>()
     const outcomes = await atWork(() =>
       settled(
         moves,
-        async move =>
-          !isThere(move) ? '' : isRephased ? moveAlong(move, begins.get(move.account) === move) : moveAlone(move),
-        ({ account, to }) => {
-          const isLeftBehind = isRephased && frequencyOf(account) && !runsFrom(account, begins.get(account)!.to)
-          return isCalledOn(account, to) && (!isLeftBehind || 'its schedule did not follow')
+        async move => {
+          const { account } = move
+          if (!isThere(move)) return ''
+          if (!isFollowed(move)) return moveAlone(move)
+          if (!along.has(account)) along.set(account, await moveAlong(ofStore.get(account)!))
+          return along.get(account)!
         },
+        move =>
+          isFollowed(move)
+            ? runsFrom(move.account, ofStore.get(move.account)!.at(-1)!.to)
+            : isCalledOn(move.account, move.to),
       ),
     )
 

@@ -144,8 +144,9 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   )
   const refused = refusal(answer, 0)
   if (refused) return `Failed saving price: ${refused}`
-  if (!answer.data!.length) return null
-  assign(held, now, along)
+  const [written] = answer.data!
+  if (!written) return null
+  assign(held, { price: written.price, price_source: written.price_source })
   showWritten(line, held)
   return null
 }

@@ -1,10 +1,10 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
-import type { PaperView } from '../../data/index.ts'
+import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
 import { boxOf, tell } from '../../page/index.ts'
-import { toCents, money } from '../../session/index.ts'
+import { money, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { termsOf } from './terms.ts'
+import { termsOf, totalOf, type Due } from './terms.ts'
 
 const PAY_CHOICES = { charge: 'Charge to account', check: 'Check', cash: 'Cash', card: 'Credit Card' }
 type Choice = keyof typeof PAY_CHOICES
@@ -19,9 +19,13 @@ const blank = 'Leave the amount blank if nothing was handed over.'
 
 /** An independent shop's own answer; null where the window does not ask. */
 let PAY_PICK: { choice: Choice | null } | null = null
+/** The invoices that are signed for. */
+let DUES: Due[] = []
+/** What they come to. */
 let total = 0
 
-const totals = () => (total ? `The document totals ${money(total)}.` : '')
+const totals = () => (total ? `${DUES.length > 1 ? 'The invoices total' : 'The document totals'} ${money(total)}.` : '')
+const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const note = (words: string) => {
   $('payNote').textContent = words
@@ -40,11 +44,13 @@ function openFields(method: string, amount: number | string, reference = ''): vo
   sayPayRef()
 }
 
-export function drawPayment(paper: PaperView): void {
-  const { kind } = paper.doc
-  const { method, cod, shop, taken } = termsOf(paper)
+/** `covered`: what is signed for, the window's own document first. */
+export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
+  const { method, cod, shop, dues } = termsOf(paper, covered)
+  const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
-  total = toCents(paper.lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0))
+  DUES = dues
+  total = totalOf(dues.length ? covered.filter(one => dues.some(({ id }) => id === one.id)) : [paper])
   $('payWrap').hidden = kind === 'oem'
   $('payFields').hidden = $('payPick').hidden = true
   $('payCard').hidden = kind !== 'product' || !!shop || method !== 'card'
@@ -54,14 +60,26 @@ export function drawPayment(paper: PaperView): void {
     return how(
       html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
     )
+  const isTaken = dues.some(({ taken }) => taken)
   if (shop) askPayPick(shop.last as Choice | null)
-  else if (method === 'net30') sayBilled(!taken)
+  else if (method === 'net30') sayBilled(!isTaken)
   else {
     how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
     openFields(method, total)
     note(totals())
   }
-  if (taken) bringAlong(taken)
+  if (isTaken) bringAlong()
+}
+
+/** Other documents are signed for now: what was typed stays, but for an amount that was all that was due. */
+export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
+  const [method, amount, reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value) as string[]
+  const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]
+  drawPayment(paper, covered)
+  if (choice && PAY_PICK) pickPay(choice)
+  if (!wasOpen || !DUES.length) return
+  $('payHow').querySelector('button')?.remove()
+  openFields(method!, Number(amount) === wasDue ? due() : amount!, reference)
 }
 
 /** A store that is billed sometimes hands something over for one document. */
@@ -78,12 +96,14 @@ function sayBilled(offersToPay: boolean): void {
 }
 
 /** What is on record is stated anew. The money of a void document counts once: it moves to the one that replaces it. */
-function bringAlong({ invoice_id, method, amount, reference }: NonNullable<PaperView['taken']>): void {
-  if (PAY_PICK) pickPay(method as Choice)
-  openFields(method, amount, reference ?? '')
-  if (invoice_id === page.SHOWING?.id) return note(totals())
-  const from = page.ROWS.find(({ id }) => id === invoice_id)?.document_no ?? 'the void document'
-  note(`${totals()} ${money(amount)} was already taken on ${from}, which is void: it moves to this document.`)
+function bringAlong(): void {
+  const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
+  if (PAY_PICK) pickPay(first.method as Choice)
+  openFields(first.method, due(), first.reference ?? '')
+  const moving = DUES.find(({ id, taken }) => taken && taken.invoice_id !== id)?.taken
+  if (!moving) return note(totals())
+  const from = page.ROWS.find(({ id }) => id === moving.invoice_id)?.document_no ?? 'the void document'
+  note(`${totals()} ${money(moving.amount)} was already taken on ${from}, which is void: it moves to this document.`)
 }
 
 function askPayPick(last: Choice | null): void {
@@ -131,15 +151,23 @@ export function payProblem(): string | null {
 /** What an independent shop has said. */
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
-/** What was handed over: nothing, where there is no amount. Null where nobody is asked. */
-export function paidNow(): { method: string; amount: number | null; reference: string | null } | null {
-  if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return null
-  const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
-  return {
-    method: boxOf('payMethod').value,
-    amount: amount > 0 ? amount : null,
-    reference: boxOf('payRef').value.trim() || null,
-  }
+/** What was handed over, for each invoice its part: nothing, where there is no amount. None where nobody is asked. `ids`: for payments that are new. */
+export function paidNow(ids: Map<string, string>): Signature['payments'] {
+  if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []
+  let left = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
+  return DUES.map(({ id, share, taken }, i) => {
+    const amount = i === DUES.length - 1 ? left : Math.min(left, share)
+    left = toCents(left - amount)
+    return {
+      id: taken?.id ?? ids.get(id)!,
+      invoice_id: id,
+      method: boxOf('payMethod').value,
+      amount: amount > 0 ? amount : null,
+      reference: boxOf('payRef').value.trim() || null,
+      received_on: rnToday(),
+      week_ending: rnBookedWeek(),
+    }
+  })
 }
 
 export function wirePayment(): void {

@@ -1,23 +1,45 @@
-// How a store pays for a document, as far as it can be known before it signs.
-import type { PaperView } from '../../data/index.ts'
+// How a store pays for what one signature covers, as far as it can be known before it signs.
+import type { CallPaper, PaperView, Row } from '../../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../../paper/index.ts'
+import { toCents } from '../../session/index.ts'
+
+/** An invoice that is to be paid. */
+export interface Due {
+  id: string
+  /** What of the money is for this one. */
+  share: number
+  /** Money that is on record for it, or was taken on a void one of the same call. */
+  taken: Row<'rn_payments'> | null
+}
 
 interface Terms {
   method: PayMethod
   cod: boolean
   /** An independent shop says itself how it pays; `last` is what it said last time. */
   shop: { last: string | null } | null
-  /** Money that is on record for the document, or was taken on a void one of the same call. */
-  taken: PaperView['taken']
+  dues: Due[]
 }
 
-export function termsOf({ doc, store, last, payments, taken }: PaperView): Terms {
+export const totalOf = (papers: Pick<CallPaper, 'lines'>[]): number =>
+  toCents(papers.flatMap(({ lines }) => lines).reduce((sum, { amount }) => sum + Number(amount ?? 0), 0))
+
+export function termsOf({ store, last, taken }: PaperView, covered: CallPaper[]): Terms {
   // Nothing is collected for a slip or a credit memo.
-  if (doc.kind !== 'product') return { method: 'net30', cod: false, shop: null, taken: null }
+  const invoices = covered.filter(({ kind }) => kind === 'product')
+  const method = rnPayMethodOf(store)
+  const shop = store?.independent ? { last } : null
+  const unpaid = invoices.find(({ payment }) => !payment)
+  const takenFor = (one: CallPaper) => (one === unpaid ? taken : one.payment)
+  // Beside what a store has paid now after all, the rest is billed.
+  const isBilled = method === 'net30' && !shop && invoices.some(takenFor)
   return {
-    method: rnPayMethodOf(store),
+    method,
     cod: (store?.terms ?? '').trim().toUpperCase() === 'COD',
-    shop: store?.independent ? { last } : null,
-    taken: payments[0] ?? taken,
+    shop,
+    dues: invoices.map(one => ({
+      id: one.id,
+      share: Number(takenFor(one)?.amount ?? (isBilled ? 0 : totalOf([one]))),
+      taken: takenFor(one),
+    })),
   }
 }

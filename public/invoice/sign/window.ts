@@ -1,16 +1,7 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders and its money.
 import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import { client, mistypedMachines, pressed, refocus, signBox, still, tell, type SignBox } from '../../page/index.ts'
-import {
-  closeModal,
-  isInked,
-  money,
-  openModal,
-  rnBookedWeek,
-  rnKindLabel,
-  rnToday,
-  usDate,
-} from '../../session/index.ts'
+import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
 import { $, html, rnSay } from '../../theme/index.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { isHeaded } from '../letterhead.ts'
@@ -21,14 +12,14 @@ import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
 import { notEnough } from '../submit/van.ts'
 import { clearSign } from './clear.ts'
 import { drawSignDocs, keepChosen, signDocsChosen, type Chosen } from './papers.ts'
-import { drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
-import { termsOf } from './terms.ts'
+import { coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
 
 /** One signature keeps its ids for as long as its window is open: sent again, it is the same one. */
 interface Signing {
   paper: PaperView
   ink_id: string
-  payment_id: string
+  /** Of the payment that each document may get. */
+  payment_ids: Map<string, string>
   /** An answer was lost: it may have landed. */
   isUnheard: boolean
 }
@@ -38,6 +29,8 @@ let box: SignBox
 
 const MOVED = 'This document changed under you — reloading.'
 const SIGNED = 'Signed. Submit commits it.'
+
+const covered = () => signDocsChosen().map(({ paper }) => paper)
 
 /** Whoever signs does so for what shows: nothing is read for it. */
 async function openSign(): Promise<void> {
@@ -57,14 +50,14 @@ async function openSign(): Promise<void> {
   SIGNING = {
     paper,
     ink_id: crypto.randomUUID(),
-    payment_id: termsOf(paper).taken?.id ?? crypto.randomUUID(),
+    payment_ids: new Map(paper.call.map(({ id }) => [id, crypto.randomUUID()])),
     isUnheard: false,
   }
   box.begin(doc.received_by, paper.signers)
   $('signSub').textContent =
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
-  drawPayment(paper)
+  drawPayment(paper, covered())
   openModal('mSign', undefined, box.mayLeave)
 }
 
@@ -73,8 +66,7 @@ function close(): void {
   SIGNING = null
 }
 
-function signatureOf({ ink_id, payment_id }: Signing, chosen: Chosen[], ink: Signature['ink']): Signature {
-  const paid = paidNow()
+function signatureOf({ ink_id, payment_ids }: Signing, chosen: Chosen[], ink: Signature['ink']): Signature {
   return {
     docs: chosen.map(({ paper: { id, mark, customer_po }, po }) => ({
       id,
@@ -82,7 +74,7 @@ function signatureOf({ ink_id, payment_id }: Signing, chosen: Chosen[], ink: Sig
       ...(po !== (customer_po || null) && { customer_po: po }),
     })),
     ink: { ...ink!, ink_id, paid_by: paidBy() },
-    payment: paid && { ...paid, id: payment_id, received_on: rnToday(), week_ending: rnBookedWeek() },
+    payments: paidNow(payment_ids),
   }
 }
 
@@ -180,6 +172,9 @@ export function wireSign(): void {
   $('signDoc').addEventListener('click', () => void pressed('signDoc', null, openSign))
   $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
   box = signBox($('mSign'))
+  $('signDocs').addEventListener('change', ({ target }) => {
+    if (SIGNING && (target as Element).matches('[type=checkbox]')) coverPayment(SIGNING.paper, covered())
+  })
   $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void save('paper'))
   $('signSave').addEventListener('click', () => void save('pad'))

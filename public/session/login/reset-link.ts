@@ -1,4 +1,5 @@
-// A link by which somebody chooses a new password.
+// A link by which somebody chooses a new password. Messengers open links to show what is behind them: only the press on the page spends it.
+import type { Session, User } from '@supabase/supabase-js'
 import { rnLeashedFetch, type Client } from '../../data/index.ts'
 import { tab } from '../../theme/index.ts'
 import { noSignal } from '../figures.ts'
@@ -15,37 +16,61 @@ function takeResetLink(): URLSearchParams | null {
   return new URLSearchParams(link)
 }
 
-const resetLink = takeResetLink()
-const tokens = {
-  access_token: resetLink?.get('access_token') ?? '',
-  refresh_token: resetLink?.get('refresh_token') ?? '',
-}
+const link = takeResetLink()
 
 /** The page was opened from a password-reset link, and no password was chosen since. */
-export const RN_RECOVERY_LINK = !!resetLink
+export const RN_RECOVERY_LINK = !!link
 
 export const rnLeaveResetLink = (): void => tab.remove(linkKey)
 
-/** Whose login the link is for; nothing where it is good no more. */
-export const rnResetOwner = async (client: Client) => (await client.auth.getUser(tokens.access_token)).data.user
+interface Said {
+  message?: string
+  msg?: string
+}
 
-/** Sets the password of the login that the link is for, and signs it in. Answers what went wrong, or null. */
-export async function rnResetPassword(client: Client, password: string): Promise<string | null> {
+/** Answers what the service said, or the sentence why it didn't. */
+async function ask<Answer>(method: string, path: string, body?: Record<string, unknown>): Promise<Answer | string> {
   const { url, key } = window.RN_BACKEND
+  const headers = new Headers({ apikey: key, 'content-type': 'application/json' })
+  if (link!.has('access_token')) headers.set('authorization', `Bearer ${link!.get('access_token')}`)
   try {
-    const answer = await rnLeashedFetch(`${url}/auth/v1/user`, {
-      method: 'PUT',
-      headers: { apikey: key, authorization: `Bearer ${tokens.access_token}`, 'content-type': 'application/json' },
-      body: JSON.stringify({ password }),
-    })
+    const answer = await rnLeashedFetch(`${url}/auth/v1/${path}`, { method, headers, body: JSON.stringify(body) })
     if ([401, 403].includes(answer.status))
       return 'This link has expired or was already used. Go back to sign in and ask for a new one.'
-    const { message, msg } = (await answer.json()) as { message?: string; msg?: string }
-    if (!answer.ok) return `Could not set it: ${message ?? msg ?? 'the server refused'}`
+    const said = (await answer.json()) as Answer & Said
+    return answer.ok ? said : `Could not set it: ${said.message ?? said.msg ?? 'the server refused'}`
   } catch {
     return `Could not set it: ${noSignal}`
   }
+}
+
+/** What the link is exchanged for takes its place: a password that is refused can be chosen again. */
+async function spend(): Promise<string | null> {
+  if (link!.has('access_token')) return null
+  const session = await ask<Session>('POST', 'verify', { type: 'recovery', token_hash: link!.get('token_hash') })
+  if (typeof session === 'string') return session
+  for (const name of ['access_token', 'refresh_token'] as const) link!.set(name, session[name])
+  tab.write(linkKey, link!.toString())
+  return null
+}
+
+/** Sets the password of the login that the link is for, and signs it in where `may` agrees. Answers what went wrong, or null. */
+export async function rnResetPassword(
+  client: Client,
+  password: string,
+  may: (owner: User) => Promise<boolean>,
+): Promise<string | null> {
+  const spent = await spend()
+  if (spent) return spent
+  const owner = await ask<User>('GET', 'user')
+  if (typeof owner === 'string') return owner
+  if (!(await may(owner))) return ''
+  const changed = await ask<User>('PUT', 'user', { password })
+  if (typeof changed === 'string') return changed
   rnLeaveResetLink()
-  await client.auth.setSession(tokens)
+  await client.auth.setSession({
+    access_token: link!.get('access_token')!,
+    refresh_token: link!.get('refresh_token')!,
+  })
   return null
 }

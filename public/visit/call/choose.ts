@@ -97,6 +97,6 @@ export async function choose(account: Account, { fromHistory, fresh, visit }: Ho
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.
   if (merged) await loadList()
-  const call = answer === 'new' ? null : newest
+  const call = answer === 'new' || merged?.areGone ? null : newest
   return { call, draft: draftFor(call), copyAt, merged, isLive, isAnew: !call }
 }

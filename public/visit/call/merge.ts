@@ -11,10 +11,13 @@ type Visit = OpenCall['visit']
 export interface Merged {
   words: string
   isGood: boolean
+  /** Somebody has thrown all of them away meanwhile. */
+  areGone?: boolean
 }
 
 interface Answer {
-  visit: Visit
+  /** The one that the first was merged into by somebody else, perhaps. Null where that is gone. */
+  visit: Visit | null
   /** None of these where it had landed before. */
   moved?: number
   dropped?: number
@@ -48,6 +51,7 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
     return { words, isGood: false }
   }
   const { visit, moved, dropped, followed } = answer.data as unknown as Answer
+  if (!visit) return { words: 'Nothing was merged: these visits are gone.', isGood: false, areGone: true }
   // The sheet opens with what was noted on the others, too.
   assign(kept!, visit)
   const both = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''

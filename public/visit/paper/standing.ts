@@ -90,14 +90,9 @@ export function paperStanding(): Standing | null {
   }
 }
 
-/** A document as questions name it: invoice MS-000012 (ordered, pulled). */
-export const docNamed = ({
-  kind,
-  document_no,
-  status,
-  pulled_at,
-}: Pick<Paper, 'kind' | 'document_no' | 'status' | 'pulled_at'>): string =>
-  `${rnDocName({ kind, document_no })} (${status}${pulled_at ? ', pulled' : ''})`
+/** A document as questions name it: invoice MS-000012 (ordered, pulled). What somebody has signed for is signed, submitted or not. */
+export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'>): string =>
+  `${rnDocName(doc)} (${doc.signed_at ? 'signed' : doc.status}${doc.pulled_at ? ', pulled' : ''})`
 
 /** Leads to a document; Back there comes to where this call began. */
 export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {

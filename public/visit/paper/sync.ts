@@ -19,9 +19,7 @@ function updated(doc: FollowedPaper): string[] {
     ...priced.map(({ part_no, now }) => `${part_no} priced at ${usd(now)}`),
   ]
   if (!all.length) return []
-  return [
-    `${rnDocTitle(doc)}: ${all.join(', ')}${doc.lines ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`,
-  ]
+  return [`${rnDocTitle(doc)}: ${all.join(', ')}`]
 }
 
 /** The store was told another price by now: whoever wants that raises the paper anew. */
@@ -55,23 +53,23 @@ export interface Synced {
 
 export function wordsOf(followed: Followed | null | undefined): Synced {
   if (!followed) return { note: '', failed: false }
-  const { docs, several, missing, refused } = followed
+  const { docs, gone, several, missing, refused } = followed
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
-  const notes = docs.flatMap(updated)
-  if (several.length) {
-    notes.push(
-      `this call has more than one ${several.map(rnKindWord).join(' and ')} still open, so those were left as they are — check them on the Invoices tab`,
-    )
-  }
-  if (missing.length) {
-    const them = missing.length > 1 ? 'them' : 'it'
-    notes.push(`${lack(missing)} — press Invoice or Submit for delivery to raise ${them}`)
-  }
-  const fixed = docs.filter(({ says }) => says.length).map(doc => ` ${fixedWords(doc)}`)
-  if (fixed.length) fixed.push(' To add to the fixed lines, start a new order.')
-  const otherwise = [...docs.map(billed), ...fixed].join('')
-  return {
-    note: `${notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''}${otherwise}`,
-    failed: !!otherwise,
-  }
+  const notes = [
+    ...docs.flatMap(updated),
+    ...gone.map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),
+  ]
+  const [them, kinds] = [missing.length > 1 ? 'them' : 'it', several.map(rnKindWord).join(' and ')]
+  const otherwise = [
+    ...docs.map(billed),
+    ...docs.filter(({ says }) => says.length).map(doc => ` ${fixedWords(doc)}`),
+  ].join('')
+  const note = [
+    notes.length && ` Delivery paper updated — ${notes.join('; ')}.`,
+    several.length &&
+      ` This call has more than one ${kinds} still open, so those were left as they are — check them on the Invoices tab.`,
+    missing.length && ` ${lack(missing)} — press Invoice or Submit for delivery to raise ${them}.`,
+    otherwise,
+  ]
+  return { note: note.filter(Boolean).join(''), failed: !!otherwise }
 }

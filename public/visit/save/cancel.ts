@@ -1,6 +1,7 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
+import { tidy } from '../../session/index.ts'
 import { openAccount } from '../call/open.ts'
 import { dropCopy } from '../call/read.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
@@ -9,6 +10,7 @@ import { openHeldDocs } from '../held/screen.ts'
 import { forgetHeld, heldVisitJob } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
+import { loadPaper } from '../paper/load.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
@@ -37,6 +39,10 @@ async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Plac
   if (fromSheet && isThere()) backToPick()
 }
 
+/** The call stays, and some of its paper may be gone: neither list nor sheet goes on naming that. */
+const readAgain = ({ fromSheet, isThere }: Place) =>
+  Promise.all([loadAll(), fromSheet && isThere() ? loadPaper() : null])
+
 const sayer =
   ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>
   (words: string) => {
@@ -61,7 +67,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   if (live.length) begun.note(id)
   const { gone, kept } = await clearPaper(live)
   if (kept.length) {
-    await loadAll()
+    await readAgain(place)
     return say(
       `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` What could be is gone: ${gone.join(', ')}.` : ''}`,
     )
@@ -74,7 +80,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   const problem = refused && savedAt && answer.data ? 'The call has changed meanwhile.' : refused
   if (problem && !(onlyHere && !answer.status)) {
-    await loadAll()
+    await readAgain(place)
     return say(
       `Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`,
     )
@@ -120,10 +126,22 @@ const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the
 /** One document or several. */
 const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
-function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, savedAt }: VisitPaper) {
+/** What becomes of the special orders that a call has asked for, once that is gone. */
+function askedFor(asked: VisitPaper['asked']): string {
+  const partsOf = (status: string) =>
+    asked
+      .filter(one => one.status === status)
+      .map(({ part_no, qty }) => `${tidy(Number(qty))} × ${part_no}`)
+      .join(', ')
+  const [waiting, approved] = [partsOf('requested'), partsOf('approved')]
+  const goes = waiting && ` Its special order request goes, too: ${waiting}.`
+  return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
+}
+
+function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, asked, savedAt }: VisitPaper) {
   const { updated_at: known } = visit
   const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
-  const since = isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`
+  const since = html`${askedFor(asked)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
   if (handed.length) {
     return askChoice(
       'This call has paper on it',

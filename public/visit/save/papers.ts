@@ -29,6 +29,8 @@ export interface VisitPaper {
   live: Doc[]
   /** The goods have changed hands. */
   handed: Doc[]
+  /** Special orders that it has asked for, and nobody has brought yet. */
+  asked: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
   /** When the call itself was saved last; null where no save has landed. */
   savedAt: string | null
   error: string | null
@@ -37,13 +39,18 @@ export interface VisitPaper {
 export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 export async function visitPaper(visit: string): Promise<VisitPaper> {
-  const [{ data, error }, call] = await Promise.all([
+  const [{ data, error }, call, asked] = await Promise.all([
     client
       .from('rn_invoices')
       .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at')
       .eq('visit_id', visit)
       .order('created_at'),
     client.from('rn_visits').select('updated_at').eq('id', visit),
+    client
+      .from('rn_special_orders')
+      .select('part_no, qty, status')
+      .eq('visit_id', visit)
+      .in('status', ['requested', 'approved']),
     loadHeld(),
   ])
   const held = heldInvoiceFor(visit)?.payload.docs?.map(asDoc) ?? []
@@ -56,8 +63,9 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
     docs,
     live: standing.filter(doc => !isDone(doc)),
     handed: standing.filter(isDone),
+    asked: asked.data ?? [],
     savedAt: call.data?.[0]?.updated_at ?? null,
-    error: (error ?? call.error)?.message ?? null,
+    error: (error ?? call.error ?? asked.error)?.message ?? null,
   }
 }
 

@@ -1,0 +1,101 @@
+// What becomes of a store's calls when its series goes on from another day. Only reckoned: nothing is written here.
+import { daysFrom, rnAddDays } from '../../session/index.ts'
+import { expectedDates, type Series } from './dates.ts'
+import { stands, type Call } from './work.ts'
+
+/** What a series changes of a call. */
+export type Planned = Pick<Call, 'id' | 'planned_on' | 'rule_date' | 'pinned' | 'status' | 'sort'>
+
+export const callOn = (day: string): Planned => ({
+  id: crypto.randomUUID(),
+  planned_on: day,
+  rule_date: day,
+  pinned: false,
+  status: 'planned',
+  sort: 0,
+})
+
+/** With the calls up to a day that lie too far ahead to be on file: once the series runs from there, nothing else writes them. */
+export function writtenUpTo(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
+  const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
+  const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
+  return [...own, ...lacking.map(callOn)]
+}
+
+/** The call that somebody means who puts a series on a day without taking one of its cards. */
+export const closestTo = (day: string, own: Planned[], today: string): Planned | undefined =>
+  own
+    .filter(call => call.status === 'planned' && call.rule_date && call.planned_on >= today)
+    .sort((a, b) => Math.abs(daysFrom(a.planned_on, day)) - Math.abs(daysFrom(b.planned_on, day)))[0]
+
+/** A store is called once a day. What was taken off rests on the day that it was due, unless a call needs that. */
+function roomFor(calls: Planned[], off: Planned[]): Planned[] {
+  const taken = new Set<string>()
+  const take = (day: string) => !taken.has(day) && !!taken.add(day)
+  return [
+    ...calls.filter(({ planned_on }) => take(planned_on)),
+    ...off.map(one => {
+      let free = one.rule_date ?? one.planned_on
+      while (!take(free)) free = rnAddDays(free, 1)
+      return free === one.planned_on ? one : { ...one, planned_on: free }
+    }),
+  ]
+}
+
+/**
+ * Puts a call on a day, and the next ones of its series behind it, one by one in their rhythm. What lies before the call stays. So does what
+ * somebody has moved by hand, and goes on standing for the same occurrence; one that was taken off stays off.
+ */
+export function follow(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
+  const own = writtenUpTo(call.planned_on, calls, series, today)
+  const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
+  const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
+  const next = own.filter(isNext)
+  const others = own.filter(one => one !== call && !isNext(one))
+
+  // An occurrence whose day another call holds has no row, and counts all the same.
+  const known = new Set(own.map(({ rule_date }) => rule_date))
+  const last =
+    next
+      .map(({ rule_date }) => rule_date!)
+      .sort()
+      .at(-1) ?? from
+  const held = expectedDates(series, rnAddDays(from, 1), last).filter(due => !known.has(due))
+  const inOrder = [...next, ...held.map(callOn)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
+  const newDay = (one: Planned) => rnAddDays(day, (inOrder.indexOf(one) + 1) * 7 * series.call_frequency_weeks!)
+
+  const isMoved = (one: Planned) => stands(one) && one.planned_on !== one.rule_date
+  const staying = [
+    // Only its pin holds what the series no longer wants.
+    ...others.map(one =>
+      one.status === 'planned' && one.rule_date && one.rule_date >= day ? { ...one, pinned: true } : one,
+    ),
+    ...next.filter(isMoved).map(one => ({ ...one, rule_date: newDay(one) })),
+    call.status === 'planned' ? { ...call, planned_on: day, rule_date: day, pinned: false } : call,
+  ]
+  const following = next
+    .filter(one => !isMoved(one))
+    .map(one => ({ ...one, planned_on: newDay(one), rule_date: newDay(one) }))
+  return roomFor(
+    [...staying.filter(stands), ...following.filter(stands)],
+    [
+      ...staying.filter(one => !stands(one) && (one.rule_date ?? one.planned_on) < day),
+      ...following.filter(one => !stands(one)),
+    ],
+  )
+}
+
+/** What becomes of them when another rhythm begins with a call, or when there is none any more: then that call stays, and nothing repeats it. */
+export function another(
+  calls: Planned[],
+  series: Series | undefined,
+  call: Planned,
+  weeks: number | null,
+  today: string,
+): Planned[] {
+  if (weeks && weeks === series?.call_frequency_weeks) return follow(calls, series, call, call.planned_on, today)
+  const rule = weeks ? { rule_date: call.planned_on, pinned: false } : { rule_date: null, pinned: true }
+  return writtenUpTo(weeks ? call.planned_on : today, calls, series, today).map(one =>
+    one === call && one.status === 'planned' ? { ...one, ...rule } : one,
+  )
+}

@@ -1,0 +1,47 @@
+// Writes another rhythm of a series, or another day to run from, with all that it makes of the store's calls.
+import { asJson } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import type { Answer } from '../change.ts'
+import { frequencyOf, page } from '../state.ts'
+import { callOn, closestTo, follow, writtenUpTo, type Planned } from './follow.ts'
+
+export const TAKEN = 'already has a call that day'
+
+export const runsFrom = (account: string, day: string): boolean =>
+  !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
+
+export const callsOf = (account: string): Planned[] => page.CALLS.filter(({ account_id }) => account_id === account)
+
+/** Nothing is written, and no row comes back, where the series or one of the calls no longer stands as this page has it. */
+export async function changeSeries(
+  account: string,
+  weeks: number | null,
+  day: string | null,
+  calls: Planned[],
+): Promise<Answer> {
+  const before = callsOf(account)
+  const { call_frequency_weeks = null, call_anchor = null } = page.SETTINGS.get(account) ?? {}
+  const { data, ...answer } = await client.rpc('rn_series_change', {
+    p_account: account,
+    p_seen: { call_frequency_weeks, call_anchor },
+    p_series: { call_frequency_weeks: weeks, call_anchor: day ?? call_anchor },
+    p_gone: asJson(before.filter(call => !calls.includes(call))),
+    p_calls: asJson(calls.filter(call => !before.includes(call))),
+  })
+  return { ...answer, data: data ? [data] : [] }
+}
+
+/** With a call that goes to that day, and the next ones behind it. */
+export async function moveSeries(account: string, day: string, call: Planned, own = callsOf(account)): Promise<Answer> {
+  const series = page.SETTINGS.get(account)!
+  const calls = follow(own, series, call, day, rnToday())
+  if (!calls.some(({ id }) => id === call.id)) return { data: null, error: { message: TAKEN }, status: 409 }
+  return changeSeries(account, series.call_frequency_weeks, day, calls)
+}
+
+/** Without a card of it in hand: the call that is closest goes to that day. */
+export function putSeries(account: string, day: string): Promise<Answer> {
+  const own = writtenUpTo(day, callsOf(account), page.SETTINGS.get(account), rnToday())
+  return moveSeries(account, day, closestTo(day, own, rnToday()) ?? callOn(day), own)
+}

@@ -1,0 +1,104 @@
+// What hangs on a call that is still being counted: it goes along with a merge, and goes when the call is thrown away.
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { aShop, ask, press, raise, type Shop } from './acts.ts'
+import { testBackend, type TestBackend } from './kit.ts'
+import { aDocument, aRow, type Row } from './make.ts'
+
+let backend: TestBackend
+let at: Shop
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  at = await aShop(backend)
+})
+
+const counted = async (order: Record<string, number>) => {
+  const call = press(at, at.rep, order)
+  await raise(at.rep, { ...call, p_docs: [] })
+  return call.p_visit
+}
+const asked = (visit_id: string, part_no: string, qty: number, more: Row = {}) =>
+  aRow(backend, 'rn_special_orders', {
+    distributor_id: at.distributor_id,
+    account_id: at.store.id,
+    requested_by: at.rep.id,
+    visit_id,
+    part_no,
+    qty,
+    ...more,
+  })
+const merge = (p_kept: string, ...p_others: string[]) => ask(at.rep, 'rn_visit_merge', { p_kept, p_others })
+const requests = async () => {
+  const rows = await backend.sql(
+    'select visit_id, part_no, qty::float, status from rn_special_orders where account_id = $1 order by part_no, qty',
+    [at.store.id],
+  )
+  return rows.map(({ visit_id, part_no, qty, status }) => [visit_id, `${qty} × ${part_no} ${status}`])
+}
+
+test('what was asked for on a call that goes is asked for on the one that stays, once; its void paper brings its money', async () => {
+  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '002310': 2 })]
+  await asked(other, 'S', 2)
+  await asked(other, '77a', 5)
+  await asked(kept, '77A', 1)
+  await asked(kept, 'T', 1)
+  await asked(other, 'T', 4, { approved_at: '2026-10-14T10:00Z', status: 'approved' })
+  const paper = await aDocument(backend, at.store, { visit_id: other })
+  await aRow(backend, 'rn_payments', {
+    distributor_id: at.distributor_id,
+    account_id: at.store.id,
+    invoice_id: paper.id,
+    method: 'check',
+    amount: 137.5,
+    received_on: '2026-10-14',
+  })
+  await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
+  expect(await merge(kept, other)).toMatchObject({ moved: 1, visit: { id: kept } })
+  expect(await requests()).toEqual([
+    [kept, '1 × 77A requested'],
+    [kept, '2 × S requested'],
+    [kept, '4 × T approved'],
+  ])
+  const next = await aDocument(backend, at.store, { visit_id: kept })
+  const shown = await at.rep.client.rpc('rn_paper', { p_id: next.id }, { get: true })
+  expect(shown.data).toMatchObject({ taken: { amount: 137.5, invoice_id: paper.id } })
+})
+
+test('calls go to the one that somebody has merged the first of them into meanwhile', async () => {
+  const [first, second, third] = [
+    await counted({ '002310': 2 }),
+    await counted({ '77A': 1 }),
+    await counted({ '500': 12 }),
+  ]
+  await merge(third, first)
+  expect(await merge(first, second, third)).toMatchObject({ moved: 1, visit: { id: third } })
+  expect(await merge(first, second, third)).toMatchObject({ visit: { id: third } })
+  await at.rep.client.from('rn_visits').delete().eq('id', third)
+  expect(await merge(first, second, third)).toEqual({ visit: null })
+})
+
+test('a call that is thrown away takes back what nobody has decided yet, whoever asked', async () => {
+  const call = await counted({ '77A': 1 })
+  await asked(call, '77A', 1, { requested_by: at.mate.id })
+  await asked(call, 'T', 4, { approved_at: '2026-10-14T10:00Z', status: 'approved' })
+  expect((await at.rep.client.from('rn_visits').delete().eq('id', call).select('id')).data).toHaveLength(1)
+  expect(await requests()).toEqual([[null, '4 × T approved']])
+})
+
+test('a part that the catalogue learns is linked on open calls, as on shelves, whatever an older page sends', async () => {
+  const open = press(at, at.rep, { NEW: 3 })
+  await raise(at.rep, { ...open, p_docs: [] })
+  const done = await counted({ NEW: 1 })
+  await backend.sql(`update rn_visits set status = 'complete' where id = $1`, [done])
+  const { id } = await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no: 'NEW', oem: 'Ford' })
+  const linked = async () => {
+    const lines = await backend.sql('select visit_id, product_id from rn_visit_lines where part_no = $1', ['NEW'])
+    return lines.filter(({ product_id }) => product_id === id).map(({ visit_id }) => visit_id)
+  }
+  expect(await linked()).toEqual([open.p_visit])
+  await raise(at.rep, { ...press(at, at.rep, { NEW: 4 }, open), p_docs: [] })
+  expect(await linked()).toEqual([open.p_visit])
+})
