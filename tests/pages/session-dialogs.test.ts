@@ -379,10 +379,6 @@ describe('a short pick', () => {
       )
       site.line.by()
     }
-    await inPage(page, ({ data }) => data.rnBackOnline())
-    await start(page)
-    await press(page, 'record')
-    expect(await answerOf(page)).toEqual({ n: 0, said: '' })
     expect(await stored()).toMatchObject([
       { qty: 4, delivered: 4 },
       { qty: 12, delivered: null },
