@@ -129,7 +129,7 @@ export const rep: Guide = {
       ],
       know: [
         'Once it is signed for, its lines stay as they are.',
-        'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent.',
+        'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that has its number already is signed with signal: if that goes, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
     },
@@ -208,7 +208,7 @@ export const rep: Guide = {
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
       know: [
-        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then, and new ones go to the next week. Reopen it puts the weeks back into the open period.',
+        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them.',
       ],
     },
     {
