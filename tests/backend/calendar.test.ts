@@ -184,8 +184,16 @@ test('a visit has made its planned call once it is saved, and no other', async (
     await aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: north.id, account_id: shop.id, planned_on })
   const visit = (id: string, visit_date: string, visited_by: string | null) => ({
     p_visit: {
-      ...{ id, distributor_id, account_id: shop.id, territory_id: north.id, visit_date, week_ending: '2026-03-13' },
-      ...{ source: 'app', status: 'open', visited_by, updated_at: new Date().toISOString() },
+      id,
+      distributor_id,
+      account_id: shop.id,
+      territory_id: north.id,
+      visit_date,
+      week_ending: '2026-03-13',
+      source: 'app',
+      status: 'open',
+      visited_by,
+      updated_at: new Date().toISOString(),
     },
     p_lines: [],
   })
