@@ -171,13 +171,18 @@ create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines
 create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
   for each row when ((old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked)) execute function private.count_short_pick();
 
--- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old.
+-- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
+-- it was read off another one of them meanwhile, and typed at the store's own card.
 create function private.correct_serials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   for nth in 1 .. coalesce(greatest(cardinality(old.serials), cardinality(new.serials)), 0) loop
     update rn_account_equipment set serial_no = nullif(btrim(new.serials[nth]), '')
-    where new.serials[nth] is distinct from old.serials[nth] and id = (
+    where new.serials[nth] is distinct from old.serials[nth]
+      and (new.serials[nth] = any (old.serials) or not exists (
+        select from rn_account_equipment
+        where invoice_id = new.invoice_id and part_no = new.part_no and serial_no = nullif(btrim(new.serials[nth]), '')))
+      and id = (
       select id from rn_account_equipment
       where invoice_id = new.invoice_id and part_no = new.part_no and serial_no is not distinct from nullif(btrim(old.serials[nth]), '')
       limit 1);
