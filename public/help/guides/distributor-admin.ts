@@ -43,7 +43,7 @@ export const distributorAdmin: Guide = {
       steps: [
         html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, store logins, time off, and changes to terms and incentives, each with who asked and when.`,
         html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. Nothing is sent: the rep sees the answer where it was asked for, and reads your reason for time off and new accounts. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
-        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. One that came with a stock order is marked by itself when the order is received.`,
+        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. What lies free on the warehouse’s shelf is marked as you approve it, and what came with a stock order when that is received: it rides on the van’s next load.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
       know: ['To enter a special order on a rep’s behalf, open that territory’s Inventory and raise it there.'],
