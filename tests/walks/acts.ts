@@ -206,15 +206,16 @@ const requests = async ({ backend, world }: Rep, status: string): Promise<string
     )
   ).map(({ id }) => id)
 
-/** On the van with the next load. */
+/** On the van with the next load, unless a driver brings it. */
 async function load(rep: Rep, id: string): Promise<void> {
   const { backend, world } = rep
-  await backend.sql('select private.load_special_order($1, $2)', [id, world.warehouse.id])
+  await backend.sql('select private.send_special_order($1)', [id])
   const lines = await backend.sql(
     `select l.id, l.part_no, l.stock_doc_id as load, l.qty_requested::float as asked from rn_stock_doc_lines l
     join rn_stock_docs d on d.id = l.stock_doc_id where d.status = 'draft' and d.location_id = $1`,
     [world.van.id],
   )
+  if (!lines.length) return
   const { error } = await world.rep.client.rpc('rn_load_receive', {
     p_load: lines[0]!.load,
     p_lines: lines.map(({ id: line, part_no, asked }) => ({ id: line, part_no, asked, received: asked })),

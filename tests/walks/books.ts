@@ -99,11 +99,11 @@ export const brief = (calls: Call[]): string =>
 
 function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World): string[] {
   const { kind, status, units, moved, paid, inked, total, driven } = doc
-  const leaves = kind !== 'oem' && !driven && ['issued', 'signed'].includes(status) ? -units : 0
+  const leaves = kind !== 'oem' && ['issued', 'signed'].includes(status) ? -units : 0
   const isReplaced = stands.some(one => one.kind === kind && one.inked && one.paid.length)
   const isUnpaid = store === 'cod' && kind === 'product' && status !== 'void' && inked && total && !paid.length
   return [
-    moved !== leaves && 'stock moved otherwise than billed',
+    !driven && moved !== leaves && 'stock moved otherwise than billed',
     paid.length > 1 && 'paid twice',
     status === 'void' && paid.length && isReplaced && 'money left on void paper',
     isUnpaid && 'a COD store has signed, and nobody asked for money',

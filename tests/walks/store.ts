@@ -26,7 +26,6 @@ export interface World {
   kind: Kind
   territory: Row
   van: Row
-  warehouse: Row
   store: Row
   price_list_id: string
   products: Partial<Record<Part, Row>>
@@ -63,7 +62,8 @@ export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
   const territory = await aTerritory(backend, distributor_id, { name: 'North' })
   const delivery_mode = kind === 'delivered' ? 'rep_orders' : 'none'
   await make('rn_territory_settings', { territory_id: territory.id, delivery_mode })
-  const [van, warehouse] = [await aVan(backend, territory), await aWarehouse(backend, distributor_id)]
+  const van = await aVan(backend, territory)
+  await aWarehouse(backend, distributor_id)
   const { id: price_list_id } = (await make('rn_price_lists', { name: 'West' })) as { id: string }
   const store = await aStore(backend, territory, { name: 'Main St. Motors' })
   await make('rn_account_settings', {
@@ -97,7 +97,6 @@ export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
     kind,
     territory,
     van,
-    warehouse,
     store,
     price_list_id,
     products,
