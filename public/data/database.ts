@@ -3555,6 +3555,7 @@ Row: {
 "stock_order_id": string | null,
 "territory_id": string | null,
 "updated_at": string,
+"van_id": string | null,
 "visit_id": string | null
 }
 ComputedFields: never
@@ -3591,6 +3592,7 @@ Insert: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Update: {
@@ -3626,6 +3628,7 @@ Update: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Relationships: [
@@ -3688,6 +3691,12 @@ foreignKeyName: "rn_special_orders_stock_order_id_fkey"
 columns: ["distributor_id","stock_order_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
+referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_special_orders_van_id_fkey"
+columns: ["distributor_id","van_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
 referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_visit_id_fkey"
