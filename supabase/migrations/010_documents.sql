@@ -123,7 +123,7 @@ language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return exists (
     select from private.cleared_ink
-    where paper_id = paper and signed_at = (ink ->> 'signed_at')::timestamptz and image is not distinct from md5(ink ->> 'signature'));
+    where paper_id = paper and signed_at = (ink ->> 'signed_at')::timestamptz and image is not distinct from private.drawn(ink ->> 'signature'));
 end $$;
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
