@@ -3,6 +3,7 @@ import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
 import {
   readBasis,
+  rnAddDays,
   RN_SHEETS_ERROR,
   rnInternalRead,
   rnLoadPeriods,
@@ -10,11 +11,12 @@ import {
   type CheckinPeriod,
 } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
+import { carriedFrom } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved } from './period/closes.ts'
 import { readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
-import { changed, page } from './state.ts'
+import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
 import { acting, isFree, written } from './writing.ts'
 
@@ -26,22 +28,39 @@ export const askAround = early(async (territory: string) => ({
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
   basis: readBasis(client, territory),
 }))
-/** The week's sheet and its receipts, and whether the period covers other weeks by now. */
+/** The week's sheet and its receipts, those that it is turned in for, too, and whether the period covers other weeks by now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = closesOf(period)
+  const first = week < period.start ? week : period.start
   const [sheets, items] = await Promise.all([
-    client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near),
+    client.from('rn_week_checkins').select('*').eq('territory_id', territory).gte('week_ending', rnAddDays(first, -1)),
     rnFetchAll(() =>
       client
         .from('rn_week_checkin_items')
         .select('*, rn_week_checkins!inner(id)')
         .eq('rn_week_checkins.territory_id', territory)
-        .eq('rn_week_checkins.week_ending', week)
+        .gte('rn_week_checkins.week_ending', first)
+        .lte('rn_week_checkins.week_ending', week)
         .order('sort'),
     ),
   ])
-  const sheet = sheets.data?.find(({ week_ending }) => week_ending === week) ?? null
-  return { sheets, sheet, items, isOld: hasMoved(near, sheets, territory) }
+  const itemsOf = (sheet: Sheet | undefined) => items.data.filter(({ checkin_id }) => checkin_id === sheet?.id)
+  const own = sheets.data?.find(({ week_ending }) => week_ending === week)
+  const open = sheets.data?.filter(({ submitted_at }) => !submitted_at) ?? []
+  // A week that was closed with a later one is carried there.
+  const earlier = open.filter(({ week_ending }) => week === period.end && week_ending >= first && week_ending < week)
+  return {
+    sheets,
+    items,
+    isOld: hasMoved(near, sheets, territory),
+    found: {
+      SHEET: own ?? null,
+      ITEMS: itemsOf(own),
+      CARRIED: earlier.map(sheet => carriedFrom(sheet, itemsOf(sheet))),
+      IS_AHEAD:
+        !own?.submitted_at && open.some(({ week_ending, exp_rings }) => week_ending > week && exp_rings !== null),
+    },
+  }
 }
 
 /** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
@@ -77,8 +96,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
       ? page.INTERNAL
       : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
     TSET: van.data ?? {},
-    SHEET: saved.sheet,
-    ITEMS: saved.items.data,
+    ...saved.found,
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...(DATA?.unread ?? [])],
   }
 }

@@ -2,12 +2,13 @@
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { CheckinPeriod, Profile, Territory } from '../session/index.ts'
+import type { Carried } from './cover/carried.ts'
 import type { PeriodReading, Unread } from './period/reading.ts'
 import type { Slice } from './period/slices.ts'
 import type { Sales } from './sales/rows.ts'
 
-type Sheet = Row<'rn_week_checkins'>
-type Receipt = Row<'rn_week_checkin_items'>
+export type Sheet = Row<'rn_week_checkins'>
+export type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
 export interface Misc {
@@ -49,6 +50,10 @@ export const page = {
   /** What is saved of this week's sheet, if anything is. */
   SHEET: null as Sheet | null,
   ITEMS: [] as Receipt[],
+  /** What was saved for earlier weeks that this sheet is turned in for, too. */
+  CARRIED: [] as Carried[],
+  /** The sheet of a later week, which is saved and not turned in, has claimed the cash of this one. */
+  IS_AHEAD: false,
   /** The receipts as they stand on the screen. */
   MISC: [] as Misc[],
   /** Nothing where the territory has no accounts. */

@@ -2,15 +2,24 @@
 import { rnPeriodLabel, type CheckinPeriod } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
+import type { page } from './state.ts'
 
 /** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */
 export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'period' : 'week')
+
+/** A sheet is theirs who has turned it in, until then whoever fills it in. */
+export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): string =>
+  (SHEET?.submitted_at ? SHEET.submitted_name : ME?.name) ?? ''
+
+/** Whether the sheet of a later week was turned in for this one, too. */
+export const isCovered = ({ startKnown, end }: CheckinPeriod, week: string): boolean => startKnown && week < end
 
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {
   const { startKnown, weeks, open, start, end } = period
   const span = !startKnown
-    ? html` · <span class="gold">nothing has been submitted yet and no start date is set, so this is being read as a single week.</span>`
+    ? open &&
+      html` · <span class="gold">nothing has been submitted yet and no start date is set, so this is being read as a single week.</span>`
     : weeks > 1
       ? ` (${usDate(start)} – ${usDate(end)})`
       : open && ' (open — it moves to the next week end if nothing is submitted)'

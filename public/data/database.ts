@@ -3836,6 +3836,8 @@ referencedColumns: ["distributor_id"]
 "rn_spiff_lines": {
 Row: {
 "account_id": string,
+"claim_week": string | null,
+"claimed_on": string | null,
 "colour": string | null,
 "column_id": string | null,
 "created_at": string,
@@ -3860,6 +3862,8 @@ Row: {
 ComputedFields: never
 Insert: {
 "account_id": string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3883,6 +3887,8 @@ Insert: {
 }
 Update: {
 "account_id"?: string,
+"claim_week"?: string | null,
+"claimed_on"?: string | null,
 "colour"?: string | null,
 "column_id"?: string | null,
 "created_at"?: string,
@@ -3906,6 +3912,12 @@ Update: {
 }
 Relationships: [
 {
+foreignKeyName: "rn_spiff_lines_claimed_on_fkey"
+columns: ["distributor_id","claimed_on"]
+isOneToOne: false
+referencedRelation: "rn_week_checkins"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_spiff_lines_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -5166,6 +5178,7 @@ Row: {
 "notes": string | null,
 "submitted_at": string | null,
 "submitted_by": string | null,
+"submitted_name": string | null,
 "territory_id": string,
 "updated_at": string | null,
 "week_ending": string
@@ -5183,6 +5196,7 @@ Insert: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id": string,
 "updated_at"?: string | null,
 "week_ending": string
@@ -5199,6 +5213,7 @@ Update: {
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
+"submitted_name"?: string | null,
 "territory_id"?: string,
 "updated_at"?: string | null,
 "week_ending"?: string
@@ -5831,6 +5846,26 @@ ComputedFields: never
 Relationships: [
 ]
 },
+"rn_sheet_payouts": {
+Row: {
+"account_id": string | null,
+"claimed_on": string | null,
+"colour": string | null,
+"employee_id": string | null,
+"id": string | null,
+"method": string | null,
+"paid": number | null,
+"paid_week": string | null,
+"payee_name": string | null,
+"payout_type": string | null,
+"qty": number | null,
+"run_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
 "rn_spiff_pot": {
 Row: {
 "account_id": string,
@@ -6070,6 +6105,9 @@ Functions: {
 { Args: { "p_prefix": string,
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
+},
+"rn_shelf_parts":
+{ Args: { "p_location": string }; Returns: Json
 },
 "rn_shop_cpro_set":
 { Args: { "p_count": number,

@@ -15,8 +15,38 @@ export interface SignBox {
   signer: () => string | null
   /** Null when something is missing: the window says what. */
   ink: (how: 'pad' | 'paper') => Drawn | null
-  /** Asks before a drawn signature goes: Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
+  /** Why nothing was written. Without an answer the drawing waits for the signal. */
+  refuse: (words: string, status: number) => void
+  /** Asks before a drawn signature goes. */
+  mayDiscard: () => Promise<boolean>
+  /** Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
   mayLeave: typeof mayLeave
+}
+
+interface Billed {
+  kind?: string
+  product_kind?: string | null
+  lines: { part_no: string; qty: number; unit_price?: number | null }[]
+}
+
+/** Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. */
+export async function mayGoFree(papers: Billed[]): Promise<boolean> {
+  const billed = papers.filter(
+    ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
+  )
+  const free = billed.flatMap(({ lines }) =>
+    lines.filter(({ qty, unit_price }) => qty > 0 && (unit_price ?? null) === null),
+  )
+  if (!free.length) return true
+  const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
+  return rnConfirm(
+    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing.`,
+    {
+      ok: 'Sign without a price',
+      cancel: 'Back',
+      costs: true,
+    },
+  )
 }
 
 export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
@@ -40,8 +70,21 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     people.hidden = false
   }
 
+  let isUnheard = false
+  const mayDiscard = async () =>
+    !pad.isInked() ||
+    rnConfirm(
+      `Discard this signature?\n\n${isUnheard ? 'No answer came, so it may not have been saved. ' : ''}It would have to be drawn again.`,
+    )
+
   return {
+    mayDiscard,
+    refuse(words, status) {
+      isUnheard ||= !status
+      tell(message, status ? words : `${words}. Leave this open and press again when the signal is back.`)
+    },
     begin(name, store) {
+      isUnheard = false
       pad.wipe()
       by.value = name ?? ''
       tell(message, '')
@@ -62,10 +105,7 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     },
     mayLeave(window) {
       const goes = mayLeave(window)
-      if (!pad.isInked()) return goes
-      return Promise.resolve(goes).then(
-        yes => yes && rnConfirm('Discard this signature?\n\nIt would have to be drawn again.'),
-      )
+      return pad.isInked() ? Promise.resolve(goes).then(yes => yes && mayDiscard()) : goes
     },
   }
 }

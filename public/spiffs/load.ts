@@ -1,9 +1,9 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
-import { rnInternalRead, usDate } from '../session/index.ts'
+import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, usDate } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
-import { readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
+import { readCash, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page, scopeWords } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory. */
@@ -22,13 +22,16 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
   const ids = ACCTS.map(({ id }) => id)
-  const [lines, runs, earlier] = await Promise.all([
+  const [lines, cash, runs, earlier] = await Promise.all([
     readPayouts(client, week, ids),
+    readCash(client, week, ids),
     readRuns(client, week, ids),
     readEarlier(client, week, ids),
+    rnLoadPeriods(client, page.ME?.distributor_id),
   ])
   const unread = {
     'the payouts': lines,
+    'the cash to claim': cash,
     'the accounts': accounts,
     'the throw-away accounts': internal,
     'the runs': runs,
@@ -38,10 +41,14 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ACCTS,
     INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
+    CASH: cash.error ? [] : cash.data,
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
     FAILED: lines.error?.message ?? (accounts.error && !ids.length ? accounts.error.message : null),
-    UNREAD: Object.entries(unread).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+    UNREAD: [
+      ...Object.entries(unread).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+      ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
+    ],
   }
 }
 

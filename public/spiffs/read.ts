@@ -34,6 +34,24 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
+/** The cash that is claimed with this week's check-in: its own, and what was counted after an earlier one had been turned in. */
+export function readCash(client: Client, week: string, accounts: string[]) {
+  const [from, to] = filedWithin({ list: [week] })
+  return forIds(accounts, some =>
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_sheet_payouts')
+          .select('id, method, colour, qty, paid')
+          .eq('method', 'cash')
+          .gte('week_ending', from)
+          .lte('week_ending', to)
+          .in('account_id', some),
+      ['run_id', 'id'],
+    ),
+  )
+}
+
 export function readRuns(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })
   return forIds(accounts, some =>

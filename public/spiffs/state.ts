@@ -24,6 +24,8 @@ export type Payout = Pick<
   'id' | 'account_id' | 'run_id' | 'employee_id' | 'payee_name' | 'payout_type' | 'method' | 'colour' | 'qty' | 'paid'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
+export type Cash = Pick<Row<'rn_sheet_payouts'>, 'method' | 'colour' | 'qty' | 'paid'>
+
 /** What one store entered for one week. */
 export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>
 
@@ -46,6 +48,8 @@ export const page = {
   /** Those that the territory keeps for itself: nobody earns anything there. */
   INTERNAL: new Set<string>(),
   LINES: [] as Payout[],
+  /** What is claimed back with this week's check-in. */
+  CASH: [] as Cash[],
   RUNS: [] as Run[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),

@@ -15,6 +15,8 @@ create table rn_week_checkins (
   notes text,
   submitted_at timestamptz,
   submitted_by uuid,
+  -- Whoever looks at the sheet may not read who that is.
+  submitted_name text,
   updated_at timestamptz,
   unique (territory_id, week_ending)
 );
@@ -51,6 +53,8 @@ begin
     perform private.check_year(new.week_ending, new.distributor_id);
     perform private.check(private.has_begun(new.week_ending, new.distributor_id),
       'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
+    perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id),
+      'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
   end if;
   return new;
 end $$;
@@ -58,6 +62,16 @@ create trigger rn_week_checkins_11_week before insert or update on rn_week_check
   for each row when (private.from_page()) execute function private.keep_week();
 create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
   for each row execute function private.own_login('submitted_by');
+
+create function private.name_submitter() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.submitted_name := case when new.submitted_by is not distinct from old.submitted_by then old.submitted_name
+                             else (select name from profiles where id = new.submitted_by) end;
+  return new;
+end $$;
+create trigger rn_week_checkins_20_name before insert or update on rn_week_checkins
+  for each row execute function private.name_submitter();
 
 create table rn_week_checkin_items (
   id uuid primary key default gen_random_uuid(),
@@ -97,9 +111,8 @@ begin
       select id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount from rn_invoice_lines
       where invoice_id = any (array(select id from document where kind = 'oem'))
     ), payout as (
-      select min(l.id::text) as id, l.account_id, l.method, l.payout_type, sum(l.paid) as paid, json_build_object('week_ending', r.week_ending) as rn_spiff_runs
-      from rn_spiff_runs r join rn_spiff_lines l on l.run_id = r.id
-      where r.week_ending between p_from and p_to group by l.account_id, l.method, l.payout_type, r.week_ending
+      select min(id::text) as id, account_id, week_ending, method, payout_type, sum(paid) as paid
+      from rn_sheet_payouts where week_ending between p_from and p_to group by account_id, week_ending, method, payout_type
     ), call as (
       select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason
       from rn_visits where week_ending between p_from and p_to

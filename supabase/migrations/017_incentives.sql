@@ -72,9 +72,14 @@ create table rn_spiff_lines (
   unit_value numeric,
   earned numeric(12, 2) not null default 0,
   paid numeric(12, 2) not null default 0,
+  -- Cash is claimed back on a check-in sheet: on which week's, where that is not its run's; and the turned-in sheet that has done so.
+  claim_week date,
+  claimed_on uuid references rn_week_checkins on delete set null,
   created_at timestamptz not null default now()
 );
 create index on rn_spiff_lines (run_id);
+create index on rn_spiff_lines (account_id, claim_week) where claim_week is not null;
+create index on rn_spiff_lines (claimed_on) where claimed_on is not null;
 create index on rn_spiff_lines (account_id);
 create index on rn_spiff_lines (employee_id);
 create index on rn_spiff_lines (distributor_id);
@@ -84,6 +89,13 @@ call private.store_workers_write('rn_spiff_lines');
 
 create function private.spiff_line_store() returns trigger language plpgsql as $$
 begin
+  -- The sheets say that by themselves.
+  if private.from_page() then new.claimed_on := old.claimed_on; end if;
+  -- Cash that is handed over after its week was turned in goes with the next sheet.
+  if tg_op = 'INSERT' and new.method = 'cash' then
+    new.claim_week := coalesce(new.claim_week, (
+      select nullif(private.open_week(week_ending, account_id), week_ending) from rn_spiff_runs where id = new.run_id));
+  end if;
   perform private.check((tg_op = 'INSERT' or new.account_id = old.account_id)
     and exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id and r.distributor_id = new.distributor_id),
     'These payouts belong to another store.');
@@ -93,9 +105,52 @@ begin
     'This person belongs to another store.');
   return new;
 end $$;
-create trigger rn_spiff_lines_10_store before insert or update of run_id, account_id, distributor_id, employee_id on rn_spiff_lines
+create trigger rn_spiff_lines_10_store
+  before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on on rn_spiff_lines
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
+
+-- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
+create view rn_sheet_payouts with (security_invoker = true) as
+select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,
+       claimed_on
+from rn_spiff_runs r
+join rn_spiff_lines l on l.run_id = r.id
+where claim_week is null
+union all
+select l.id, l.account_id, claim_week, r.week_ending, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on
+from rn_spiff_lines l
+join rn_spiff_runs r on r.id = l.run_id
+where claim_week is not null;
+
+-- A turned-in sheet has claimed the cash of its weeks, wherever that is counted since; reopened, it lets go of it. A week that a later sheet has
+-- closed leaves it there when it is turned in by itself.
+create function private.claim_cash() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  since constant date := coalesce(
+    (select max(week_ending) + 1 from rn_week_checkins
+     where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending),
+    (select periods_began_on from rn_distributor_settings where distributor_id = new.distributor_id and periods_began_on <= new.week_ending),
+    new.week_ending - 3);
+begin
+  if new.submitted_at is null then
+    update rn_spiff_lines set claimed_on = null where claimed_on = new.id;
+  else
+    update rn_spiff_lines l
+    set claimed_on = coalesce(l.claimed_on, new.id),
+        claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week)
+    from rn_sheet_payouts p
+    where l.id = p.id and p.method = 'cash' and p.account_id in (select id from accounts where territory_id = new.territory_id)
+      and p.week_ending between since and new.week_ending + 3
+      and least(p.week_ending, private.pay_week(p.week_ending - 1, new.distributor_id)) <= new.week_ending;
+  end if;
+  return null;
+end $$;
+create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
+  for each row when (new.submitted_at is not null) execute function private.claim_cash();
+create trigger rn_week_checkins_30_cash after update on rn_week_checkins
+  for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 
 -- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
 create function private.keep_paid_person() returns trigger language plpgsql as $$
@@ -216,9 +271,11 @@ create function private.counts_in(filed date, week date) returns boolean languag
 create function private.week_runs(store uuid, week date) returns setof rn_spiff_runs language sql stable as $$
   select * from rn_spiff_runs where account_id = store and private.counts_in(week_ending, week) order by created_at desc, id $$;
 
--- All that a store pays in a week: its runs, the newest first, and their lines.
+-- All that a store pays in a week: its runs, the newest first, and their lines; and, once its sheet is turned in, the week that claims what is still
+-- paid in cash.
 create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(
+    'claim_week', nullif(private.open_week(p_week, p_account), p_week),
     'runs', (select coalesce(jsonb_agg(r order by created_at desc, id), '[]') from private.week_runs(p_account, p_week) r),
     'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from rn_spiff_lines l
               where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
@@ -257,6 +314,8 @@ begin
     where account_id = sent.account_id and id = any (seen || written)
       and run_id not in (select id from private.week_runs(sent.account_id, sent.week_ending));
     if elsewhere <> '[]'
+      -- Its sheet was turned in since: what that has claimed is corrected by a line of its own.
+      or exists (select from rn_spiff_lines where id = any (stands) and claimed_on is not null)
       or not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then
       return rn_spiff_week(sent.account_id, sent.week_ending) || jsonb_build_object('moved', true, 'elsewhere', elsewhere);
     end if;
@@ -280,7 +339,7 @@ begin
       end if;
       perform private.write_rows('rn_spiff_lines', (
         select jsonb_agg(l || jsonb_build_object(
-          'run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id, 'created_at', now()))
+          'run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id, 'claim_week', null, 'created_at', now()))
         from jsonb_array_elements(p_lines) l));
     end if;
     delete from rn_spiff_runs r where id = any (left_runs) and not exists (select from rn_spiff_lines where run_id = r.id);
@@ -306,6 +365,10 @@ begin
   perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
     and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
     'This week was changed elsewhere meanwhile.');
+  -- Cash that is claimed already stays with the sheet that has done so.
+  update rn_spiff_lines
+  set claim_week = case when claimed_on is null then private.open_week(p_week, store) else coalesce(claim_week, run.week_ending) end
+  where id = any (p_lines) and method = 'cash';
   if p_stay = '{}' then
     update rn_spiff_runs set week_ending = p_week where id = p_run;
     return;
@@ -329,14 +392,13 @@ begin
   return (
     with payout as (
       select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid,
-             json_build_object('week_ending', r.week_ending) as rn_spiff_runs, e.person as rn_account_employees
-      from rn_spiff_runs r
-      join rn_spiff_lines l on l.run_id = r.id
+             json_build_object('week_ending', l.week_ending) as rn_spiff_runs, e.person as rn_account_employees
+      from rn_sheet_payouts l
       left join lateral (
         select to_json(p) as person
         from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
               from rn_account_employees where id = l.employee_id) p) e on true
-      where r.week_ending between p_from and p_to
+      where l.week_ending between p_from and p_to
     )
     select json_build_object(
       'accounts', (select coalesce(json_agg(a order by name, id), '[]') from (

@@ -346,7 +346,7 @@ const lines: Line[] = [
     on: 'rn_week_checkins turned in',
     may: '***- *oo- *oo- ---- ---- ----',
     change: () => ({ notes: 'X' }),
-    row: (p, me) => ({ ...territory(p), week_ending: later, submitted_at: day, submitted_by: me.id }),
+    row: (p, me) => ({ ...territory(p), week_ending: '2026-03-13', submitted_at: day, submitted_by: me.id }),
   },
   {
     on: 'rn_week_checkin_items',
@@ -368,6 +368,7 @@ const lines: Line[] = [
     change: () => ({ payee_name: 'Y' }),
   },
   { on: 'rn_spiff_pot', may: '* o o - - -', by: ['account_id', p => p.account_id] },
+  { on: 'rn_sheet_payouts', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {
     on: 'rn_account_spiff_columns',
     may: workers,

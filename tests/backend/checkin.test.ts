@@ -7,7 +7,7 @@ import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { rnAddDays } from '../../public/session/dates/dates.ts'
+import { rnAddDays, rnSetWeekEnd } from '../../public/session/dates/dates.ts'
 import { rnInternalRead } from '../../public/session/documents/documents.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
@@ -150,14 +150,26 @@ test('a lost sale that is written down after the turn-in stands on the next shee
   await lose('late')
   await lines().update({ lost_qty: 3 }).eq('visit_id', call.id)
 
-  for (const [end, part] of [
-    ['2026-10-16', 'early'],
-    ['2026-10-23', 'late'],
-  ] as const) {
-    const period = { start: rnAddDays(end, -6), end, weeks: 1, list: [end], open: true, startKnown: true }
-    const { lost } = await readPeriod(by.client, period, [store.id])
-    expect(lost.map(({ part_no, lost_qty }) => [part_no, lost_qty])).toEqual([[part, 3]])
+  const lostIn = async (start: string, end: string, { id } = store, who = by) => {
+    const period = { start, end, weeks: 1, list: [end], open: true, startKnown: true }
+    const { lost } = await readPeriod(who.client, period, [id])
+    return lost.map(({ part_no, lost_qty }) => `${lost_qty} ${part_no}`)
   }
+  expect(await lostIn('2026-10-10', '2026-10-16')).toEqual(['3 early'])
+  expect(await lostIn('2026-10-17', '2026-10-23')).toEqual(['3 late'])
+
+  // From then on weeks end on a Sunday: what is filed two days after the last close is the next sheet's.
+  const other = await aStore(backend, await aTerritory(backend, distributor_id))
+  const next = await aCall(backend, other, { visit_date: '2026-10-17', week_ending: '2026-10-18' })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: next.id, part_no: 'next', lost_qty: 1 })
+  const boss = await backend.login({ role: 'distributor_admin', distributor_id })
+  rnSetWeekEnd(0)
+  const sheets = [
+    await lostIn('2026-10-10', '2026-10-16', other, boss),
+    await lostIn('2026-10-17', '2026-10-18', other, boss),
+  ]
+  rnSetWeekEnd(5)
+  expect(sheets).toEqual([[], ['1 next']])
 })
 
 test('what is written while a long list is read has nothing counted twice', async () => {

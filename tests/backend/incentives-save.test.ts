@@ -89,8 +89,8 @@ test('a week is saved, corrected and cleared in one run, and the same save twice
   ])
 
   const clearing = saving([], [second.lines])
-  expect(await send(clearing)).toEqual({ moved: false, runs: [], lines: [] })
-  expect(await send(clearing)).toEqual({ moved: false, runs: [], lines: [] })
+  expect(await send(clearing)).toMatchObject({ moved: false, runs: [], lines: [] })
+  expect(await send(clearing)).toMatchObject({ moved: false, runs: [], lines: [] })
 })
 
 test('only what the boxes held makes way: the rest of the week stays, on however many runs, and its run with it', async () => {

@@ -22,7 +22,7 @@ import {
 } from '../../public/session/index.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aRow, said } from './make.ts'
+import { aRow, said, type Row } from './make.ts'
 
 let backend: TestBackend
 beforeAll(async () => {
@@ -181,4 +181,94 @@ test.each([
   const net = totOf(months, 'net')
   expect(totOf(weekSales(toldIn({ list: weeks }, data).weeks), 'regNet')).toBe(net)
   expect(reckon(plan, { stored: new Map(), app }, '2027-01-01', [1, 0, 0, 0]).sales.sales).toBe(net)
+})
+
+test('weeks that are turned in, reopened, paid late and moved leave every dollar on one sheet', async () => {
+  const at = await aShop(backend, { periods_began_on: '2026-09-05' })
+  const { rep, store, distributor_id, territory } = at
+  const [first, second, third] = ['2026-09-11', '2026-09-18', '2026-09-25'] as const
+
+  /** Somebody's week as the card saves it: what a sheet has claimed stays as it is. */
+  async function count(week: string, cash: number, card = 0): Promise<void> {
+    const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: week })
+    const line = { payee_name: 'Pat', staff_group: 'advisor', paid_for: 'service', payout_type: 'Spiff', qty: 1 }
+    const own = [
+      { ...line, id: randomUUID(), method: 'cash', paid: cash },
+      { ...line, id: randomUUID(), method: 'card', paid: card },
+    ]
+    const saved = await ask(rep, 'rn_spiff_save', {
+      p_run: { account_id: store.id, week_ending: week, run_date: week },
+      p_lines: own.filter(({ paid }) => paid),
+      p_kept: lines.map(({ id }: { id: string }) => id),
+    })
+    expect(saved.moved, JSON.stringify(saved)).toBe(false)
+  }
+  async function move(from: string, to: string): Promise<void> {
+    const { runs, lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: from })
+    const p_lines = lines.map(({ id }: { id: string }) => id).sort()
+    const asked = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: to }
+    expect(await ask(rep, 'rn_spiff_move', asked)).toBe(null)
+  }
+  const reopen = (week: string) =>
+    said(
+      rep.client
+        .from('rn_week_checkins')
+        .update({ submitted_at: null, submitted_by: null })
+        .eq('territory_id', territory.id)
+        .eq('week_ending', week)
+        .select(),
+    )
+
+  /** Cash and bank of each sheet, the open one last; no payout stands on two of them, and none is missing. */
+  async function sheets(): Promise<[cash: number, bank: number][]> {
+    const closes = (await rnLoadPeriods(rep.client, distributor_id)).map(({ week_ending }) => week_ending).sort()
+    const all = await Promise.all(
+      [...closes, '2026-10-02'].map(end => readPeriod(rep.client, rnPeriodFor(end, territory.id), [store.id])),
+    )
+    const paid = await backend.sql('select id from rn_spiff_lines where account_id = $1 order by id', [store.id])
+    expect(all.flatMap(({ spiff }) => spiff.map(({ id }) => id)).sort()).toEqual(paid.map(({ id }) => id))
+    return all.map(sheet => [cashOf(sheet), adpOf(sheet)])
+  }
+
+  await count(first, 50, 8)
+  await turnIn(at, first)
+  // Tokens counted on Friday evening are claimed with the next sheet; the bank pays them with their week.
+  await count(first, 3, 2)
+  expect(await sheets()).toEqual([
+    [50, 10],
+    [3, 0],
+  ])
+  // What the first one has claimed stays there, whatever the week that it is paid in.
+  await move(first, second)
+  expect(await sheets()).toEqual([
+    [50, 0],
+    [3, 10],
+  ])
+  const stale = await ask(rep, 'rn_spiff_save', {
+    p_run: { account_id: store.id, week_ending: second, run_date: second },
+    p_lines: [],
+    p_seen: [
+      (await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: second })).lines.map((line: Row) => line.id),
+    ],
+  })
+  expect(stale.moved).toBe(true)
+
+  await count(second, 20)
+  await turnIn(at, third)
+  expect(await sheets()).toEqual([
+    [50, 0],
+    [23, 10],
+    [0, 0],
+  ])
+  // A week that was closed with a later one is turned in by itself: its cash is claimed already.
+  await turnIn(at, second)
+  expect(await sheets()).toEqual([
+    [50, 0],
+    [0, 10],
+    [23, 0],
+    [0, 0],
+  ])
+  for (const week of [first, second, third]) await reopen(week)
+  const [open] = await sheets()
+  expect(open).toEqual([73, 10])
 })

@@ -465,7 +465,7 @@ test.each([
 
 test('a receipt that could not be taken off is still there, and rings are not saved blank for want of an answer', async () => {
   await payouts()
-  site.line.by(refusing('rn_spiff_lines'))
+  site.line.by(refusing('rn_sheet_payouts'))
   page = await enter()
   await addReceipt('tape', '12.25')
   await page.locator('#save').click()
@@ -520,6 +520,43 @@ describe('turning in', () => {
     await page.locator('#rnConfYes').click()
     await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
     expect((await onFile()).sheet).toMatchObject({ submitted_at: null, submitted_by: null })
+  })
+
+  test('what was saved for an earlier week is claimed once, with the sheet that it is turned in for', async () => {
+    await payouts()
+    page = await enter(rep, '2026-10-10T09:00')
+    const show = async (wanted: string, on = page) => {
+      await on.locator('#week').fill(wanted)
+      await settles(() => words('#coverWeek', on)).toBe(`${wanted.slice(5, 7)}/${wanted.slice(8)}/2026`)
+      await ready(on)
+    }
+    await show(week)
+    await reads('exp_rings').toBe('88.50')
+    await box('exp_gas').fill('20')
+    await addReceipt('tape', '12')
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
+    // Tokens that are counted from now on are the next sheet's.
+    await payouts()
+    const office = await enter(admin, '2026-10-10T09:00')
+    await show(week, office)
+    expect(await words('#coverName', office)).toBe('Rae Lund')
+    expect(await words('#ringsNote', office)).toContain('cash payouts ($88.50)')
+    await office.close()
+    await page.locator('#reopen').click()
+    await page.locator('#rnConfYes').click()
+    await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
+
+    await show('2026-10-09')
+    expect(await words('#carried')).toBe('Week ending 10/02/2026: Rings $88.50, Gas $20.00, Misc $12.00 $120.50')
+    await reads('exp_rings').toBe('88.50')
+    await says('f_expTotal').toBe('$209.00')
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/10/2026.')
+    await says('f_expTotal').toBe('$209.00')
+    await show(week)
+    expect(await words('#coverState')).toBe('Turned in with the week ending 10/09/2026')
+    await bar().toMatch(/^This week is turned in already, with the week ending 10\/09\/2026\./)
   })
 
   test('closes nothing unless the sheet was saved, and once where the answer was lost', async () => {

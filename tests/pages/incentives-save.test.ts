@@ -416,6 +416,43 @@ test('a correction of a past week leaves the tokens in hand, the maker of a shar
   await cell(page, 'Bo Ray', 'black').waitFor({ state: 'detached' })
 })
 
+test('cash that a turned-in sheet has claimed stays there, and a correction goes with the next one', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'black').fill('10')
+  await cell(page, 'Amy Lee', 'service').fill('1')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 2 lines.')
+  const { distributor_id, territory_id } = store
+  const sheet = { distributor_id, territory_id, week_ending: '2026-10-09', submitted_at: '2026-10-09T15:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', sheet)
+
+  await cell(page, 'Bo Ray', 'black').fill('12')
+  await saveCounts(page)
+  await settles(() => said(page)).toMatch(/^This week was changed elsewhere meanwhile\./)
+  expect(await words(page, '#spiffWeekNote')).toBe(
+    'This week is turned in. What the bank pays stays in it; cash that you count from now on is claimed with the week ending 10/16/2026.',
+  )
+  const claims = async () =>
+    (
+      await site.backend.sql(
+        `select week_ending::text, sum(qty)::float as qty, sum(paid)::float as paid from rn_sheet_payouts
+         where account_id = $1 and method = 'cash' group by 1 order by 1`,
+        [store.id],
+      )
+    ).map(line => Object.values(line).join(' '))
+  for (const [typed, entry, next] of [
+    ['12', 'this entry $10.00 · cash $6.00 · card $4.00', '2 1'],
+    ['7', 'this entry $7.50 · cash $3.50 · card $4.00', '-3 -1.5'],
+  ] as const) {
+    await cell(page, 'Bo Ray', 'black').fill(typed)
+    await settles(() => said(page)).toBe(entry)
+    await saveCounts(page)
+    await settles(() => said(page)).toBe('Saved 3 lines.')
+    expect(await claims()).toEqual(['2026-10-09 10 5', `2026-10-16 ${next}`])
+    expect(await cell(page, 'Bo Ray', 'black').inputValue()).toBe(typed)
+  }
+})
+
 test('a store that splits it among its people gets one rebate a week', async () => {
   await add('rn_account_settings', { spiff_mode: 'rebate' })
   const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })

@@ -180,7 +180,9 @@ test('a signature lands once, however often its answer is lost', async () => {
   site.line.by(losing('rpc/rn_sign'))
   for (let press = 0; press < 2; press++) {
     await page.locator('#signSubmit').click()
-    await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+    await settles(() => words('#signMsg')).toBe(
+      'Could not save: No signal. Leave this open and press again when the signal is back.',
+    )
     await page.locator('#signMsg').evaluate(line => line.replaceChildren())
   }
   // What went out together stays together.
@@ -272,9 +274,15 @@ test('a signature is not brushed away, and one that landed unheard is known', as
   site.line.by(losing('rpc/rn_sign'))
   await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
   await page.locator('#signSave').click()
-  await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+  await settles(() => words('#signMsg')).toBe(
+    'Could not save: No signal. Leave this open and press again when the signal is back.',
+  )
   site.line.by()
   await page.locator('#signCancel').click()
+  expect(await words('#rnConfirmText')).toBe(
+    'No answer came, so it may not have been saved. It would have to be drawn again.',
+  )
+  await page.locator('#rnConfYes').click()
   await settles(said).toBe('Signed. Submit commits it.')
   expect(await payments()).toEqual([
     { invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' },
@@ -590,4 +598,19 @@ test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
     return { size: [image.width, image.height], stroke: at(0.3, 0.5), beyond: at(0.7, 0.7), line: at(0.5, 0.76) }
   }, signature as string)
   expect(seen).toEqual({ size: [1040, 300], stroke: [17, 17, 17, 255], beyond: [0, 0, 0, 0], line: [0, 0, 0, 0] })
+})
+
+test('goods without a price are signed for only when somebody means to give them away', async () => {
+  await begin()
+  await sql('update rn_invoice_lines set unit_price = null where invoice_id = $1', call.invoice.id)
+  await open(call.invoice)
+  await page.locator('#signDoc').click()
+  await settles(() => words('#rnConfirm')).toMatch(
+    /^002310 has no price\. Signed like this, the store gets it for nothing\./,
+  )
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#mSign.on').count()).toBe(0)
+  await page.locator('#signDoc').click()
+  await page.getByRole('button', { name: 'Sign without a price' }).click()
+  await page.locator('#mSign.on').waitFor()
 })

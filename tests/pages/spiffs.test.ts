@@ -206,6 +206,34 @@ test('a run moves whole, unless somebody has changed it since it was read', asyn
   expect(await page.locator('#cMove').isVisible()).toBe(false)
 })
 
+test('tokens that a turned-in week has claimed stay on its slip when their run is moved, and the question says so', async () => {
+  const sheet = { distributor_id, territory_id: north.id, week_ending: week, submitted_at: '2026-10-09T20:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', sheet)
+  await enter()
+  await page.locator('#cMove h2').click()
+  for (const [to, said] of [
+    [
+      '2026-10-02',
+      'The week ending 10/09/2026 is turned in, so cash that it has claimed is not claimed again. ' +
+        'The week ending 10/02/2026 is turned in, so cash that nobody has claimed yet goes with the next one. Cancel Move',
+    ],
+    [
+      '2026-10-16',
+      'The week ending 10/09/2026 is turned in, so cash that it has claimed is not claimed again. Cancel Move',
+    ],
+  ] as const) {
+    await page.locator('#moveRows input[type=date]').fill(to)
+    await page.locator('[data-move]').click()
+    await settles(() => words('#rnConfirm')).toMatch(new RegExp(`in the new one\\. ${said}$`))
+    await page.locator(to === '2026-10-16' ? '#rnConfYes' : '#rnConfNo').click()
+  }
+  await settles(() => words('#sub')).toContain('Moved a run from 10/09/2026 to 10/16/2026')
+  expect(await page.locator('#claims').textContent()).toContain('Org/Grn:3Total:$0.75')
+  await page.getByTitle('The week after').click()
+  await settles(submitted).toBe('Total submitted $23.00')
+  expect(await page.locator('#cRings').isVisible()).toBe(false)
+})
+
 test('two quick steps back end on the older week, whatever answers last', async () => {
   await pays(await aRun('2026-09-25'), amy, 3)
   await pays(await aRun('2026-10-02'), bo, 4)

@@ -2,11 +2,12 @@ import { describe, expect, test } from 'vitest'
 import { dateCell, paidCell } from '../../public/checkin/cells.ts'
 import { money, qtyTxt, sum } from '../../public/checkin/figures.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
-import type { Call, Doc, DocLine, Payment, Payout, PeriodReading } from '../../public/checkin/period/reading.ts'
+import type { Call, Doc, DocLine, Payment, PeriodReading } from '../../public/checkin/period/reading.ts'
 import { unreadWords } from '../../public/checkin/period/reading.ts'
 import { adpOf, cashOf, paymentsOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { periodSub } from '../../public/checkin/words.ts'
+import type { SheetPayout } from '../../public/session/index.ts'
 
 process.env.TZ = 'America/Denver'
 
@@ -69,7 +70,7 @@ const payout = (
   paid: number,
   payout_type: string | null = 'Spiff',
   method: string | null = 'card',
-): Payout => ({ id: '', account_id, paid, payout_type, method, rn_spiff_runs: { week_ending: '2026-10-02' } })
+): SheetPayout => ({ account_id, paid, payout_type, method, week_ending: '2026-10-02' }) as SheetPayout
 const payment = (values: Partial<Payment>) =>
   ({
     account_id: 'alder',
@@ -308,6 +309,7 @@ test('what the sheet covers, and what of it could not be read', () => {
   expect(says({ weeks: 1, startKnown: false })).toContain(
     '10/02/2026 · nothing has been submitted yet and no start date is set',
   )
+  expect(says({ weeks: 1, startKnown: false, open: false })).toBe('Week ending 10/02/2026')
   expect(unreadWords([])).toBe('')
   expect(unreadWords(['allInv', 'items', 'lines', 'pays'])).toBe(
     'Could not read the documents, the lines of the documents and the payments, so these ' +

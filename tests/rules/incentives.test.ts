@@ -238,7 +238,7 @@ describe('a saved week', () => {
   test('keeps the rate of each count, and how it was paid, until somebody changes it or asks for today’s', () => {
     spiff.SHOWN_WEEK = '2099-10-09'
     const lines = [line('Bo', 'flush', { method: 'card' }), line('Bo', 'black', { qty: 2, paid: 1, method: 'cash' })]
-    const take = () => takeWeek({ runs: spiff.RUNS, lines })
+    const take = () => takeWeek({ runs: spiff.RUNS, lines, claim_week: null })
     const told = () => weekNotes().map(note => (note as Markup).markup.split('.\n')[0])
     const paid = () => {
       const { total, cash, columns } = totalsOf('technician')

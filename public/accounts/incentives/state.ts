@@ -2,7 +2,7 @@
 // paid. Counts are held by person and column id, apart from the boxes: a grid drawn anew loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
-import { rnPayWeek } from '../../session/index.ts'
+import { rnPayWeek, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { assign, grouped } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
@@ -21,6 +21,8 @@ export type Line = Row<'rn_spiff_lines'>
 export interface Week {
   runs: Run[]
   lines: Line[]
+  /** Once its sheet is turned in, the week that claims what is still paid in cash. */
+  claim_week: string | null
 }
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
@@ -135,6 +137,7 @@ const noWeek = () => ({
   /** Its runs, newest first: that one is edited. And the lines of them all. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
+  CLAIM_WEEK: null as string | null,
   /** The text of every box by its key, and the same as the backend has it. A key that is missing is a nought. */
   COUNTS: new Map<string, string>(),
   BASE: new Map<string, string>(),
@@ -235,6 +238,9 @@ export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key
 /** Those of the newest run, which is the one that is edited. */
 const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
 
+/** Its cash stands on a turned-in sheet. */
+export const isClaimed = ({ claimed_on }: Line): boolean => !!claimed_on
+
 /** The edited run's lines that stand in a box, which a save replaces, and those that don't, which it keeps. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
@@ -284,18 +290,30 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 /** What it paid is in people's hands already, tokens above all. */
 export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
 
+/** What a count pays: the lines that it keeps, and as one more what is paid as set today. */
+export interface Pay {
+  kept: Line[]
+  more: { qty: number; rate: number; method: string } | null
+}
+
 /**
- * How the group's counts are paid, by box: in the lines that they were `saved` in, until somebody changes them; then at today's rate. A past week's
- * were handed over as they were saved, so that a correction goes the same way.
+ * How the group's counts are paid, by box. A count keeps its lines until somebody changes it, and for good those whose cash a turned-in sheet
+ * has claimed: a correction is paid on top of them. What was handed over in cash, or in a past week, is corrected the same way.
  */
-export function paysOf(group: Counted): (person: string, column: Column) => { saved: Line[]; method: string } {
+export function paysOf(group: Counted): (person: string, column: Column) => Pay {
   const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
   const lines = grouped(editedLines(), line => keyOfLine(line) ?? '')
-  return (person, { id }) => {
+  return (person, { id, rate }) => {
     const key = countKey(person, id)
     const there = lines.get(key) ?? []
-    const isChanged = spiff.ANEW || valueAt(key) !== figure(textAt(key, spiff.BASE))
-    return { saved: isChanged ? [] : there, method: (isPast() && there[0]?.method) || now.get(id)! }
+    if (there.length && !spiff.ANEW && valueAt(key) === figure(textAt(key, spiff.BASE)))
+      return { kept: there, more: null }
+    const kept = there.filter(isClaimed)
+    const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
+    const qty = sum([valueAt(key), -count])
+    const method = kept.length ? 'cash' : (isPast() && there[0]?.method) || now.get(id)!
+    // What is taken back is worth what was paid for it.
+    return { kept, more: qty ? { qty, rate: qty < 0 && count > 0 ? paid / count : rate, method } : null }
   }
 }
 

@@ -35,8 +35,8 @@ function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof pay
   const row: PersonTotal = { counts: [], amounts: [], cash: 0, total: 0 }
   for (const column of columns) {
     const count = valueAt(countKey(id, column.id))
-    const { saved, method } = payOf(id, column)
-    const pays = saved.length ? saved : [{ paid: count * column.rate, method }]
+    const { kept, more } = payOf(id, column)
+    const pays = [...kept, ...(more ? [{ paid: more.qty * more.rate, method: more.method }] : [])]
     const amount = sum(pays.map(({ paid }) => paid))
     row.counts.push(count)
     row.amounts.push(amount)

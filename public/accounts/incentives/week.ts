@@ -3,6 +3,7 @@ import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
+  isClaimed,
   isPast,
   keyOfLine,
   savedLines,
@@ -29,9 +30,9 @@ export function textsOf(lines: Line[]): Map<string, string> {
 }
 
 /** Fills the boxes with what is saved. The newest run is the one that is edited. */
-export function takeWeek({ runs, lines }: Week): void {
+export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
-  assign(spiff, { RUNS: runs, LINES: lines, SENT: [], BASE, COUNTS: new Map(BASE), ANEW: false })
+  assign(spiff, { RUNS: runs, LINES: lines, CLAIM_WEEK, SENT: [], BASE, COUNTS: new Map(BASE), ANEW: false })
 }
 
 /** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */
@@ -68,7 +69,7 @@ function outdated(): Markup | '' {
     (isPast() || !line.method || line.method === colMethod(column, column.staff_group as Counted))
   const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
   const old = savedLines().shown.flatMap(line => {
-    const column = columns.get(line.column_id ?? '')
+    const column = !isClaimed(line) && columns.get(line.column_id ?? '')
     return column && !isPaidSo(line, column) ? { line, now: now(line, column) } : []
   })
   if (!old.length) return ''
@@ -101,6 +102,11 @@ function filedElse(): string {
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
+const turnedIn = (): string =>
+  spiff.CLAIM_WEEK
+    ? `This week is turned in. What the bank pays stays in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
+    : ''
+
 /** What the week note says, a paragraph each. */
 export function weekNotes(): (Markup | string)[] {
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
@@ -111,5 +117,5 @@ export function weekNotes(): (Markup | string)[] {
     `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
       others && ` Paid on the others: ${others}.`
     }`
-  return [filedElse(), several || '', kept(), outdated(), restored()].filter(note => note !== '')
+  return [turnedIn(), filedElse(), several || '', kept(), outdated(), restored()].filter(note => note !== '')
 }

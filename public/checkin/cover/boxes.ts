@@ -2,8 +2,8 @@
 import type { Insert } from '../../data/index.ts'
 import { doubt, fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { cashOf } from '../period/sums.ts'
 import { sheetWasRead } from '../period/reading.ts'
+import { ringsDue } from './carried.ts'
 
 export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas', 'f_exp_demo']
 const figures = ['f_ending_mileage', ...EXP_IDS]
@@ -19,7 +19,7 @@ export const inBox = (amount: number | null | undefined): string =>
 /** The rep is owed what went out in cash. A sheet that is saved says itself what is claimed, also when that is nothing. */
 function seed(): string {
   const { DATA, SHEET, UNREAD } = page
-  const cash = DATA && !SHEET && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? cashOf(DATA) : 0
+  const cash = DATA && !SHEET && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? ringsDue(DATA.spiff) : 0
   return cash ? cash.toFixed(2) : ''
 }
 

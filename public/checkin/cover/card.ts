@@ -4,10 +4,11 @@ import { rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
-import { adpOf, cashOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
+import { adpOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
 import { page, whenChanged } from '../state.ts'
-import { pWord } from '../words.ts'
+import { isCovered, nameOnSheet, pWord } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
+import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
 import { splitOf } from './split.ts'
 import { retotal } from './totals.ts'
@@ -74,8 +75,10 @@ function drawAccounts(): void {
 }
 
 function stateHtml(): Markup | false {
-  if (page.SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(page.SHEET.submitted_at))}`
-  return sheetWasRead(page.UNREAD) && html`<span class="gold">Not turned in yet</span>`
+  const { SHEET, PER, WEEK, UNREAD } = page
+  if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
+  if (isCovered(PER!, WEEK)) return html`Turned in with the week ending ${usDate(PER!.end)}`
+  return sheetWasRead(UNREAD) && html`<span class="gold">Not turned in yet</span>`
 }
 
 /** The week that stands in the boxes. */
@@ -96,30 +99,34 @@ function fillIn(): void {
 }
 
 function drawCover(): void {
-  const { DATA, PER, ME, TERR, WEEK } = page
+  const { DATA, PER, TERR, WEEK } = page
   $('coverCard').hidden = !DATA
   if (!DATA) return
   draw($('coverState'), html`${stateHtml()}`)
-  $('coverName').textContent = ME?.name ?? ''
+  const name = nameOnSheet(page)
+  $('coverName').textContent = name
   $('coverRoute').textContent = TERR?.name ?? ''
   $('coverWeek').textContent = usDate(WEEK)
-  $('everySheet').textContent = [ME?.name, `Route ${TERR?.name}`, `Week ending ${usDate(WEEK)}`]
-    .filter(Boolean)
-    .join(' · ')
+  $('everySheet').textContent = [name, `Route ${TERR?.name}`, `Week ending ${usDate(WEEK)}`].filter(Boolean).join(' · ')
   $('coverAdp').textContent = money(adpOf(DATA))
-  const cash = cashOf(DATA)
-  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}).`
+  const cash = ringsDue(DATA.spiff)
+  const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
+  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
   // Once saved it follows the payouts no more.
   const claimed = page.SHEET?.exp_rings ?? null
   const differs = claimed !== null && Number(claimed) !== cash
+  const late = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   $('ringsNote').hidden = !cash && !differs
   draw(
     $('ringsNote'),
-    differs
-      ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts come to ${money(cash)} by now, and Rings was saved with ${money(claimed)}.</span>`
-      : html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`,
+    html`${
+      differs
+        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts come to ${money(cash)} by now, and Rings was saved with ${money(claimed)}.</span>`
+        : html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
+    }${late !== 0 && ` ${money(late)} of that was counted after its own week had been turned in.`}`,
   )
+  draw($('carried'), html`${carriedHtml()}`)
   fillIn()
   drawPayments(DATA)
   drawAccounts()

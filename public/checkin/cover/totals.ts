@@ -4,11 +4,12 @@ import { $, element, html } from '../../theme/index.ts'
 import { money, sum, totOf } from '../figures.ts'
 import { page } from '../state.ts'
 import { EXP_IDS } from './boxes.ts'
+import { carriedTotal } from './carried.ts'
 
 export function retotal(): void {
   const misc = totOf(page.MISC, 'amount')
   $('miscTotal').textContent = money(misc)
-  $('f_expTotal').textContent = money(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), misc]))
+  $('f_expTotal').textContent = money(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), misc, carriedTotal()]))
   moneyTwins()
 }
 

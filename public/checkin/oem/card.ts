@@ -5,7 +5,7 @@ import { dateCell, docLink } from '../cells.ts'
 import { money, qtyTxt, usDate } from '../figures.ts'
 import { noneWords, type PeriodReading } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { pWord } from '../words.ts'
+import { nameOnSheet, pWord } from '../words.ts'
 import { oemRows, type OemRow, type Slips } from './rows.ts'
 
 export const pricedHow = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
@@ -50,7 +50,7 @@ function oemCard(data: PeriodReading, week: string): Markup {
   const slips = oemRows(data, page.ACCTS)
   const span = pWord(page.PER!)
   return html`<h2>OEM check-in</h2>
-    <p class="sub">${page.ME?.name} · Route ${page.TERR!.name} · ${span} ending ${usDate(week)} · delivery invoices for parts the
+    <p class="sub">${nameOnSheet(page)} · Route ${page.TERR!.name} · ${span} ending ${usDate(week)} · delivery invoices for parts the
       manufacturer bills.</p>
     <span data-print1="The OEM check-in on its own" hidden></span>
     ${

@@ -20,7 +20,7 @@ const turnedIn = (sheets: Close[]): string =>
 /** Whether another device has turned in or reopened one of these weeks since. */
 export const hasMoved = (near: string[], sheets: Reading & { data: Close[] | null }, territory?: string): boolean =>
   isLive(sheets) &&
-  turnedIn(sheets.data!) !==
+  turnedIn(sheets.data!.filter(({ week_ending }) => near.includes(week_ending))) !==
     turnedIn(
       (RN_SHEETS ?? []).filter(
         sheet => near.includes(sheet.week_ending) && (!territory || sheet.territory_id === territory),

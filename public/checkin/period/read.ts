@@ -4,11 +4,10 @@ import {
   filedWithin,
   inWeeks,
   readAhead,
-  readPaid,
   readPrices,
+  readSheetPayouts,
   rnAddDays,
   rnCompleted,
-  weekOf,
   type Basis,
   type CheckinPeriod,
   type Prices,
@@ -62,10 +61,7 @@ export async function readEverybody(
   const { data, error } = await client.rpc('rn_checkin_period', asked, { get: true })
   const found = error ? nothing : (data as unknown as Everybody)
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
-  const spiff = found.spiff.flatMap(line => {
-    const week_ending = weekOf(period, line.rn_spiff_runs.week_ending!)
-    return week_ending ? { ...line, rn_spiff_runs: { week_ending } } : []
-  })
+  const spiff = inWeeks(period, found.spiff)
   const done = allInv.filter(rnCompleted)
   const isDone = new Set(idsOf(done))
   const lines = found.lines.filter(({ invoice_id }) => isDone.has(invoice_id))
@@ -136,7 +132,7 @@ export async function readPeriod(
     ofAccounts(ids, () =>
       client.from('rn_invoices').select(documents).gte('week_ending', first).lte('week_ending', last),
     ),
-    readPaid(client, period, ids),
+    readSheetPayouts(client, period, ids),
     ofAccounts(ids, () => client.from('rn_payments').select('*').gte('week_ending', first).lte('week_ending', last)),
     ofAccounts(ids, () => client.from('rn_visits').select(calls).gte('week_ending', first).lte('week_ending', last)),
     ofAccounts(ids, () =>
@@ -181,7 +177,8 @@ export async function readPeriod(
   const isDone = new Set(idsOf(done))
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
-  const lost = [...take('lost', second[2]), ...lostLate]
+  const called = new Set(idsOf(visits))
+  const lost = [...take('lost', second[2]).filter(({ visit_id }) => called.has(visit_id)), ...lostLate]
   const { isWhole, error: _, ...prices } = second[3]
   if (!isWhole) unread.push('oemPrice')
   const { numbered, isKnown } = second[4]

@@ -1,6 +1,6 @@
 // What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
 import type { Row } from '../../data/index.ts'
-import type { Prices } from '../../session/index.ts'
+import type { Prices, SheetPayout } from '../../session/index.ts'
 import { listed } from '../../theme/index.ts'
 
 export type Doc = Pick<
@@ -24,10 +24,6 @@ export type DocLine = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 >
-
-export type Payout = Pick<Row<'rn_spiff_lines'>, 'id' | 'account_id' | 'paid' | 'method' | 'payout_type'> & {
-  rn_spiff_runs: { week_ending: string | null }
-}
 
 /** One for a document of another period says its number, or that there is no such document any more. */
 export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }
@@ -60,7 +56,7 @@ export interface PeriodReading extends Prices {
   done: Doc[]
   /** The lines of the completed ones. */
   lines: DocLine[]
-  spiff: Payout[]
+  spiff: SheetPayout[]
   pays: Payment[]
   agree: Agreement[]
   machines: Machine[]

@@ -17,7 +17,7 @@ export function sliceWeek(d: Sold, week: string): Sold {
     allInv: d.allInv.filter(isThen),
     visits: d.visits.filter(isThen),
     pays: d.pays.filter(isThen),
-    spiff: d.spiff.filter(({ rn_spiff_runs }) => isThen(rn_spiff_runs)),
+    spiff: d.spiff.filter(isThen),
     unread: d.unread,
   }
 }

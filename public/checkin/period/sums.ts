@@ -1,17 +1,22 @@
 // The money of a period beside its sales: what was paid out, and what was taken in.
+import type { SheetPayout } from '../../session/index.ts'
 import { totOf } from '../figures.ts'
 import { compare } from './order.ts'
 import type { Payment, PeriodReading } from './reading.ts'
 
+interface Paid {
+  spiff: Pick<SheetPayout, 'paid' | 'method'>[]
+}
+
 /** Paid out by card and by check. */
-export const adpOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number =>
+export const adpOf = ({ spiff }: Paid): number =>
   totOf(
     spiff.filter(({ method }) => method !== 'cash'),
     'paid',
   )
 
 /** Paid out in cash, by the rep. */
-export const cashOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number =>
+export const cashOf = ({ spiff }: Paid): number =>
   totOf(
     spiff.filter(({ method }) => method === 'cash'),
     'paid',

@@ -7,7 +7,7 @@ import { usDate } from '../figures.ts'
 import { agreed, load } from '../load.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { pWord } from '../words.ts'
+import { isCovered, pWord } from '../words.ts'
 import { acting, writing } from '../writing.ts'
 import { isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
@@ -26,8 +26,12 @@ function closeBar(week: string): Markup | null {
       The last one that ended was ${usDate(rnLastWeekEnd())}.</p>`
   }
   const span = PER.weeks > 1 && ` (${PER.weeks} weeks)`
-  return html`<div class="row"><p>Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on
-    ${usDate(rnDayAfter(week))}.</p>
+  return html`<div class="row"><p>${
+    isCovered(PER, week)
+      ? html`This week is turned in already, with the week ending ${usDate(PER.end)}. Turned in by itself it gets a sheet of its own, and what that one
+        has claimed is not claimed again.`
+      : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
+  }</p>
     <button type="button" id="turnIn" class="btn">Turn in and close the period</button></div>
     <p id="closeMsg" class="msg" role="status"></p>`
 }

@@ -1,14 +1,14 @@
 // Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
 import { isLive, lots, NO_SIGNAL } from '../../data/index.ts'
 import { client, refusal, removal, tell } from '../../page/index.ts'
-import { readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor } from '../../session/index.ts'
+import { readSheetPayouts, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
+import { ringsDue } from '../cover/carried.ts'
 import { isOnFile, landed, sending, takenOff } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasNoFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
-import { cashOf } from '../period/sums.ts'
 import { page, type Misc } from '../state.ts'
 import { writing } from '../writing.ts'
 
@@ -39,8 +39,8 @@ async function ringsNow(): Promise<{ cash: number | null; why?: string }> {
   await rnLoadPeriods(client, page.ME?.distributor_id)
   const paid = RN_SHEETS_ERROR
     ? null
-    : await readPaid(client, rnPeriodFor(page.WEEK, page.TERR!.id), [...page.ACCTS.keys()])
-  if (paid && isLive(paid)) return { cash: cashOf({ spiff: paid.data }) || null }
+    : await readSheetPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id), [...page.ACCTS.keys()])
+  if (paid && isLive(paid)) return { cash: ringsDue(paid.data) || null }
   const why = RN_SHEETS_ERROR ?? paid?.error?.message ?? NO_SIGNAL
   return {
     cash: null,

@@ -61,6 +61,7 @@ export const distributorAdmin: Guide = {
       ],
       know: [
         'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
+        'Does a driver bring what reps order? Under Territories press Manage beside the territory and choose under “Delivery” who takes the order. Then tick “Delivered” on the record of each store that gets it that way. The rep’s summary has “Submit for delivery” from then on.',
         'You see and manage the logins up to your own role.',
       ],
     },
@@ -75,6 +76,9 @@ export const distributorAdmin: Guide = {
         html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you. Special orders, time off, new accounts and changes of terms always do.`,
         html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: whether a verified load is on the van at once, whether reps pull their own, and how far an invoice may go beyond the van’s count.`,
         html`Choose under <b>Pricing sheets and the OEM case rule</b> when whole cases are suggested and which list prices a machine on loan, and the day on which <b>The week</b> ends. Each has its own <kbd>Save</kbd>.`,
+      ],
+      know: [
+        'Every invoice prints the terms “Net 30 unless otherwise stated” and a service charge of 1.5% per month on the unpaid balance. Tell your stores, or agree on other terms with them.',
       ],
     },
     {

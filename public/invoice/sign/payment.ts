@@ -73,13 +73,13 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
 
 /** Other documents are signed for now: what was typed stays, but for an amount that was all that was due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
-  const [method, amount, reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value) as string[]
+  const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
   const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]
   drawPayment(paper, covered)
   if (choice && PAY_PICK) pickPay(choice)
   if (!wasOpen || !DUES.length) return
   $('payHow').querySelector('button')?.remove()
-  openFields(method!, Number(amount) === wasDue ? due() : amount!, reference)
+  openFields(method, Number(amount) === wasDue ? due() : amount, reference)
 }
 
 /** A store that is billed sometimes hands something over for one document. */

@@ -1,7 +1,7 @@
 // What the bank pays out: a row a person, type and method. A territory's paste and everybody's are made of the same rows.
 import { rnPot, sum, toCents } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import type { Payout } from '../state.ts'
+import type { Cash, Payout } from '../state.ts'
 
 export interface PayRow {
   deal: string
@@ -15,13 +15,13 @@ export interface PayRow {
 
 export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
 /** Tokens handed over at the shelf: the rep claims them back. */
-export const forRings = ({ method }: Pick<Payout, 'method'>): boolean => method === 'cash'
+export const forRings = ({ method }: Pick<Cash, 'method'>): boolean => method === 'cash'
 
 /** A person, or whoever a payment names where it has none. */
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
   employee_id ?? payee_name
 
-export const paidIn = (lines: Pick<Payout, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
+export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string): PayRow[] {
   const keyOf = (line: Payout) => JSON.stringify([payeeOf(line), line.payout_type, line.method])

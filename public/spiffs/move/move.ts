@@ -1,6 +1,14 @@
 // Sends a run, or some of its people, to another week.
 import { acting, addRemark, client, holdFocus, tell } from '../../page/index.ts'
-import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
+import {
+  money,
+  rnIsRealDate,
+  rnIsWeekEnd,
+  rnPeriodFor,
+  rnSnapWeekEnd,
+  rnWeekEndName,
+  usDate,
+} from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
 import { load } from '../load.ts'
@@ -32,6 +40,20 @@ function targetOf(box: HTMLInputElement, isAlone: boolean): string | null {
 }
 
 const listed = (names: string[]) => [...new Set(names)].join(', ')
+
+/** Of either week, where its check-in sheet is turned in: what the bank pays moves, and the cash is claimed once all the same. */
+function turnedInWords(week: string): string {
+  const isTurnedIn = (one: string) => !rnPeriodFor(one, page.TERR!.id).open
+  return [
+    isTurnedIn(page.WEEK) &&
+      `The week ending ${usDate(page.WEEK)} is turned in, so cash that it has claimed is not claimed again.`,
+    isTurnedIn(week) &&
+      `The week ending ${usDate(week)} is turned in, so cash that nobody has claimed yet goes with the next one.`,
+  ]
+    .filter(Boolean)
+    .map(words => `\n\n${words}`)
+    .join('')
+}
 
 function questionFor({ run, people }: RunRow, some: OnRun[] | null, week: string): string {
   const [from, to] = [usDate(page.WEEK), usDate(week)]
@@ -72,7 +94,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   const week = targetOf(box, !!some)
   if (!week) return
   tell('moveMsg', '')
-  if (!(await rnConfirm(questionFor(row, some, week), { ok: 'Move' }))) return
+  if (!(await rnConfirm(questionFor(row, some, week) + turnedInWords(week), { ok: 'Move' }))) return
 
   const from = page.WEEK
   const going = some ? some.flatMap(({ lines }) => lines) : row.lines

@@ -17,7 +17,7 @@ const claim = (copy: string, pairs: Pair[], week: string) => html`<div class="cl
 
 export function wireRings(): void {
   whenChanged(['week'], () => {
-    const pairs = page.ORG ? [] : pairsOf(page.LINES)
+    const pairs = page.ORG ? [] : pairsOf(page.CASH)
     const copies = ['copy for the check-in', 'copy for the box of rings']
     $('cRings').hidden = !pairs.length
     draw($('claims'), html`${pairs.length > 0 && copies.map(copy => claim(copy, pairs, page.WEEK))}`)

@@ -1,7 +1,7 @@
 // Tokens handed over at the shelf, paired the way the manufacturer's form pairs their colours.
 import { sum } from '../../session/index.ts'
 import { forRings, paidIn } from '../bank/rows.ts'
-import type { Payout } from '../state.ts'
+import type { Cash } from '../state.ts'
 
 const pairs = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
 
@@ -11,7 +11,7 @@ export interface Pair {
   value: number
 }
 
-export const pairsOf = (lines: Payout[]): Pair[] =>
+export const pairsOf = (lines: Cash[]): Pair[] =>
   Object.entries(pairs)
     .map(([label, colours]) => {
       const own = lines.filter(line => forRings(line) && colours.includes(line.colour ?? ''))

@@ -2,9 +2,9 @@
 import { toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {
-  countKey,
   COUNTED,
   faceOf,
+  isClaimed,
   isCounted,
   keyOfLine,
   paysOf,
@@ -17,11 +17,15 @@ import {
   type Column,
   type Counted,
   type Line,
+  type Pay,
   type Payee,
 } from '../state.ts'
 
 /** A line before it is on a run. */
-export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'created_at'>
+export type NewLine = Omit<
+  Line,
+  'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'created_at'
+>
 
 /** An amount with no count behind it; `values` say otherwise. */
 const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
@@ -45,28 +49,26 @@ const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_n
 
 const to = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
-function countOf(person: Payee, column: Column, group: Counted, payOf: ReturnType<typeof paysOf>) {
-  const { saved, method } = payOf(person.id, column)
-  if (saved.length) return saved.map(line => ({ ...line, ...to(person), id: crypto.randomUUID() }))
-  const qty = valueAt(countKey(person.id, column.id))
-  const { id, kind, colour, product_id, payout_type, rate } = column
+function countOf(person: Payee, column: Column, group: Counted, { kept, more }: Pay): (NewLine | false)[] {
+  const { id, kind, colour, product_id, payout_type } = column
   const worth = isCounted(column) ? rateRow(kind, colour) : undefined
-  return (
-    qty !== 0 &&
-    total(toCents(qty * rate), {
-      ...to(person),
-      staff_group: group,
-      paid_for: isCounted(column) ? kind : 'service',
-      payout_type,
-      method,
-      funded_by: worth?.funded_by ?? 'account',
-      colour,
-      product_id,
-      column_id: id,
-      qty,
-      unit_value: rate,
-    })
-  )
+  return [
+    ...kept.filter(line => !isClaimed(line)).map(line => ({ ...line, ...to(person), id: crypto.randomUUID() })),
+    !!more &&
+      total(toCents(more.qty * more.rate), {
+        ...to(person),
+        staff_group: group,
+        paid_for: isCounted(column) ? kind : 'service',
+        payout_type,
+        method: more.method,
+        funded_by: worth?.funded_by ?? 'account',
+        colour,
+        product_id,
+        column_id: id,
+        qty: more.qty,
+        unit_value: more.rate,
+      }),
+  ]
 }
 
 /** A share of the parts pot, or what a report pays somebody without a count. */
@@ -84,7 +86,9 @@ export function linesNow(): NewLine[] {
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const counts = COUNTED.flatMap(group => {
     const payOf = paysOf(group)
-    return PEOPLE[group].flatMap(person => COLS[group].flatMap(column => countOf(person, column, group, payOf)))
+    return PEOPLE[group].flatMap(person =>
+      COLS[group].flatMap(column => countOf(person, column, group, payOf(person.id, column))),
+    )
   })
   const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
   const shares = PEOPLE.parts.flatMap(person => {

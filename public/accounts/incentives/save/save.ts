@@ -9,6 +9,7 @@ import { refresh, takeSaved } from '../load.ts'
 import {
   faceOf,
   figure,
+  isClaimed,
   redraw,
   rosterPeople,
   savedLines,
@@ -41,7 +42,8 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   const isOfOldGrid = (line: Line) =>
     !!line.column_id && spiff.COLUMNS.every(column => column.created_at > line.created_at)
   const old = savedLines().kept.filter(
-    line => isOfOldGrid(line) && line.employee_id && people.has(line.employee_id) && !asked.has(line.id),
+    line =>
+      isOfOldGrid(line) && line.employee_id && people.has(line.employee_id) && !isClaimed(line) && !asked.has(line.id),
   )
   if (!old.length) return []
   const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']
@@ -159,10 +161,12 @@ async function saveWeek(): Promise<boolean> {
 
   const atSave = snap()
   const lines = linesNow()
-  const { shown } = savedLines()
+  const inBoxes = savedLines().shown
+  const shown = inBoxes.filter(line => !isClaimed(line))
+  const count = lines.length + inBoxes.length - shown.length
   const earlier = spiff.SENT
   let old: Line[] | null = []
-  if (lines.length) {
+  if (count) {
     old = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
     if (!old) return false
   } else if (!shown.length && !earlier.length) {
@@ -201,8 +205,8 @@ async function saveWeek(): Promise<boolean> {
   }
   // Somebody may have gone on to another account in spite of the question.
   if (!isOpen()) return true
-  const done = lines.length
-    ? `Saved ${counted(lines.length, 'line')}.`
+  const done = count
+    ? `Saved ${counted(count, 'line')}.`
     : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
   const sayDone = () => say(html`${done}${notSaved(unsaved().length, 'while it saved')}`, 'ok')
   takeSaved(saved, atSave)
