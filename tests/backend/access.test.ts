@@ -417,6 +417,12 @@ const lines: Line[] = [
     row: p => ({ ...store(p), return_date: day }),
     change: () => ({ signed_title: 'X' }),
   },
+  {
+    on: 'rn_account_equipment returned',
+    may: workers,
+    row: p => ({ ...store(p), part_no: 'K7', return_id: p.rows.rn_equipment_returns!.id, removed_on: day }),
+    change: () => ({ note: 'X' }),
+  },
 
   {
     on: 'rn_special_orders open',
@@ -968,7 +974,7 @@ const acts: {
     may: '* o o - - -',
     ask: ({ rows }) => ({
       p_paper: rows.rn_equipment_returns!.id,
-      p_seen: [],
+      p_seen: [{ id: rows['rn_account_equipment returned']!.id }],
       p_ink: { signed_on_paper: true, signed_at: day },
     }),
     // It has none, and only whoever reads it learns that.
