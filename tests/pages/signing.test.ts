@@ -401,6 +401,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
 test('cleared and signed again, a document keeps its first handover and moves nothing', async () => {
   await begin({ account: { terms: 'COD' } })
   await sql('delete from rn_invoices where id = $1', call.slip.id)
+  await sql('update rn_visit_lines set ordered = null where visit_id = $1 and part_no = $2', call.call.id, '500')
   await open(call.invoice)
   await sign('#signSubmit')
   await settles(() => words('#listSub')).toBe(
