@@ -1,5 +1,6 @@
 // The Postgres underneath: embedded in this process, or a server named by its address.
 import type { EventEmitter } from 'node:events'
+import { Socket } from 'node:net'
 import pg from 'pg'
 import { openEmbedded } from './embedded.ts'
 import { tidy } from './tidy.ts'
@@ -41,9 +42,39 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
   const options = '-c timezone=UTC'
   // What a connection has planned it runs five times as fast: one that is idle for seconds is worth keeping.
-  const kept = { keepAlive: true, idleTimeoutMillis: 10 * 60_000 }
-  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, ...kept })
-  return { pool, close: () => pool.end() }
+  const kept = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
+  const open = new Set<Socket>()
+  const stream = () => {
+    const line = new Socket().once('close', () => open.delete(line))
+    open.add(line)
+    return line
+  }
+  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, stream, ...kept })
+  lines.set(pool, open)
+  return {
+    pool,
+    async close() {
+      // Nobody says goodbye on a line that has died.
+      const late = setTimeout(() => open.forEach(line => line.destroy()), 2000)
+      await pool.end()
+      clearTimeout(late)
+    },
+  }
+}
+
+/** The open lines to a server. */
+const lines = new WeakMap<pg.Pool, Set<Socket>>()
+
+/**
+ * Ends every line on which nothing is heard from now on, once the time is over: a machine that vanished doesn't say so, and by itself the
+ * system goes on waiting for it for a quarter of an hour. Answers how to stop watching.
+ */
+function watch(pool: pg.Pool, time: number): () => void {
+  const heard = [...(lines.get(pool) ?? [])].map(line => [line, line.bytesRead] as const)
+  const timer = setTimeout(() => {
+    for (const [line, bytes] of heard) if (line.bytesRead === bytes) line.destroy(new Error('it has fallen silent'))
+  }, time)
+  return () => clearTimeout(timer)
 }
 
 /** Nobody but the limit of time ends a statement of the embedded engine, which takes it for a wish of its user. */
@@ -74,8 +105,12 @@ export function isOutage(error: unknown): boolean {
   return 'away' in (error as object) || /^(08|53[0-3]|57P)/.test(code)
 }
 
-/** Lends `work` a connection. */
-export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
+/** Lends `work` a connection. When nothing was heard on it for `longest`, in milliseconds, it is dead. */
+export async function borrow<T>(
+  pool: pg.Pool,
+  work: (client: pg.PoolClient) => Promise<T>,
+  longest?: number,
+): Promise<T> {
   const client = await pool.connect().catch((error: Error) => {
     throw away(error)
   })
@@ -85,26 +120,36 @@ export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => 
     dropped ??= error
   }
   client.on('error', heard)
+  const stopWatching = longest && watch(pool, longest)
   try {
     return await work(client)
   } catch (error) {
     throw dropped ? away(dropped) : error
   } finally {
+    if (stopWatching) stopWatching()
     client.off('error', heard)
     client.release(dropped)
   }
 }
 
 /** Runs `work` in one transaction; an exception takes everything back. */
-export const transaction = <T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> =>
-  borrow(pool, async client => {
-    await client.query('begin')
-    try {
-      const result = await work(client)
-      await client.query('commit')
-      return result
-    } catch (error) {
-      await client.query('rollback').catch(() => {})
-      throw error
-    }
-  })
+export const transaction = <T>(
+  pool: pg.Pool,
+  work: (client: pg.PoolClient) => Promise<T>,
+  longest?: number,
+): Promise<T> =>
+  borrow(
+    pool,
+    async client => {
+      await client.query('begin')
+      try {
+        const result = await work(client)
+        await client.query('commit')
+        return result
+      } catch (error) {
+        await client.query('rollback').catch(() => {})
+        throw error
+      }
+    },
+    longest,
+  )

@@ -15,7 +15,7 @@ export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
   let asking: Promise<void> | null = null
 
   const ask = () =>
-    transaction(pool, client => client.query(tryToWrite))
+    transaction(pool, client => client.query(tryToWrite), 5000)
       .then(
         () => {
           away = false

@@ -65,11 +65,15 @@ function run(message) {
   Atomics.store(due, 0, time && process.hrtime.bigint() + time * 1_000_000n)
   // The one before may have ended by itself in the moment in which it was told to.
   set(inside._QueryCancelPending, 0)
-  const answer = lite.execProtocolRawSync(message)
+  /** @type {Uint8Array[]} */
+  const pieces = []
+  // It has ended when this returns. Every other way to ask also reads the answer for itself, and keeps that for good.
+  void lite.execProtocolRawStream(message, { syncToFs: false, onRawData: piece => pieces.push(piece.slice()) })
   Atomics.store(due, 0, 0n)
+  const answer = Buffer.concat(pieces)
   if (!stopped) return answer
   // Whatever is sent to an engine that has stopped for good, mostly for want of room, ends in an endless loop.
-  throw new Error(/\0M([^\0]+)/.exec(Buffer.from(answer).toString())?.[1] ?? 'the engine stopped')
+  throw new Error(/\0M([^\0]+)/.exec(answer.toString())?.[1] ?? 'the engine stopped')
 }
 
 function timeLimit() {

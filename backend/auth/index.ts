@@ -1,11 +1,12 @@
 // Sign-in, sessions and logins behind `/auth/v1`.
 import { setTimeout as wait } from 'node:timers/promises'
 import type pg from 'pg'
+import { borrow } from '../engine.ts'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
 import { counter } from './limits.ts'
-import { isPassword } from './passwords.ts'
+import { isCrowded, isPassword } from './passwords.ts'
 import { refuse, unfit } from './refusals.ts'
 import { mailResetLink, spendResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession } from './sessions.ts'
@@ -48,10 +49,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (tries.count(both) >= most || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
     const counted = [both, email, from]
-    for (const key of counted) tries.add(key)
+    const count = (by: number) => counted.forEach(key => tries.add(key, by))
+    count(1)
     const user = await userByEmail(pool, email)
-    if (!(await isPassword(password, user?.encrypted_password)) || !user) return wrong
-    for (const key of counted) tries.add(key, -1)
+    if (isCrowded(from)) {
+      count(-1)
+      return refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
+    }
+    if (!(await isPassword(password, user?.encrypted_password, from)) || !user) return wrong
+    count(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
     return session ? json(200, session) : wrong
@@ -144,7 +150,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
       // Pages ask here whether anything answers at all. Where every connection is at work, something does.
-      if (pool.totalCount - pool.idleCount < pool.options.max) await pool.query('select')
+      if (pool.totalCount - pool.idleCount < pool.options.max)
+        await borrow(pool, client => client.query('select'), 5000)
       return json(200, { name: 'auth' })
     },
     'POST /token?password': signIn,

@@ -24,10 +24,11 @@ export async function hashPassword(password: string): Promise<string> {
   return `scrypt$${cost.N}$${cost.r}$${cost.p}$${salt.toString('base64url')}$${hash.toString('base64url')}`
 }
 
-export async function isPassword(password: string, stored: string | null | undefined): Promise<boolean> {
+/** `from`: who asks. Of several each has a turn, however much one of them asks. */
+export async function isPassword(password: string, stored: string | null | undefined, from = ''): Promise<boolean> {
   const known = read(stored ?? '')
   const right = known ?? nobody
-  const same = timingSafeEqual(await derive(password, right, right.hash.length), right.hash)
+  const same = timingSafeEqual(await derive(password, right, right.hash.length, from), right.hash)
   return same && known !== null
 }
 
@@ -43,9 +44,39 @@ function read(stored: string): Hash | null {
   }
 }
 
-const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number) =>
-  new Promise<Buffer>((done, failed) => {
-    scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) =>
-      error ? failed(error) : done(hash),
-    )
-  })
+const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number, from = '') =>
+  inTurn(
+    from,
+    () =>
+      new Promise<Buffer>((done, failed) => {
+        scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) =>
+          error ? failed(error) : done(hash),
+        )
+      }),
+  )
+
+/** The process has four threads for this and for reading files: two are left to those. */
+const atOnce = 2
+let atWork = 0
+/** Who waits for a turn, by who asks. */
+const waiting = new Map<string, (() => void)[]>()
+
+/** Whether so many wait already that one more would wait too long. */
+export const isCrowded = (from: string): boolean =>
+  (waiting.get(from)?.length ?? 0) >= 20 || [...waiting.values()].flat().length >= 100
+
+async function inTurn<T>(from: string, work: () => Promise<T>): Promise<T> {
+  if (atWork < atOnce) atWork += 1
+  else await new Promise<void>(go => waiting.set(from, [...(waiting.get(from) ?? []), go]))
+  try {
+    return await work()
+  } finally {
+    const [next] = waiting
+    if (next) {
+      const [who, [go, ...others]] = next
+      waiting.delete(who)
+      if (others.length) waiting.set(who, others)
+      go!()
+    } else atWork -= 1
+  }
+}

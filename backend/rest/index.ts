@@ -7,6 +7,7 @@ import { readCatalogue } from './catalogue.ts'
 import { compose } from './compose.ts'
 import { refusal, refuse } from './refusal.ts'
 import { run } from './run.ts'
+import { turns } from './turns.ts'
 
 /** Errors about something that a newer catalogue may have, or have no longer. */
 const aboutNames = new Set([
@@ -29,26 +30,29 @@ export async function restService({
   keys: Keys
 }): Promise<(call: Call) => Promise<Answer>> {
   let known = await readCatalogue(pool)
+  const inTurn = turns(Math.ceil((pool.options.max ?? 1) / 4))
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
     const values: string[] = []
     const { text, writes, reply } = compose(known, call, value => `$${values.push(value)}`)
     // What was sent to be written is written all the same: its page can't know, and would have to send it again.
     const isWanted = () => writes || !call.isLeft?.()
-    return reply(await run(pool, caller, known.mark, { text, values }, isWanted))
+    return reply(await inTurn(call.path, () => run(pool, caller, known.mark, { text, values }, isWanted)))
   }
 
   return async call => {
     const caller = callerOf(call.headers, keys)
     try {
       if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
+      // The database hands them nothing either, but would have to read what they ask first.
+      if (caller.role === 'anon') return refuse(401, '42501', 'Sign in first.')
       return await answer(call, caller).catch(async (error: { code?: string }) => {
         if (!aboutNames.has(error.code ?? '')) throw error
         known = await readCatalogue(pool)
         return answer(call, caller)
       })
     } catch (error) {
-      const refused = refusal(error as Error, caller?.role === 'anon')
+      const refused = refusal(error as Error)
       if (!refused) throw error
       // To a HEAD, which brings no reason along, the client takes 404 for "no rows".
       return call.method === 'HEAD' && refused.status === 404 ? { ...refused, status: 400 } : refused

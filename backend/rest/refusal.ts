@@ -37,6 +37,7 @@ export const manyRows = 'PGRST116: '
 const statuses: Record<string, number> = {
   23503: 409,
   23505: 409,
+  42501: 403,
   21: 500,
   40: 500,
   53: 500,
@@ -47,7 +48,7 @@ const statuses: Record<string, number> = {
 }
 
 /** The answer to an error that is meant for the caller; null for any other. */
-export function refusal(error: Error, anonymous: boolean): Answer | null {
+export function refusal(error: Error): Answer | null {
   if ('status' in error) {
     const { status, code, message } = error as Refusal
     return json(status, { code, message, details: null, hint: null })
@@ -56,6 +57,14 @@ export function refusal(error: Error, anonymous: boolean): Answer | null {
   const { code, message, detail = null, hint = null } = error as DatabaseError
   const [, found] = message.match(`${manyRows}(\\d+ rows)`) ?? []
   if (found) return json(406, notOne(found))
-  const status = code === '42501' ? (anonymous ? 401 : 403) : (statuses[code] ?? statuses[code.slice(0, 2)] ?? 400)
+  // Neither says anything about what was asked.
+  if (code === '57014' || code === '55P03')
+    return json(500, {
+      code,
+      message: 'The database is busy just now. Try again in a moment.',
+      details: null,
+      hint: null,
+    })
+  const status = statuses[code] ?? statuses[code.slice(0, 2)] ?? 400
   return json(status, { code, message, details: detail, hint })
 }

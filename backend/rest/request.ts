@@ -49,6 +49,9 @@ export interface Ask extends Range {
 /** One answer holds no more rows than this. */
 export const cap = 1000
 
+/** Relations beside the first one, and columns and tests in all. No page comes near, and the database would plan more for seconds. */
+const [mostRelations, mostParts] = [8, 300]
+
 const everything = (): Range => ({ where: [], order: [], limit: cap, offset: 0 })
 
 export function readRequest({ query, headers }: Call): Ask {
@@ -69,6 +72,9 @@ export function readRequest({ query, headers }: Call): Ask {
   if (select !== null) readColumns(select, ask)
   for (const [key, value] of parameters) readParameter(key, value, ask)
   for (const wish of headers['prefer']?.split(',') ?? []) readWish(wish.trim(), ask)
+  const ranges = [ask, ...ask.embedded]
+  const parts = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + testsIn(one.where), 0)
+  if (ask.embedded.length > mostRelations || parts > mostParts) badRequest('This asks for too much at once.')
 
   const accept = headers['accept'] ?? '*/*'
   ask.one = accept === 'application/vnd.pgrst.object+json'
@@ -163,6 +169,8 @@ function readWish(wish: string, ask: Ask): void {
   ask.parts.add(part)
 }
 
+const testsIn = (all: Condition[]): number => all.reduce((sum, one) => sum + ('of' in one ? testsIn(one.of) : 1), 0)
+
 const wholeNumber = (key: string, value: string) =>
   /^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`)
 
@@ -175,6 +183,7 @@ function readColumns(list: string, ask: Ask): void {
   do {
     const [, name, hint, inner, inside] = item.exec(list) ?? badRequest(`The columns "${list}" can't be read.`)
     if (inside === undefined) ask.columns.push(...names(name!))
+    else if (ask.embedded.some(({ relation }) => relation === name)) badRequest(`"${name}" is brought twice.`)
     else
       ask.embedded.push({ relation: name!, hint, inner: inner !== undefined, columns: names(inside), ...everything() })
   } while (item.lastIndex < list.length)

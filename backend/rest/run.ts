@@ -26,10 +26,13 @@ interface Wire {
 }
 
 // Without a role this would reset to the owner's. Stops with "undefined table" when something was created after the catalogue was read.
-// The limit of time is the hosted service's own.
+// The limit of time is the hosted service's own. Whoever waits for a lock keeps a connection from others.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
-  set_config('statement_timeout', '8s', true),
+  set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
+
+/** By then the limit of time has been told, if anybody is there. */
+const longest = 12_000
 
 /** Answers the statement's only row, or an empty one when it has none. One that nobody wants when its turn has come is passed over. */
 export const run = (
@@ -39,10 +42,13 @@ export const run = (
   statement: Statement,
   isWanted: () => boolean,
 ): Promise<Row> =>
-  borrow(pool, async client =>
-    isWanted()
-      ? send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
-      : refuse(499, 'unwanted', 'Whoever asked has left.'),
+  borrow(
+    pool,
+    async client =>
+      isWanted()
+        ? send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
+        : refuse(499, 'unwanted', 'Whoever asked has left.'),
+    longest,
   )
 
 /** Sends all statements before it waits, and answers the last one's row. */
@@ -68,7 +74,13 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         })
         wire.sync()
         wire.stream.uncork?.()
-        forget = () => names.forEach(name => ready.delete(name))
+        // Its plan would stay, half a megabyte of it, and nobody may ask for it again.
+        forget = () => {
+          for (const name of names) {
+            wire.close({ type: 'S', name })
+            ready.delete(name)
+          }
+        }
       },
       handleDataRow(message: { fields: Row }) {
         row = message.fields
@@ -99,8 +111,6 @@ function prepare(wire: Wire, ready: Set<string>, text: string): string {
       wire.close({ type: 'S', name: unused })
       ready.delete(unused)
     }
-    // One that failed was forgotten here, but may still be there.
-    wire.close({ type: 'S', name })
     wire.parse({ name, text })
   }
   if (name) ready.add(name)

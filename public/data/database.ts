@@ -6106,6 +6106,9 @@ Functions: {
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
 },
+"rn_shelf_parts":
+{ Args: { "p_location": string }; Returns: Json
+},
 "rn_shop_cpro_set":
 { Args: { "p_count": number,
 "p_from": string,

@@ -55,6 +55,7 @@ export const rnSendVisitJob = (
       : withoutGone(payload)
     const sent = await sendVisit(client, { ...whole, strays }, raise)
     // An older state that is still on its way may land last: then this one goes once more after it.
+    if (sent.offline && sent.busy) later(15_000, 'busy')()
     if (!sent.ok) return sent
     for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
     return { ...sent, merged: sent.merged || whole !== payload }
@@ -99,6 +100,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const waits = (visitId: string) => [...waiting.values()].includes(visitId)
   const passedOver: string[] = []
   let newer = false
+  let busy = false
 
   for (const listed of jobs) {
     const { id, kind, status, payload } = listed
@@ -117,6 +119,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     }
     if (outcome === 'refused') done.refused += 1
     if (outcome === 'newer') newer = true
+    if (outcome === 'busy') busy = true
     if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
     if (outcome !== 'sent') continue
     done.sent += 1
@@ -126,21 +129,22 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   if (done.sent || done.refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: done }))
   // What this pass made ready to go must not wait for the next outage.
   if (newer || passedOver.some(visitId => !waits(visitId))) later(1500, why)()
+  if (busy) later(60_000, why)()
   return { sent: done.sent, refused: done.refused }
 }
 
 /** For a line that says already that it was refused. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
-/** `newer`: the rep has changed it meanwhile, so that it stays held. */
-type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'no answer' | 'no login'
+/** `newer`: the rep has changed it meanwhile, so that it stays held. `busy`: that says nothing about the work, nor about what else is held. */
+type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
 
 async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (window.rnOutboxSkip?.(job)) return 'skipped'
   const answer = await send(client, job)
-  if (answer.offline) return 'no answer'
+  if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
   if (answer.ok) rnFixedPaper.sent(job, answer)
   else if (!rnIsToBlame(job, answer)) return 'skipped'

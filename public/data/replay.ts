@@ -54,6 +54,8 @@ export interface DocumentsJob {
 
 export interface NoAnswer {
   offline: true
+  /** Something answers, but the database had no time for it, or met an error of its own. */
+  busy?: boolean
   ok?: undefined
 }
 /** `status` tells a lost login from a refusal. */
@@ -97,6 +99,7 @@ interface Answer {
 async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
   if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
+  if (answer.status >= 500) throw stopped({ offline: true, busy: true })
   if (answer.error && (where !== undefined || answer.status === 401)) throw refusal(answer, where)
   return answer
 }

@@ -15,7 +15,11 @@ export interface SignBox {
   signer: () => string | null
   /** Null when something is missing: the window says what. */
   ink: (how: 'pad' | 'paper') => Drawn | null
-  /** Asks before a drawn signature goes: Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
+  /** Why nothing was written. Without an answer the drawing waits for the signal. */
+  refuse: (words: string, status: number) => void
+  /** Asks before a drawn signature goes. */
+  mayDiscard: () => Promise<boolean>
+  /** Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
   mayLeave: typeof mayLeave
 }
 
@@ -40,8 +44,21 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     people.hidden = false
   }
 
+  let isUnheard = false
+  const mayDiscard = async () =>
+    !pad.isInked() ||
+    rnConfirm(
+      `Discard this signature?\n\n${isUnheard ? 'No answer came, so it may not have been saved. ' : ''}It would have to be drawn again.`,
+    )
+
   return {
+    mayDiscard,
+    refuse(words, status) {
+      isUnheard ||= !status
+      tell(message, status ? words : `${words}. Leave this open and press again when the signal is back.`)
+    },
     begin(name, store) {
+      isUnheard = false
       pad.wipe()
       by.value = name ?? ''
       tell(message, '')
@@ -62,10 +79,7 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     },
     mayLeave(window) {
       const goes = mayLeave(window)
-      if (!pad.isInked()) return goes
-      return Promise.resolve(goes).then(
-        yes => yes && rnConfirm('Discard this signature?\n\nIt would have to be drawn again.'),
-      )
+      return pad.isInked() ? Promise.resolve(goes).then(yes => yes && mayDiscard()) : goes
     },
   }
 }

@@ -17,6 +17,43 @@ function patchCell(cell: Element, next: Element): void {
   if (box.value !== value) box.value = value
 }
 
+/** What leads from an element down to a box in it, as far as two drawings can be told apart by that. */
+function wayTo(box: Element, host: Element): string {
+  const way = []
+  for (let at: Element | null = box; at && at !== host; at = at.parentElement) way.push(at.tagName)
+  return way.join()
+}
+
+function keepAround(old: Element, next: Element, box: Element, its: Element): void {
+  const [inner, place] = [old, next].map((host, i) => [...host.children].find(one => one.contains([box, its][i]!))!)
+  for (const side of ['previousSibling', 'nextSibling'] as const) while (inner![side]) inner![side].remove()
+  const nodes = [...next.childNodes]
+  const at = nodes.indexOf(place!)
+  inner!.before(...nodes.slice(0, at))
+  inner!.after(...nodes.slice(at + 1))
+  if (inner === box)
+    return void assign(box as HTMLElement, { className: its.className, title: (its as HTMLElement).title })
+  for (const { name, value } of place!.attributes) inner!.setAttribute(name, value)
+  keepAround(inner!, place!, box, its)
+}
+
+/** The same figure may be written otherwise on file: who is typing 8 goes on from that, and not from 8.00. */
+const isSame = (one: string, other: string) => one === other || (!!one && !!other && Number(one) === Number(other))
+
+/**
+ * Draws anew around the box in use, which `selector` finds in either drawing: it stays the same element, and with it all that it stands in. A new
+ * one in its place would lose the keypad and the figure that is being typed. Answers false, and draws nothing, where the box is gone or holds
+ * something else by now.
+ */
+export function drawAround(host: HTMLElement, markup: Markup, selector: string): boolean {
+  const next = document.createElement('div')
+  draw(next, markup)
+  const [box, its] = [host, next].map(one => one.querySelector<HTMLInputElement>(selector))
+  if (!box || !its || !isSame(box.value, its.value) || wayTo(box, host) !== wayTo(its, next)) return false
+  keepAround(host, next, box, its)
+  return true
+}
+
 /** Puts these rows in order from `place` on, and moves only those that stand elsewhere. */
 function arrange(body: Element, rows: Element[], from: Element | null): void {
   let place = from

@@ -6,7 +6,7 @@ import { assign, element, html } from '../theme/index.ts'
 const [width, height] = [7.6 * 96, 9.85 * 96]
 
 /** An iPad prints within margins of its own, and takes the window's height for the paper's. */
-const isApple = navigator.vendor.startsWith('Apple')
+const isApple = () => navigator.vendor.startsWith('Apple')
 
 /** So many of the last goods stay with totals and signature. */
 const together = 3
@@ -70,7 +70,7 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
 
 /** Breaks the sheets that a page shows, as they will stand on paper. */
 export function breakShown(sheets: Element[]): void {
-  if (isApple) document.documentElement.style.setProperty('--paper', '9.2in')
+  if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')
   sheets.forEach(join)
   const paper = element(html`<div class="rnPdf"></div>`)
   paper.append(
@@ -86,7 +86,7 @@ export function breakShown(sheets: Element[]): void {
     const { naturalWidth: width, naturalHeight: height } = pictures[i]!
     assign(picture, { width, height })
   }
-  breakSheets(paper, isApple ? height * 0.88 : height)
+  breakSheets(paper, isApple() ? height * 0.88 : height)
   for (const [i, sheet] of sheets.entries()) {
     const broken = tablesOf(paper.children[i]!)
     const [table] = tablesOf(sheet)

@@ -184,7 +184,8 @@ export function setUpLoadBar(): void {
         return event.stopImmediatePropagation()
       }
       const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
-      if (control) pressed = { control, at: performance.now() }
+      // Keys and arrows type a figure: the next one follows at once, whatever is being read.
+      if (control && !control.closest('.rn-keypad, .case')) pressed = { control, at: performance.now() }
     },
     true,
   )

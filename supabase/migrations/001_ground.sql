@@ -26,6 +26,12 @@ begin
   raise exception '%', why;
 end $$;
 
+-- For what a page hands back unread: whoever knows all but one figure of it would find that out by trying, if it were a plain hash.
+create table private.secret (words text not null);
+insert into private.secret values (gen_random_uuid()::text || gen_random_uuid());
+create function private.sealed(text) returns text language sql stable security definer set search_path = public, pg_temp as $$
+  select encode(sha256(convert_to(words || $1, 'UTF8')), 'hex') from private.secret $$;
+
 -- Ink is in the row: an image that lies elsewhere could be exchanged for another afterwards.
 create function private.is_ink(image text) returns boolean language plpgsql parallel safe as $$
 begin
@@ -47,6 +53,7 @@ end $$;
 -- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
 -- that never came. `rest` is what the row needs besides where it is not on file; without it none is made.
 -- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
+-- What has a status, a call, paper, a request, is no form: it has acts of its own.
 create function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
 declare
   keys constant text := (select string_agg(quote_ident(key), ', ') from jsonb_object_keys(p_rows #> '{0,key}') key);
@@ -62,6 +69,9 @@ declare
   others jsonb := '[]';
   written jsonb := '[]';
 begin
+  perform private.check(exists (
+    select from pg_class c where oid = to_regclass('public.' || quote_ident(p_table)) and relkind = 'r'
+      and not exists (select from pg_attribute where attrelid = c.oid and attname = 'status')), 'No form writes to "' || p_table || '".');
   -- One at a time, also while a row is not on file yet.
   perform pg_advisory_xact_lock(hashtextextended(p_table || private.my_distributor(), 0));
   for sent in select * from jsonb_array_elements(p_rows) loop

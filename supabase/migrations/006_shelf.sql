@@ -52,7 +52,7 @@ create trigger rn_account_products_11_late before update on rn_account_products 
 
 -- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
 -- sends the figures it knew, and one approval landing in between must not fail a whole shelf. A part that comes back to the shelf, or onto another
--- line, brings those that it had there last, however it is written.
+-- line, brings those that it had there last, however it is written: a line that becomes another product's is one of that.
 create function private.keep_incentives() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -60,7 +60,7 @@ declare
 begin
   if (select spiff_approval from rn_distributor_settings where distributor_id = new.distributor_id) is not true
     or private.may('approve_spiff_change') then return new; end if;
-  if tg_op = 'INSERT' or new.part_no <> old.part_no then
+  if tg_op = 'INSERT' or (new.part_no, new.product_id) is distinct from (old.part_no, old.product_id) then
     stand := coalesce((
       select array[advisor_incentive, tech_incentive, alt_incentive] from rn_line_prices
       where account_id = new.account_id
@@ -72,9 +72,9 @@ begin
   end if;
   return new;
 end $$;
-create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive, part_no on rn_account_products for each row
-  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive, new.part_no)
-    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive, old.part_no))
+create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive, part_no, product_id on rn_account_products for each row
+  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive, new.part_no, new.product_id)
+    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive, old.part_no, old.product_id))
   execute function private.keep_incentives();
 create trigger rn_sc_gate_new before insert on rn_account_products for each row
   when (private.from_page()) execute function private.keep_incentives();

@@ -50,6 +50,20 @@ begin
     where l.kind = 'warehouse' and (m.works or (select rn_can('build_stock_order'))));
 end $$;
 
+-- The parts on the shelves that a location serves, and the warehouse serves them all: whoever counts there is told numbers and names alone.
+create function rn_shelf_parts(p_location uuid) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  return (
+    select coalesce(jsonb_agg(s), '[]') from (
+      select p.part_no, min(nullif(btrim(p.service_label), '')) as service_label
+      from rn_stock_locations l
+      join accounts a on a.distributor_id = l.distributor_id and (l.kind = 'warehouse' or a.territory_id = l.territory_id)
+      join rn_account_products p on p.account_id = a.id and p.active
+      where l.id = p_location group by p.part_no) s);
+end $$;
+
 -- The paper that movements hang on, or that asks for stock not moved yet.
 create table rn_stock_docs (
   id uuid primary key default gen_random_uuid(),

@@ -75,6 +75,17 @@ begin
 end $$;
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
 
+create function private.guard_call() returns trigger language plpgsql as $$
+begin
+  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  new.merged := coalesce(old.merged, '{}');
+  if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
+    perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);
+  end if;
+  return new;
+end $$;
+create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
+
 -- Its paper names the store, too.
 create function private.keep_store_of_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -254,11 +265,12 @@ begin
   return answer;
 end $$;
 
--- Void paper goes along with its call, because of the money that was taken on it, and what was asked for, so that nobody asks again. Of two requests
--- for a part that nobody has decided yet the one of the figure that stands is left.
+-- The call that is kept takes in the others, whose saves go there from now on. Void paper goes along, because of the money that was taken on it, and
+-- what was asked for, so that nobody asks again. Of two requests for a part that nobody has decided yet the one of the figure that stands is left.
 create function private.take_along(kept uuid, others uuid[]) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
+  update rn_visits set merged = merged || others || array(select unnest(v.merged) from rn_visits v where v.id = any (others)) where id = kept;
   update rn_invoices set visit_id = kept where visit_id = any (others);
   delete from rn_special_orders o using (
     select id, status, row_number() over (
@@ -301,8 +313,7 @@ begin
   -- Whoever has the call open elsewhere learns that more has come onto it, and saves of the others go here. A draft of it stays the newer one.
   update rn_visits kept set updated_at = updated_at + interval '1 millisecond',
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
-             from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> ''),
-    merged = merged || p_others || array(select unnest(v.merged) from rn_visits v where v.id = any (p_others))
+             from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')
   where id = p_kept;
   perform private.check(found, 'That store is outside your reach.');
   perform private.take_along(p_kept, p_others);

@@ -80,9 +80,30 @@ create table private.cleared_ink (
 );
 create index on private.cleared_ink (paper_id);
 
+-- What is drawn on an image, however its address is written and whatever else its file says.
+create function private.drawn(image text) returns text language plpgsql immutable strict as $$
+declare
+  written constant text := regexp_replace(substr(image, strpos(image, ',') + 1), '[^A-Za-z0-9+/]', '', 'g');
+  -- A last sign alone is none.
+  whole constant integer := length(written) - (length(written) % 4 = 1)::integer;
+  file constant bytea := decode(rpad(left(written, whole), (whole + 3) / 4 * 4, '='), 'base64');
+  pixels bytea := '';
+  piece integer := 9;
+  size bigint;
+begin
+  if not starts_with(encode(substr(file, 1, 8), 'hex'), '89504e470d0a1a0a') then return md5(file); end if;
+  while piece + 8 <= length(file) loop
+    size := ('x' || encode(substr(file, piece, 4), 'hex'))::bit(32)::bigint;
+    exit when size > length(file);
+    if substr(file, piece + 4, 4) in ('IHDR', 'PLTE', 'IDAT') then pixels := pixels || substr(file, piece + 8, size::integer); end if;
+    piece := piece + 12 + size::integer;
+  end loop;
+  return md5(pixels);
+end $$;
+
 create function private.clear_ink(paper uuid, image text, signed_at timestamptz, given_for text) returns void
 language sql security definer set search_path = public, pg_temp as $$
-  insert into private.cleared_ink values (paper, md5(image), signed_at, given_for) $$;
+  insert into private.cleared_ink values (paper, private.drawn(image), signed_at, given_for) $$;
 
 -- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
 create function private.is_borrowed_ink(paper uuid, drawn text, signed timestamptz, signs_for text) returns boolean
@@ -90,7 +111,7 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return exists (
     select from private.cleared_ink
-    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = md5(drawn) end);
+    where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = private.drawn(drawn) end);
 end $$;
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
@@ -171,6 +192,7 @@ begin
   new.created_at := clock_timestamp();
   -- A page that can't tell which day closes the week leaves it out.
   new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
+  perform private.check_year(greatest(new.doc_date, new.week_ending), new.distributor_id);
   return new;
 end $$;
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
@@ -193,7 +215,8 @@ end $$;
 create function private.mark(document rn_invoices) returns text
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
-  return md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears));
+  return private.sealed(
+    concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears));
 end $$;
 
 create function private.lines_stand(document uuid, seen jsonb) returns boolean
@@ -263,6 +286,9 @@ begin
   new.signature_clears := old.signature_clears;
   -- Without a week it would be on no sheet.
   new.week_ending := coalesce(new.week_ending, old.week_ending);
+  if (new.doc_date, new.week_ending) is distinct from (old.doc_date, old.week_ending) then
+    perform private.check_year(greatest(new.doc_date, new.week_ending), old.distributor_id);
+  end if;
   if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
   if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
   if old.delivered_at is not null then

@@ -26,10 +26,16 @@ create unique index rn_spiff_changes_one_open on rn_spiff_changes (account_produ
 
 call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', correctable => '{new_advisor,new_tech,new_alt}', colleagues => true);
 
+-- Whoever approves reads which goods it is for, however their line is written.
+create function private.stands_for(line rn_account_products) returns text
+language sql stable security definer set search_path = public, pg_temp as $$
+  select coalesce((
+    select part_no from rn_products
+    where id = line.product_id and private.part_of(null, line.part_no, line.distributor_id) <> id::text), line.part_no) $$;
 create function private.spiff_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  select advisor_incentive, tech_incentive, alt_incentive into new.old_advisor, new.old_tech, new.old_alt
-  from rn_account_products where id = new.account_product_id and account_id = new.account_id;
+  select advisor_incentive, tech_incentive, alt_incentive, private.stands_for(l) into new.old_advisor, new.old_tech, new.old_alt, new.part_no
+  from rn_account_products l where id = new.account_product_id and account_id = new.account_id;
   perform private.check(found, 'That part is not on this store''s shelf.');
   return new;
 end $$;
@@ -68,6 +74,14 @@ begin
 end $$;
 create trigger rn_account_products_30_requests before delete on rn_account_products
   for each row execute function private.drop_open_spiff_changes();
+create function private.rename_open_spiff_changes() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_spiff_changes set part_no = private.stands_for(new)
+  where account_product_id = new.id and status = 'requested' and part_no <> private.stands_for(new);
+  return null;
+end $$;
+create trigger rn_account_products_32_requests after update of part_no, product_id on rn_account_products for each row
+  when ((new.part_no, new.product_id) is distinct from (old.part_no, old.product_id)) execute function private.rename_open_spiff_changes();
 
 -- Token changes: what a cash token is worth at one store
 

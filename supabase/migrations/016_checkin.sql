@@ -53,6 +53,8 @@ begin
     perform private.check_year(new.week_ending, new.distributor_id);
     perform private.check(private.has_begun(new.week_ending, new.distributor_id),
       'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
+    perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id),
+      'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
   end if;
   return new;
 end $$;

@@ -1,14 +1,21 @@
--- Every day lies on the calendars that people use, and every figure is one that its column can mean. A single one beyond breaks the lists and sums
--- of everybody who reads it: a request for the year 300000 would hide all others.
+-- Every day lies on the calendars that people use, every figure is one that its column can mean, and no text is endless. A single one beyond breaks
+-- the lists and sums of everybody who reads it: a request for the year 300000 would hide all others. And the id that a row was made with stays
+-- its own: with another one it would take over what belongs to that.
+
+create function private.in_words(name text) returns text language sql immutable as $$
+  select upper(left(words, 1)) || substr(words, 2) from replace(replace(name, 'qty', 'quantity'), '_', ' ') words $$;
 
 create function private.refuse_figure(name text, written text) returns boolean language plpgsql as $$
-declare
-  words constant text := replace(replace(name, 'qty', 'quantity'), '_', ' ');
 begin
-  raise exception '% can''t be right: %. Check it.', upper(left(words, 1)) || substr(words, 2), left(written, 24);
+  raise exception '% can''t be right: %. Check it.', private.in_words(name), left(written, 24);
 end $$;
 
--- What a column may hold. Of several lines that fit the first counts.
+create function private.refuse_length(name text) returns boolean language plpgsql as $$
+begin
+  raise exception '% can''t hold that much. Shorten it.', private.in_words(name);
+end $$;
+
+-- What a column may hold; of texts, pictures and lists how many bytes at most. Of several lines that fit the first counts.
 create function private.range_of(type regtype, name text, out lowest text, out highest text) language sql stable as $$
   select lowest, highest
   from (values
@@ -21,13 +28,26 @@ create function private.range_of(type regtype, name text, out lowest text, out h
     ('integer', '^call_frequency_weeks$', '0', '520'),
     ('numeric', '^(qty.*|lost_qty|counted|expected|ordered|suggested|delivered|par|par_at_visit)$', '-999999.999', '999999.999'),
     ('numeric', 'quota$', '0', '999999999999'),
-    ('integer,numeric', '', '-999999999', '999999999')) r (types, names, lowest, highest)
+    ('integer,numeric', '', '-999999999', '999999999'),
+    ('text', '^(signature|logo_data)$', null, '1000000'),
+    ('text', '^(terms_body|serials|members)$', null, '100000'),
+    -- What lists are sorted by and found by.
+    ('text', '(^|_)(name|no|short|email|code|title|label|key)$', null, '1000'),
+    ('text', '', null, '20000'),
+    ('uuid', '', null, '100000'),
+    ('jsonb', '', null, '500000')) r (types, names, lowest, highest)
   where type = any (string_to_array(types, ',')::regtype[]) and name ~ names limit 1 $$;
 
 -- The first of those in a JSON column: one day they are written into others.
 create function private.beyond(value jsonb) returns text language sql immutable parallel safe as $$
   select jsonb_path_query_first(value, '$.** ? (@.type() == "number" && (@ > 999999999999 || @ < -999999999999)
     || @.type() == "string" && @ like_regex "^[0-9]{4,}-[0-9]{2}-[0-9]{2}($|[T ])" && !(@ like_regex "^(19|2[01])[0-9]{2}-|^2200-"))') #>> '{}' $$;
+
+create function private.keep_id() returns trigger language plpgsql as $$
+begin
+  new.id := old.id;
+  return new;
+end $$;
 
 -- Guards all columns of these tables. A migration that makes a table or a column calls it for that table; what older rows hold doesn't stop it.
 create procedure private.guard_figures(variadic tables regclass[]) language plpgsql as $$
@@ -37,7 +57,10 @@ declare
 begin
   foreach rows_of in array tables loop
     select string_agg(case
-        when type = 'jsonb'::regtype then format('when private.beyond(%I) is not null then private.refuse_figure(%1$L, private.beyond(%1$I))', name)
+        when lowest is null then format('when %s(%I) > %s then private.refuse_length(%2$L)',
+          case when type = 'text'::regtype and not is_list then 'octet_length' else 'pg_column_size' end, name, highest)
+          || case when type = 'jsonb'::regtype
+             then format(' when private.beyond(%I) is not null then private.refuse_figure(%1$L, private.beyond(%1$I))', name) else '' end
         when is_list then format('when not (%L <= all (%I) and %L >= all (%2$I)) then private.refuse_figure(%2$L, %2$I::text)', lowest, name, highest)
         else format('when %I not between %L and %L then private.refuse_figure(%1$L, %1$I::text)', name, lowest, highest) end, ' ' order by place)
     into beyond
@@ -47,11 +70,15 @@ begin
       from pg_attribute a join pg_type t on t.oid = a.atttypid
       where a.attrelid = rows_of and a.attnum > 0 and not a.attisdropped and a.attgenerated = ''
     ) c, private.range_of(type, name)
-    where lowest is not null or type = 'jsonb'::regtype;
+    where highest is not null and (type <> 'uuid'::regtype or is_list);
 
     execute format('alter table %s drop constraint if exists figures', rows_of);
     if beyond is not null then
       execute format('alter table %s add constraint figures check (case %s else true end) not valid', rows_of, beyond);
+    end if;
+    if exists (select from pg_attribute where attrelid = rows_of and attname = 'id') then
+      execute format('create or replace trigger %I before update of id on %s for each row when (new.id <> old.id) execute function private.keep_id()',
+        'rn_' || regexp_replace(rows_of::text, '^(public\.)?(rn_)?', '') || '_05_id', rows_of);
     end if;
   end loop;
 end $$;

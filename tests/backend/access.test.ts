@@ -346,7 +346,7 @@ const lines: Line[] = [
     on: 'rn_week_checkins turned in',
     may: '***- *oo- *oo- ---- ---- ----',
     change: () => ({ notes: 'X' }),
-    row: (p, me) => ({ ...territory(p), week_ending: later, submitted_at: day, submitted_by: me.id }),
+    row: (p, me) => ({ ...territory(p), week_ending: '2026-03-13', submitted_at: day, submitted_by: me.id }),
   },
   {
     on: 'rn_week_checkin_items',

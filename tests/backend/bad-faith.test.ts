@@ -1,5 +1,6 @@
 // Requests of bad faith, each sent by everybody there is: whoever asks, what stands stays as it was, and a rep is told why.
 import { randomUUID } from 'node:crypto'
+import { deflateSync } from 'node:zlib'
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type TestBackend } from './kit.ts'
@@ -107,6 +108,50 @@ async function deletedStore(): Promise<void> {
   gone = id
 }
 let gone: string
+
+/** The store's machine, and a part that nobody has heard of. */
+async function twoLines(): Promise<void> {
+  product = await add('rn_products', { part_no: 'K7' })
+  await add('rn_account_products', {
+    account_id: at.store.id,
+    part_no: 'K7',
+    product_id: product.id,
+    advisor_incentive: 1,
+  })
+}
+let product: Row
+
+/** The territory carries one of two lists. */
+async function withheldList(): Promise<void> {
+  const carried = await add('rn_price_lists', { name: 'Carried' })
+  await add('rn_territory_price_lists', { territory_id: at.territory.id, price_list_id: carried.id })
+  await add('rn_account_settings', { account_id: at.store.id, price_list_id: carried.id })
+  withheld = await add('rn_price_lists', { name: 'Withheld' })
+}
+let withheld: Row
+
+/** A picture of one black dot; `said` beside it shows nowhere. */
+function png(said = ''): string {
+  const piece = (name: string, data: Buffer) => {
+    const size = Buffer.alloc(4)
+    size.writeUInt32BE(data.length)
+    return Buffer.concat([size, Buffer.from(name), data, Buffer.alloc(4)])
+  }
+  const file = [Buffer.from('89504e470d0a1a0a', 'hex'), piece('IHDR', Buffer.from('00000001000000010800000000', 'hex'))]
+  if (said) file.push(piece('tEXt', Buffer.from(said)))
+  file.push(piece('IDAT', deflateSync(Buffer.alloc(2))), piece('IEND', Buffer.alloc(0)))
+  return Buffer.concat(file).toString('base64')
+}
+
+/** The store's ink was taken off again, and the price raised. */
+async function clearedInk(): Promise<void> {
+  const invoice = () => at.rep.client.from('rn_invoices')
+  await invoice()
+    .update({ signature: `data:image/png;base64,${png()}` })
+    .eq('id', at.invoice.id)
+  await invoice().update({ signature: null }).eq('id', at.invoice.id)
+  await at.rep.client.from('rn_invoice_lines').update({ unit_price: 90 }).eq('invoice_id', at.invoice.id)
+}
 
 const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toISOString().slice(0, 10)
 const far = '300000-01-01'
@@ -274,6 +319,109 @@ const cases: Case[] = [
     may: office,
   },
   {
+    what: 'the paper of a deleted store, by a store that changes its id',
+    given: deletedStore,
+    ask: client => client.from('accounts').update({ id: gone }).eq('id', at.store.id),
+    says: null,
+    stands: 'select id from accounts order by id',
+  },
+  {
+    what: 'a higher incentive, on a line of an invented part that becomes another one',
+    given: twoLines,
+    ask: async (client, me) => {
+      const line = ofStore({ id: me, part_no: me, advisor_incentive: 9 })
+      await client.from('rn_account_products').insert(line)
+      return client.from('rn_account_products').update({ product_id: product.id }).eq('id', me)
+    },
+    says: null,
+    stands: 'select count(*) from rn_account_products where product_id is not null and advisor_incentive = 9',
+    may: office,
+  },
+  {
+    what: 'the prices of a list that is withheld from the territory, by its store',
+    given: withheldList,
+    ask: client =>
+      client.from('rn_account_settings').update({ price_list_id: withheld.id }).eq('account_id', at.store.id),
+    says: "This store's territory does not carry that price list.",
+    stands: 'select price_list_id from rn_account_settings',
+    may: office,
+  },
+  ...(['doc_date', 'week_ending'] as const).map(column => ({
+    what: `a document whose ${column} nobody lives to see`,
+    ask: update('rn_invoices', { [column]: '2199-01-04' }, () => at.invoice),
+    says: '01/04/2199 is more than a year ahead — check the year.',
+    stands: 'select doc_date, week_ending from rn_invoices order by id',
+  })),
+  {
+    what: 'such a new document',
+    ask: insert('rn_invoices', () => ofStore({ kind: 'product', doc_date: '2199-01-04' })),
+    says: '01/04/2199 is more than a year ahead — check the year.',
+    stands: 'select count(*) from rn_invoices',
+  },
+  {
+    what: 'such a call',
+    ask: client =>
+      client.rpc('rn_visit_save', {
+        p_visit: ofStore({
+          id: randomUUID(),
+          visit_date: '2199-01-04',
+          source: 'app',
+          status: 'open',
+          updated_at: day(0),
+        }),
+        p_lines: [],
+      }),
+    says: '01/04/2199 is more than a year ahead — check the year.',
+    stands: 'select count(*) from rn_visits',
+  },
+  {
+    what: 'a sheet that ends in the middle of a week',
+    ask: insert('rn_week_checkins', () =>
+      own({ territory_id: at.territory.id, week_ending: '2026-10-14', submitted_at: day(0), submitted_by: 'me' }),
+    ),
+    says: 'No week ends on 10/14/2026.',
+    stands: 'select count(*) from rn_week_checkins',
+  },
+  {
+    what: "a colleague's next call, by a call that claims to have taken it in",
+    ask: client =>
+      client
+        .from('rn_visits')
+        .update({ merged: [gone] })
+        .eq('id', at.call.id),
+    says: null,
+    stands: 'select merged from rn_visits order by id',
+  },
+  {
+    what: 'a call, as if it were a form',
+    ask: client =>
+      client.rpc('rn_rows_save', {
+        p_table: 'rn_visits',
+        p_rows: [{ key: { id: at.call.id }, changes: { notes: 'X' }, seen: [{}] }],
+      }),
+    says: 'No form writes to "rn_visits".',
+    stands: 'select notes from rn_visits order by id',
+  },
+  ...['data:image/png;x=1;base64,', 'data:image/png;base64,'].map((address, i) => ({
+    what: `ink that was given for other prices, ${i ? 'with a word in its file' : 'under another address'}`,
+    given: clearedInk,
+    ask: (client: SupabaseClient) =>
+      client
+        .from('rn_invoices')
+        .update({ signature: address + png(i ? 'again' : '') })
+        .eq('id', at.invoice.id),
+    says: 'This signature was given for other lines. It has to be signed again.',
+    stands: 'select signature from rn_invoices order by id',
+  })),
+  {
+    what: 'a notice that takes minutes to read',
+    ask: insert('rn_calendar_notes', () =>
+      own({ territory_id: at.territory.id, day: day(0), body: 'x'.repeat(20_001) }),
+    ),
+    says: "Body can't hold that much. Shorten it.",
+    stands: 'select count(*) from rn_calendar_notes',
+  },
+  {
     what: 'a sale in no week at all',
     ask: update('rn_invoices', { week_ending: null }, () => at.invoice),
     says: null,
@@ -303,7 +451,16 @@ test.each(cases)('$what', async ({ given, ask, says, stands, may = [] }) => {
   }
 })
 
-test('no column takes a day or a figure that it cannot mean; a new table calls private.guard_figures', async () => {
+test('whoever signs for prices that they may not read can’t find them out by trying', async () => {
+  const [found] = await backend.sql(
+    `select private.mark(i) = md5(concat_ws(' ', private.signed_for(i), status, extract(epoch from signed_at), signature_clears)) as plain
+    from rn_invoices i where id = $1`,
+    [at.invoice.id],
+  )
+  expect(found).toEqual({ plain: false })
+})
+
+test('no column takes a day, a figure or a length that it cannot mean, and no row another id; a new table calls private.guard_figures', async () => {
   await backend.sql(`
     create function private.taken() returns setof text language plpgsql as $$
     declare
@@ -314,7 +471,8 @@ test('no column takes a day or a figure that it cannot mean; a new table calls p
         from pg_class c
         join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped and a.attgenerated = ''
         left join (values ('date', '2201-01-01'), ('date', '1899-12-31'), ('timestamptz', 'infinity'), ('integer', '2147483647'), ('numeric', 'NaN'),
-          ('numeric[]', '{1,NaN}'), ('jsonb', '[{"on": "300000-01-01"}]')) b (type, bad) on b.type::regtype = a.atttypid
+          ('numeric[]', '{1,NaN}'), ('jsonb', '[{"on": "300000-01-01"}]'), ('text', repeat('x', 1000001)), ('text[]', array[repeat('x', 1000001)]::text),
+          ('uuid[]', array_fill(gen_random_uuid(), array[100000])::text)) b (type, bad) on b.type::regtype = a.atttypid
         -- Nobody writes the sums that triggers keep.
         where c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and c.relname not in ('rn_invoice_totals', 'rn_shelf_years')
         order by c.relname, a.attnum
@@ -334,4 +492,10 @@ test('no column takes a day or a figure that it cannot mean; a new table calls p
       end loop;
     end $$`)
   expect(await backend.sql('select * from private.taken()')).toEqual([])
+  expect(
+    await backend.sql(`
+    select a.attrelid::regclass as table from pg_attribute a join pg_class c on c.oid = a.attrelid
+    where a.attname = 'id' and c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and c.relname not in ('rn_invoice_totals', 'rn_shelf_years')
+      and not exists (select from pg_trigger where tgrelid = c.oid and tgfoid = 'private.keep_id'::regproc)`),
+  ).toEqual([])
 })

@@ -1,4 +1,5 @@
 // How many wrong passwords count against whom. Hashing takes its time, so here passwords are stored as they are.
+import { readFile } from 'node:fs/promises'
 import { BlockList } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as passwords from '../../backend/auth/passwords.ts'
@@ -60,4 +61,23 @@ test('fifty requests for a new password leave the others theirs who share the ad
     ).status
   await Promise.all(Array.from({ length: 50 }, (_, i) => forget(`nobody${i}`)))
   expect([await forget('cal'), await forget('cal')]).toEqual([200, 429])
+})
+
+test('whoever tries hundreds of passwords at once neither keeps the others waiting nor the files', async () => {
+  vi.mocked(passwords.isPassword).mockRestore()
+  await backend.sql(
+    `insert into auth.users (email, encrypted_password, email_confirmed_at) values ('dee@example.com', $1, now())`,
+    [await passwords.hashPassword('right')],
+  )
+  const statuses: number[] = []
+  const guesses = Promise.all(
+    Array.from({ length: 300 }, async (_, i) => statuses.push(await signIn(`nobody${i}`, 'wrong', '192.0.2.3'))),
+  )
+  // The first turns are taken, and the rest has been turned away.
+  while (statuses.length < 270) await new Promise(done => setTimeout(done, 20))
+  expect(statuses.filter(status => status === 429).length).toBeGreaterThan(260)
+  expect(await signIn('dee', 'right', '192.0.2.4')).toBe(200)
+  await readFile(import.meta.filename)
+  expect(statuses.length).toBeLessThan(300)
+  await guesses
 })

@@ -131,12 +131,13 @@ export async function freshEngine({ seeded = false, blank = false } = {}): Promi
   }
 }
 
-/** With `seeded` the demonstration distributor is in it. */
+/** With `seeded` the demonstration distributor is in it; an `engine` that is given is closed with it. */
 export async function testBackend({
   seeded = false,
+  engine: given,
   ...options
 }: Partial<BackendOptions> & { seeded?: boolean } = {}): Promise<TestBackend> {
-  const engine = await (seeded || server ? freshEngine({ seeded }) : emptyEngine(freshEngine))
+  const engine = given ?? (await (seeded || server ? freshEngine({ seeded }) : emptyEngine(freshEngine)))
   const keys = newKeys()
   const backend = await startBackend({ engine, keys, ...options })
   const client = (token?: string) =>

@@ -1,5 +1,6 @@
 // A database that is away: every address says so, and answers again by itself.
 import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -30,8 +31,8 @@ afterAll(async () => {
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
 afterEach(() => void vi.restoreAllMocks())
 
-const ask = (path: string, body?: object) =>
-  fetch(`${backend.url}${path}`, {
+const ask = (path: string, body?: object, { url } = backend) =>
+  fetch(`${url}${path}`, {
     method: body ? 'POST' : 'GET',
     headers: { apikey: keys.secret, authorization: `Bearer ${keys.secret}`, origin: 'http://localhost:1' },
     ...(body ? { body: JSON.stringify(body) } : {}),
@@ -93,4 +94,70 @@ test('so is a database without room for what is written', async () => {
   expect((await ask('/rest/v1/rpc/full_disk', {})).status).toBe(503)
   // The disk has room again: nothing else has to be done.
   expect((await ask('/rest/v1/territories')).status).toBe(200)
+})
+
+/** The address of the database through a line that can die as a machine does: nothing comes, and nobody says goodbye. */
+async function deadly(): Promise<{ url: string; kill: () => void; close: () => void }> {
+  const server = new URL(process.env.DATABASE_URL!)
+  const lines = new Set<Socket>()
+  const proxy = createServer(line => {
+    const other = connect(Number(server.port || 5432), server.hostname)
+    for (const end of [line, other]) lines.add(end.on('error', () => {}))
+    line.pipe(other).pipe(line)
+  })
+  await new Promise<void>(done => proxy.listen(0, '127.0.0.1', done))
+  const { rows } = await engine.pool.query<{ name: string }>('select current_database() as name')
+  const { port } = proxy.address() as AddressInfo
+  return {
+    url: Object.assign(new URL(server), { hostname: '127.0.0.1', port: String(port), pathname: `/${rows[0]!.name}` })
+      .href,
+    kill: () => lines.forEach(end => end.unpipe().pause()),
+    close: () => {
+      proxy.close()
+      for (const end of lines) end.destroy()
+    },
+  }
+}
+
+test.runIf(process.env.DATABASE_URL)('a machine that has vanished is given up within seconds', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const line = await deadly()
+  const far = await openEngine({ url: line.url })
+  const served = await startBackend({ engine: far, keys })
+  const all = () =>
+    Promise.all(
+      Array.from(
+        { length: 30 },
+        async (_, i) => (await ask(`/rest/v1/territories?limit=${i}`, undefined, served)).status,
+      ),
+    )
+  expect(new Set(await all())).toEqual(new Set([200]))
+  line.kill()
+  const since = Date.now()
+  await all()
+  // Whatever has taken its place is found.
+  expect(new Set(await all())).toEqual(new Set([200]))
+  expect(Date.now() - since).toBeLessThan(25_000)
+  line.kill()
+  const stopped = Date.now()
+  await served.close()
+  await far.close()
+  expect(Date.now() - stopped).toBeLessThan(10_000)
+  line.close()
+})
+
+test.runIf(process.env.DATABASE_URL)('whoever waits for a locked table keeps nobody from the others', async () => {
+  const holder = await engine.pool.connect()
+  await holder.query('begin; lock table rn_visits')
+  const waiting = Promise.all(Array.from({ length: 60 }, () => ask('/rest/v1/rn_visits')))
+  const since = Date.now()
+  expect((await ask('/rest/v1/territories')).status).toBe(200)
+  expect(Date.now() - since).toBeLessThan(3000)
+  const answers = await waiting
+  expect(Date.now() - since).toBeLessThan(15_000)
+  expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([500]))
+  expect(await answers[0]!.json()).toMatchObject({ message: 'The database is busy just now. Try again in a moment.' })
+  await holder.query('rollback')
+  holder.release()
+  expect((await ask('/rest/v1/rn_visits')).status).toBe(200)
 })

@@ -690,11 +690,13 @@ test('the queue says in one line what is asked', async () => {
   await make('rn_spiff_rates', { colour: 'black', unit_value: 0.5, method: 'cash', funded_by: 'account' })
   await make('rn_account_settings', { account_id: store.id, terms: 'Net 30' })
   const spiff = async (values: Row) => {
-    const line = await aLine({ part_no: randomUUID(), advisor_incentive: 2, tech_incentive: 1, alt_incentive: 1 })
+    const { id: account_id } = await aStore(backend, north)
+    const line = await aLine({ account_id, advisor_incentive: 2, tech_incentive: 1, alt_incentive: 1 })
     return {
-      account_id: store.id,
+      account_id,
       account_product_id: line.id,
-      part_no: 'K7-5',
+      // What the line stands for is written there, whatever is sent.
+      part_no: 'K9',
       new_advisor: 2,
       new_tech: 1,
       new_alt: 1,

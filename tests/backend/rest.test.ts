@@ -612,6 +612,10 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     ['/crates?pieces.limit=1'],
     ['/crates?select=makers(id,pieces(id))'],
     ['/crates?select=makers!inner'],
+    // more than anybody needs
+    ['/crates?select=id,pieces(id),pieces(part)'],
+    [`/crates?select=id${',id'.repeat(300)}`],
+    [`/crates?or=(id.eq.1${',id.eq.1'.repeat(300)})`],
     ['/crates?nothing=eq.1'],
     [`/crates?${at}=eq.1`],
     ['/crates?makers.name=eq.Ace'],
@@ -701,4 +705,14 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
   }
   expect(await state()).toEqual(before)
   expect((await ann.client.from('nowhere').select('*', { head: true, count: 'exact' })).error).not.toBeNull()
+})
+
+test('nothing of a refused request stays behind', async () => {
+  for (let limit = 1; limit <= 20; limit++) {
+    const { status } = await ann.client.from('crates').select('id').eq('id', 'nobody').limit(limit)
+    expect(status).toBe(400)
+  }
+  const left = await backend.sql(`select name from pg_prepared_statements where statement like '%crates%limit%'
+    and statement ~ 'limit ([1-9]|1[0-9]|20) offset'`)
+  expect(left).toEqual([])
 })

@@ -18,7 +18,7 @@ async function empty(engine: Engine): Promise<void> {
     engine,
     `select oid::regclass::text as name from pg_class
     where relkind = 'r' and relnamespace not in ('pg_catalog'::regnamespace, 'information_schema'::regnamespace, 'supabase_migrations'::regnamespace)
-      and pg_relation_size(oid) > 0`,
+      and pg_relation_size(oid) > 0 and oid <> 'private.secret'::regclass`,
   )
   if (written.length)
     await engine.pool.query(`truncate ${written.map(({ name }) => name).join(', ')} restart identity cascade`)

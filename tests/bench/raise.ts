@@ -43,7 +43,7 @@ const merge = `
   join (select part_no, row_number() over (order by part_no) as nth from rn_products) p on p.nth = n / 2 % 200 + 1
   cross join rn_stock_locations l where l.territory_id in (select into_id from one)`
 
-async function order(at: Shop, rep: Login, parts: string[]): Promise<void> {
+export async function order(at: Shop, rep: Login, parts: string[]): Promise<void> {
   const { paper, ...refused } = await raise(rep, press(at, rep, Object.fromEntries(parts.map(part => [part, 2]))))
   if (!paper) throw new Error(JSON.stringify(refused))
   const { id, doc_date, week_ending } = paper.doc
@@ -94,19 +94,24 @@ async function atOnce(backend: TestBackend, reps: Login[], distributor_id: strin
   }
 }
 
+export async function twentyReps(backend: TestBackend): Promise<{ distributor_id: string; reps: Login[] }> {
+  const { id: distributor_id } = await aDistributor(backend)
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  await transaction(backend.pool, client => client.query(fill))
+  const territories = await backend.sql('select id from territories order by name')
+  const reps = await Promise.all(
+    territories.map(({ id }) => backend.login({ role: 'fieldhand', distributor_id, territory_id: id })),
+  )
+  await backend.sql('vacuum analyze')
+  return { distributor_id, reps }
+}
+
 export async function benchRaise(isWanted: Wanted): Promise<Finding[]> {
   if (!isWanted('raise: twenty reps')) return []
   const backend = await testBackend()
   try {
-    const { id: distributor_id } = await aDistributor(backend)
-    await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
-    await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-    await transaction(backend.pool, client => client.query(fill))
-    const territories = await backend.sql('select id from territories')
-    const reps = await Promise.all(
-      territories.map(({ id }) => backend.login({ role: 'fieldhand', distributor_id, territory_id: id })),
-    )
-    await backend.sql('vacuum analyze')
+    const { distributor_id, reps } = await twentyReps(backend)
     const apart = await atOnce(backend, reps, distributor_id, 'with a van each that nothing has moved on')
     await transaction(backend.pool, client => client.query(merge))
     await backend.sql('vacuum analyze')

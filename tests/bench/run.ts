@@ -14,9 +14,9 @@ export type Wanted = (name: string) => boolean
 const words = process.argv.slice(2).map(word => word.toLowerCase())
 const isWanted: Wanted = name => words.every(word => name.toLowerCase().includes(word))
 
-/** Waits are the same on every database, so that they alone need no server. */
+/** Waits are the same on every database, and memory is the embedded engine's: they need no server. */
 async function readyServer(): Promise<() => void> {
-  if (process.env.DATABASE_URL || words[0] === 'waits') return () => {}
+  if (process.env.DATABASE_URL || ['waits', 'memory'].includes(words[0]!)) return () => {}
   const postgres = await startPostgres()
   if (!postgres) throw new Error('The benches at size need a Postgres server: install one, or name it in DATABASE_URL.')
   process.env.DATABASE_URL = postgres.url
@@ -34,6 +34,7 @@ const [
   { benchDraw },
   { benchTyping },
   { benchYears },
+  { benchMemory },
 ] = await Promise.all([
   import('./waits.ts'),
   import('./raise.ts'),
@@ -44,10 +45,11 @@ const [
   import('./draw.ts'),
   import('./typing.ts'),
   import('./years.ts'),
+  import('./memory.ts'),
 ])
-const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping]
+const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping, benchMemory]
 /** Those that are run only when somebody asks for them, or alone. */
-const alone = { waits: benchWaits, raise: benchRaise, years: benchYears }[words[0] ?? '']
+const alone = { waits: benchWaits, raise: benchRaise, years: benchYears, memory: benchMemory }[words[0] ?? '']
 const benches = alone ? [alone] : all
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)

@@ -5,7 +5,7 @@ import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/mak
 import { frame, words } from './frame.ts'
 import { quiet } from './kit.ts'
 import { gate, losing, refusing, type Gate } from './line.ts'
-import { mainStreet, runsheetBook, type BookData } from './runsheet-book.ts'
+import { mainStreet, runsheetBook, runsheetTabs, type BookData } from './runsheet-book.ts'
 import { workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -251,6 +251,8 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: 'COD', phone: mainStreet.phone },
   ])
+  // One that was only asked for lacks nothing yet.
+  expect(await words(page, '#bulkBanner')).not.toContain('still missing')
   expect(await stored('select name, note from rn_account_requests where distributor_id = $1')).toEqual([
     { name: 'Alder', note: 'from the runsheet Alder.xlsx' },
   ])
@@ -278,6 +280,73 @@ test('an admin who may not decide on terms imports the rest, also onto a store m
   for (const part of ['2 shelf lines', '4 past visits', 'kept phone as set on the account']) expect(log).toContain(part)
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: null, phone: '1' },
+  ])
+})
+
+test('a card is laid onto its store as that stands at its turn, and the log names what it leaves', async () => {
+  const known = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await add('rn_account_settings', { account_id: known.id, phone: '1', city: 'Provo' })
+  await open()
+  await drop({ 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7' }), ...card() })
+  await page.getByRole('button', { name: "use the card's" }).click()
+  const [reached, go] = [gate(), gate()]
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.includes('/accounts')) {
+      reached.open()
+      await go.opened
+    }
+    return pass()
+  })
+  const log = imported()
+  await reached.opened
+  await stored(
+    `update rn_account_settings set phone = '555', manufacturer = 'Kia', markup = 0.4 where distributor_id = $1`,
+  )
+  go.open()
+  expect(await log).toContain('kept manufacturer, phone, markup as set on the account')
+  expect(
+    await stored(
+      `select phone, manufacturer, markup::float, city from rn_account_settings where distributor_id = $1 and account_id = '${String(known.id)}'`,
+    ),
+  ).toEqual([{ phone: '555', manufacturer: 'Kia', markup: 0.4, city: 'Albuquerque' }])
+})
+
+test('one customer number under two names is said before it makes a second store', async () => {
+  const alder = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  await add('rn_account_settings', { account_id: alder.id, account_no: '0410-02' })
+  await open()
+  await drop({ 'New.xlsx': runsheetBook({ name: 'Alder Motors', account_no: '410' }) })
+  await line('creates it')
+    .getByText('Alder Ford has this customer number, too: this makes a second store under it')
+    .waitFor()
+  await page.getByRole('button', { name: 'update Alder Ford instead' }).click()
+  await line('updates existing').getByText('Alder Ford has its customer number and another name').waitFor()
+  await page.getByRole('button', { name: 'make it a second store' }).click()
+  await line('creates it').waitFor()
+  expect(await imported()).toContain('Alder Ford has its customer number, too')
+})
+
+test('counts kept as text are read, and what nobody can read is named in place of a green tick', async () => {
+  const tabs = runsheetTabs()
+  const [counts, fills] = [tabs['Runsheet']![7]!, tabs['Runsheet']![8]!]
+  tabs['Runsheet']![7] = [...counts.slice(0, 6), '4', 'n/a']
+  tabs['Runsheet']![8] = [...fills.slice(0, 6), { t: 'n', f: 'G6-G8' } as never, 3]
+  tabs['Pricing']![3]![1] = '3,75'
+  tabs['Pricing']![4]![1] = '3,7,5'
+  await open()
+  await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs) })
+  const unread =
+    "3 cells can't be read, Pricing row 5: 3,7,5; Runsheet row 9: a formula without its answer; Runsheet row 8: n/a"
+  await line('creates it').getByText(unread).waitFor()
+  expect(await imported()).toMatch(new RegExp(`^! Main Street Motors — .*${unread} — left out`))
+  expect(await words(page, '#bulkBanner')).toContain('Something on 1 card could not be read and was left out')
+  expect(
+    await stored(`select l.part_no, counted::float, ordered::float, advisor_incentive::float as pays from rn_visit_lines l
+      join rn_account_products p on p.distributor_id = l.distributor_id and p.part_no = l.part_no
+      join rn_visits v on v.id = visit_id where l.distributor_id = $1 and visit_date = '2026-01-02' order by 1`),
+  ).toEqual([
+    { part_no: '5068', counted: 4, ordered: null, pays: 3.75 },
+    { part_no: '5070', counted: null, ordered: 3, pays: null },
   ])
 })
 

@@ -180,7 +180,9 @@ test('a signature lands once, however often its answer is lost', async () => {
   site.line.by(losing('rpc/rn_sign'))
   for (let press = 0; press < 2; press++) {
     await page.locator('#signSubmit').click()
-    await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+    await settles(() => words('#signMsg')).toBe(
+      'Could not save: No signal. Leave this open and press again when the signal is back.',
+    )
     await page.locator('#signMsg').evaluate(line => line.replaceChildren())
   }
   // What went out together stays together.
@@ -273,9 +275,15 @@ test('a signature is not brushed away, and one that landed unheard is known', as
   site.line.by(losing('rpc/rn_sign'))
   await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
   await page.locator('#signSave').click()
-  await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+  await settles(() => words('#signMsg')).toBe(
+    'Could not save: No signal. Leave this open and press again when the signal is back.',
+  )
   site.line.by()
   await page.locator('#signCancel').click()
+  expect(await words('#rnConfirmText')).toBe(
+    'No answer came, so it may not have been saved. It would have to be drawn again.',
+  )
+  await page.locator('#rnConfYes').click()
   await settles(said).toBe('Signed. Submit commits it.')
   expect(await payments()).toEqual([
     { invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' },

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, refusing, writes } from './line.ts'
@@ -162,7 +162,7 @@ test('what is perhaps on board is named before anybody counts, and before it is 
   await startCount({ A: '5', B: '2' })
   const about = (goods: string) =>
     `Not received yet: ${goods}. If that is here already, receive it first, or it counts twice.`
-  expect(await words('#countAway')).toBe(about('A 12'))
+  expect(await words('#countSub .gold')).toBe(about('A 12'))
   await aLoad('B')
   await aLoad('C')
   await page.locator('#countPost').click()
@@ -399,4 +399,14 @@ test('lines are added, found, and walked by keys and wheel', async () => {
     ['1 counted, 0 adjusted'],
     [{ part_no: 'D', qty: 0, counted: 0, expected: 0 }],
   ])
+})
+
+test('the warehouse manager’s first sheet lists the parts of every shelf', async () => {
+  const { distributor_id } = territory
+  const warehouse = await aWarehouse(site.backend, distributor_id as string)
+  const who = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor_id as string })
+  page = await open(`stock.html?w=${warehouse.id}`, { who })
+  await page.locator('#countBtn').click()
+  await shows('count')
+  expect(await page.locator('#countRows td:first-child').allInnerTexts()).toEqual(['C'])
 })

@@ -302,6 +302,32 @@ test('what came of a sending stays said while the list is drawn anew', async () 
   await isSafe()
 })
 
+test('a save that the database had no time for is held, and goes whenever it has', async () => {
+  await begin()
+  await openStore(alder)
+  const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+  const late = '{"message":"canceling statement due to statement timeout","code":"57014"}'
+  let isBusy = true
+  site.line.by(async ({ method, path }, pass) =>
+    isBusy && method === 'POST' && path.endsWith('/rn_visit_save')
+      ? { status: 500, headers, body: Buffer.from(late) }
+      : pass(),
+  )
+  await hold()
+  expect(await words('#sheetMsg')).toBe(
+    'Saved on this device — not sent yet. The database is busy: it sends by itself in a while.',
+  )
+  await toList()
+  for (let i = 0; i < 4; i++) {
+    await page.locator('#heldList [data-send]').click()
+    await settles(() => words('#heldMsg')).toBe('The database is busy — it is safe where it is.')
+  }
+  expect(await words('#heldList')).not.toContain('Would not send')
+  isBusy = false
+  await page.locator('#heldList [data-send]').click()
+  await settles(() => words(rowOf(alder))).toMatch(/^Alder 2 lines .* open/)
+})
+
 test('why one of several stayed on the device is still said when the others have gone', async () => {
   await begin()
   for (const store of [alder, birch]) {

@@ -350,7 +350,9 @@ test('what landed unheard is no failure', async () => {
   await page.locator('#dropPo').fill('4711')
   site.line.by(losing('rpc/rn_sign'))
   await sign(page)
-  await settles(() => words(page, '#signMsg')).toBe('No signal')
+  await settles(() => words(page, '#signMsg')).toBe(
+    'No signal. Leave this open and press again when the signal is back.',
+  )
   site.line.by()
   await page.locator('#signSave').click()
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')

@@ -332,6 +332,7 @@ describe('an approved account', () => {
       { role_label: '', name: 'A' },
       { role_label: 'Parts', name: '', email: 'p@x.org' },
       { role_label: 'Service' },
+      null,
       { role_label: 'Owner', name: 'O', id: 'x' },
     ]
     expect(contactsAsked(asked)).toEqual([

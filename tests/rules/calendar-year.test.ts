@@ -63,13 +63,13 @@ function year(seed: number): string | null {
       list.push({ rhythm: last, day: last })
     }
     load()
-    const upToHorizon = (days: (string | null)[]) =>
+    const upToHorizon = (days: string[]) =>
       days
-        .filter(day => day && day <= horizon)
-        .sort()
+        .filter(day => day <= horizon)
+        .sort((a, b) => a.localeCompare(b))
         .join(' ')
-    const planned = upToHorizon(calls.map(({ planned_on, status }) => (status === 'skipped' ? null : planned_on)))
-    const wanted = upToHorizon(list.map(({ day }) => day))
+    const planned = upToHorizon(calls.flatMap(({ planned_on, status }) => (status === 'skipped' ? [] : planned_on)))
+    const wanted = upToHorizon(list.flatMap(({ day }) => day ?? []))
     if (planned !== wanted)
       return [`Seed ${seed}, every ${weeks} weeks`, ...told.slice(-5), `planned ${planned}`, `wanted  ${wanted}`].join(
         '\n',

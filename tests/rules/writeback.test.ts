@@ -344,6 +344,17 @@ test('a part finds its column however it is spelled, and none where two could be
   }
 })
 
+test('two products whose numbers differ in their zeros have a column each', async () => {
+  const canon = (part: string) => (['5068', '005068'].includes(part) ? part : '')
+  const call = visit('2026-10-09', [
+    ['5068', 8],
+    ['005068', 5],
+  ])
+  const { lines, bytes } = await write(cardParts(), [call], { canon })
+  expect(lines).toContain("added to the card's Set Up Sheet: 005068 (row 31, column Z)")
+  expect(await cells(bytes, 'G16', 'Z7', 'Z16')).toEqual([8, '005068', 5])
+})
+
 test('two lines of one part are one figure', () => {
   const { adds } = plan({ cols: () => 7, existing: new Set(), free: [8] }, [
     visit('2026-10-09', [

@@ -76,6 +76,27 @@ function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   return { exists: null, twin: same, secondName: names.find(name => !find(name)) ?? names.at(-1)! }
 }
 
+/**
+ * Who else has the customer number of a card that makes a store: an account on file, or another card of the drop. The stores of a chain's workbook
+ * share theirs.
+ */
+export function sameNumber(
+  row: Reviewed,
+  rows: ReviewRow[],
+  onFile: OnFile,
+): { name: string; account?: Known } | undefined {
+  const number = row.exists || row.store !== null ? '' : custKey(row.card.account_no)
+  if (!number) return undefined
+  const isOther = (each: Reviewed) =>
+    each !== row &&
+    each.use &&
+    each.store === null &&
+    norm(each.name) !== norm(row.name) &&
+    custKey(each.card.account_no) === number
+  const account = onFile.accounts.find(each => custKey(numberOnFile(each, onFile)) === number)
+  return account ? { name: account.name, account } : rows.filter(isReviewed).find(isOther)
+}
+
 function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
   const stored = settings.get(exists?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null

@@ -1,10 +1,10 @@
 // A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
-import { unreadWords } from '../../session/index.ts'
+import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
-import { isDistributor, page } from '../state.ts'
-import { conflictsOf, isReviewed, onFileNo, type Reviewed, type ReviewRow } from './cards.ts'
+import { isDistributor, page, type Account } from '../state.ts'
+import { conflictsOf, isReviewed, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
 import { CARD_FIELD_LABEL, type CardField, type Conflict } from './settings.ts'
@@ -40,16 +40,22 @@ function keptOrReplaced(row: Reviewed): Markup | false {
     }</span>`
 }
 
+const isOurs = (account: Account | undefined): boolean =>
+  !!account && (!account.territory_id || account.territory_id === page.TERR?.id)
+
 function twinNote(row: Reviewed): Markup | false {
   const { twin, exists, card, name } = row
   if (!twin) return false
   const number = page.SETTINGS.get(twin.id)?.account_no
+  const isSameNumber = custKey(card.account_no) === custKey(number)
+  if (isSameNumber && !exists) return false
+  if (isSameNumber)
+    return gold(html`${twin.name} has its customer number and another name ${act('twin', 'make it a second store')}`)
   if (exists)
     return gold(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
       ${act('twin', 'make it a second store')}`)
-  const isOurs = !twin.territory_id || twin.territory_id === page.TERR?.id
   return gold(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
-    <b>${name}</b> ${isOurs && act('twin', `update ${number}'s account instead`)}`)
+    <b>${name}</b> ${isOurs(twin) && act('twin', `update ${number}'s account instead`)}`)
 }
 
 /** Only what people put on a shelf by hand stays there when a card does not list it. */
@@ -82,6 +88,10 @@ export function numberNote(row: Reviewed): Markup {
       ? gold(`replaces ${stored} on file with what you typed`)
       : quiet(`${stored} on file is kept · type here to replace it`)
   }
+  const other = sameNumber(row, bulk.CARDS, onFile())
+  if (other)
+    return gold(html`${other.name} has this customer number, too: this makes a second store under it
+      ${isOurs(other.account) && act('same', `update ${other.name} instead`)}`)
   if (typed) return html``
   return gold(
     isDistributor() || row.exists

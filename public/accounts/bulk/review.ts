@@ -2,7 +2,7 @@
 import { tell } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { isReviewed, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
+import { isReviewed, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
 import { cells, goneNote, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
@@ -152,10 +152,11 @@ function wireRows(): void {
     const act = (target as Element).closest<HTMLElement>('[data-act]')?.dataset.act
     if (!act) return
     const { at, row } = rowAt(target)
-    if (act === 'twin') turnTwin(row, onFile())
+    if (act === 'same') row.twin = sameNumber(row, bulk.CARDS, onFile())?.account ?? null
+    if (act !== 'replace') turnTwin(row, onFile())
     else row.replace = !row.replace
     draw(at, cells(row))
-    at.querySelector<HTMLElement>(`[data-act=${act}]`)?.focus({ preventScroll: true })
+    at.querySelector<HTMLElement>(`[data-act=${act === 'same' ? 'twin' : act}]`)?.focus({ preventScroll: true })
     drawAround()
   })
 }

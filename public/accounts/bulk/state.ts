@@ -14,6 +14,8 @@ export const bulk = {
   MADE: [] as Known[],
   /** The accounts whose settings these cards have written. */
   SETTLED: new Set<string>(),
+  /** The settings on file as the review showed them. */
+  SEEN: page.SETTINGS,
   /** Files are being read, or something is being written: whatever is dropped now would be lost in it. */
   isBusy: false,
 }

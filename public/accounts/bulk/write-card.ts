@@ -1,4 +1,5 @@
 // Brings one card to its account, step by step. Each step fails alone; what landed stays, and the next press goes over it without doubling it.
+import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm, unreadWords } from '../../session/index.ts'
 import { contactsFromCard } from '../../workbook-reader/runsheet/card.ts'
@@ -9,12 +10,12 @@ import { importSpiffEmployees } from '../people/rows.ts'
 import { importShelf } from '../runsheet/shelf.ts'
 import { importVisits } from '../runsheet/visits.ts'
 import { resolveProduct } from '../shelf/lines.ts'
-import { isDistributor, page } from '../state.ts'
-import { conflictsOf, onFileNo, type Known, type Reviewed } from './cards.ts'
+import { isDistributor, page, type Settings } from '../state.ts'
+import { onFileNo, type Known, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
 import { asksForTerms, isHeldBack, named, source } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
-import { dropCountsCoveredByRoster, settingsFromCard, type CardField } from './settings.ts'
+import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
 import { bulk, onFile } from './state.ts'
 
 interface Failed {
@@ -61,19 +62,29 @@ export async function makeAccount(row: Reviewed): Promise<string | null> {
   return null
 }
 
-/** What of the card's settings is written, and what stays as somebody has set it. */
-function settingsToWrite(row: Reviewed, account: string): { settings: object; kept: CardField[] } {
+/**
+ * What of the card's settings is written, and what stays as somebody has set it. `stored` is how they stand at the card's turn: what has come in
+ * since the review nobody here has seen, and a card replaces only what was seen.
+ */
+function settingsToWrite(
+  row: Reviewed,
+  account: string,
+  stored: Settings | undefined,
+): { settings: object; kept: string } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
   // The database takes anybody's terms for a store that has no settings yet.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
   // Of several workbooks of one new store the last one stands.
-  const conflicts = isMadeHere(row.exists) ? [] : conflictsOf(row, onFile())
-  const kept = conflicts.filter(conflict =>
-    conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict),
+  if (isMadeHere(row.exists)) return { settings, kept: '' }
+  const isNews = ({ k, was }: Conflict) => bulk.SEEN.get(account)?.[k] !== was
+  const kept = cardConflicts(row.card, row.spiff, stored).filter(
+    conflict => isNews(conflict) || (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
   )
   for (const { k } of kept) delete settings[k]
-  return { settings, kept: kept.map(({ k }) => k) }
+  const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
+  if (isListNews) delete settings.price_list_id
+  return { settings, kept: [named(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
 }
 
 /** What landed, and the steps that did not. */
@@ -84,7 +95,14 @@ interface Written {
 }
 
 export async function writeCard(row: Reviewed, account: string): Promise<Failed | Written> {
-  const { settings, kept } = settingsToWrite(row, account)
+  const reading = await rnFetchAll(
+    () => client.from('rn_account_settings').select('*').eq('account_id', account),
+    'account_id',
+  )
+  if (!isLive(reading)) return { is: 'failed', why: `settings: ${reading.error?.message ?? NO_SIGNAL}` }
+  const [stored] = reading.data
+  if (stored) page.SETTINGS.set(account, stored)
+  const { settings, kept } = settingsToWrite(row, account, stored)
   const why = refusal(
     await client
       .from('rn_account_settings')
@@ -116,7 +134,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   } else if (visits.odd?.length || visits.unread?.length) notes.push(`no visit history — ${visits.why}`)
   if (row.unread.length) notes.push(`${unreadWords(row.unread)} — left out`)
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
-  if (kept.length) notes.push(`kept ${named(kept)} as set on the account`)
+  if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
     const imported = await importSpiffEmployees(account, spiff.people)
     if ('why' in imported) problems.push(`spiff people: ${imported.why}`)

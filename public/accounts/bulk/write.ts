@@ -4,7 +4,7 @@ import { tell } from '../../page/index.ts'
 import { $, assign, counted, draw, element, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
-import { isReviewed, meetAccount, ticked, type Reviewed } from './cards.ts'
+import { isReviewed, meetAccount, sameNumber, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
 import { bulk, onFile } from './state.ts'
@@ -53,6 +53,8 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   const isNew = !row.exists
   if (isNew && twin && isMadeHere(twin))
     log('note', `${source(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`)
+  const other = isNew && sameNumber(row, [], onFile())
+  if (other) log('note', `${source(row)} — ${other.name} has its customer number, too: this is a second store under it`)
   const why = isNew ? await makeAccount(row) : null
   if (why !== null) return failed(why)
   const { id } = row.exists!
@@ -85,7 +87,8 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
   const { processed, created, updated, failed, incomplete } = run
   const [six, more] = [incomplete.slice(0, 6).join(', '), incomplete.length - 6]
   const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
-  const lacking = cards.filter(row => needsOf(row).length).length
+  // One that was only asked for is no account yet.
+  const lacking = cards.filter(row => row.exists && needsOf(row).length).length
   const title = failed
     ? 'Import finished with failures'
     : incomplete.length
@@ -120,6 +123,7 @@ export async function runImport(): Promise<void> {
   tell('bulkMsg', 'Importing…', 'busy')
   $('bulkBanner').hidden = true
   $('bulkLog').replaceChildren()
+  bulk.SEEN = page.SETTINGS
   // Judged by what is on file now: the review may have stood for an hour.
   await loadList()
   if (!page.LIST_READ)

@@ -1,5 +1,5 @@
 // Draws the card: its pots, what has to be said of the week, and its sections.
-import { clipFarRows } from '../../page/index.ts'
+import { clipFarRows, drawAround } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
@@ -101,21 +101,20 @@ function body(): Markup {
 }
 
 /** Draws anew around whoever works there: the box in use, what is selected in it and how far each grid is scrolled stay. */
-function inPlace(host: HTMLElement, act: () => void): void {
+function drawInPlace(host: HTMLElement): void {
   const at = document.activeElement as HTMLInputElement | null
   const key = host.contains(at) ? (at!.dataset.key ?? at!.id) : ''
-  const [from, to] = key && at?.matches('input') ? [at.selectionStart, at.selectionEnd] : []
+  const same = `[data-key="${key}"], [id="${key}"]`
   const scrolled = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({
     id,
     scrollLeft,
     scrollTop,
   }))
-  act()
+  const stays = !!key && drawAround(host, body(), same)
+  if (!stays) draw(host, body())
+  dress(host)
   for (const { id, ...place } of scrolled) Object.assign(document.getElementById(id) ?? {}, place)
-  if (!key) return
-  const box = host.querySelector<HTMLInputElement>(`[data-key="${key}"], [id="${key}"]`)
-  box?.focus({ preventScroll: true })
-  if (box?.matches('input')) box.setSelectionRange(from ?? null, to ?? null)
+  if (key && !stays) host.querySelector<HTMLElement>(same)?.focus({ preventScroll: true })
 }
 
 /** Rows that don't match are hidden; the totals go on counting everybody. */
@@ -161,9 +160,8 @@ export function foldSection(group: Group): void {
 
 function drawGrids(): void {
   const host = $('spiffBody')
-  inPlace(host, () => draw(host, body()))
+  drawInPlace(host)
   for (const group of [...COUNTED, 'parts'] as const) if (FIND.get(group)) applyFind(group)
-  dress(host)
   draw($('spiffWeekNote'), html`${weekNotes().map(note => html`<p>${note}</p>`)}`)
   paintSums()
   window.rnPaintSaves?.()

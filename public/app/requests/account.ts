@@ -56,8 +56,9 @@ interface Contact {
 
 /** The contacts that say who somebody is, in the request's order. */
 export function contactsAsked(asked: unknown): Contact[] {
-  const given = Array.isArray(asked) ? (asked as Partial<Contact>[]) : []
+  const given = Array.isArray(asked) ? (asked as (Partial<Contact> | null)[]) : []
   return given
+    .filter(one => one !== null && typeof one === 'object')
     .filter(({ role_label, name, email }) => role_label && (name || email))
     .map(({ role_label, name, email }, sort) => ({
       role_label: role_label!,

@@ -2,7 +2,7 @@
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
-import { claimFigures, drawPrices, settlePrices } from './prices.ts'
+import { claimFigures, drawPrices, followPrice, settlePrices } from './prices.ts'
 import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
 
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
@@ -55,7 +55,9 @@ function drawDetail(): void {
   )
   draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
+  const samePrice = followPrice()
   drawPrices()
+  samePrice()?.focus()
   page.DETAIL_SAVED = readDetail()
   page.DETAIL_SENT = []
   // The walk leaves the cursor where it is: typing replaces the next product's value.

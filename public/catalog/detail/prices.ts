@@ -80,6 +80,18 @@ export function drawPrices(): void {
   claimFigures()
 }
 
+/** Called before another product is drawn. Answers its box for the price that somebody is typing: on the same list, and in force. */
+export function followPrice(): () => HTMLInputElement | null {
+  const box = document.activeElement as HTMLElement | null
+  const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list
+  const mark = ['price', 'adv', 'tech'].find(one => box?.dataset[one] !== undefined)
+  return () => {
+    const lines = [...$('prices').querySelectorAll(`[data-list="${list}"]`)]
+    const line = lines.findLast(one => !one.matches('.queued')) ?? lines[0]
+    return line?.querySelector<HTMLInputElement>(`[data-${mark}]`) ?? null
+  }
+}
+
 const priceBox = (line: Element) => line.querySelector<HTMLInputElement>('[data-price]')!
 
 /** A line whose price has just been written. All boxes stay where they are: somebody may be typing into one. */

@@ -59,7 +59,11 @@ async function saveAndNext(): Promise<boolean> {
 /** Types what was meant for the product that shows now, up to the next Enter. */
 function catchUp(): void {
   isDone = false
-  if (!$('form').contains(document.activeElement)) ahead = []
+  if (!$('form').contains(document.activeElement)) {
+    if (ahead.some(key => key !== 'Enter'))
+      sayOfSave('What was typed after Enter found no box here: choose one and type it again.')
+    ahead = []
+  }
   catchingUp = true
   while (ahead.length && ahead[0] !== 'Enter') (ahead.shift() as () => unknown)()
   catchingUp = false

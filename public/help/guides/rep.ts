@@ -129,7 +129,7 @@ export const rep: Guide = {
       ],
       know: [
         'Once it is signed for, its lines stay as they are.',
-        'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent.',
+        'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that has its number already is signed with signal: if that goes, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
     },

@@ -122,7 +122,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   if (!signed) {
     signing.isUnheard ||= !status
     if (signing.isUnheard) keepChosen()
-    return tell('signMsg', refusal(error!, chosen))
+    return box.refuse(refusal(error!, chosen), status)
   }
   if (signed.stops) return tell('signMsg', notEnough(signed))
   close()
@@ -152,6 +152,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
 
 async function cancel(): Promise<void> {
   const signing = SIGNING
+  if (!(await box.mayDiscard())) return
   close()
   if (signing?.isUnheard) await lookAfter(signing)
 }

@@ -71,8 +71,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
   assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
-  draw($('countSub'), sub)
-  $('countAway').textContent = away.join(' ')
+  draw($('countSub'), html`${sub}${away.map(words => html`<br><span class="gold">${words}</span>`)}`)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
   for (const [i, id] of ['cDoneL', 'cNetL'].entries()) $(id).textContent = totals[i]!
   $('cDiffWrap').hidden = mode !== 'count'

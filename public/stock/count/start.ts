@@ -1,5 +1,4 @@
 // Opens the sheet: what is on board, and what the shelves hold that has never moved.
-import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, pressed, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
@@ -12,28 +11,8 @@ import { openSheet, say } from './sheet.ts'
 
 /** What stands on the shelves that this van serves; the warehouse serves them all. */
 async function readShelves() {
-  const stores = await rnFetchAll(() => {
-    const every = client.from('accounts').select('id')
-    return page.WH ? every : every.eq('territory_id', page.TERR!.id)
-  })
-  const shelves = await Promise.all(
-    lots(stores.data).map(some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_account_products')
-          .select('part_no, service_label')
-          .eq('active', true)
-          .in(
-            'account_id',
-            some.map(({ id }) => id),
-          ),
-      ),
-    ),
-  )
-  return {
-    lines: shelves.flatMap(({ data }) => data),
-    error: [stores, ...shelves].find(({ error }) => error)?.error ?? null,
-  }
+  const { data, error } = await client.rpc('rn_shelf_parts', { p_location: page.LOC!.id }, { get: true })
+  return { lines: (data ?? []) as { part_no: string; service_label: string | null }[], error }
 }
 
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {

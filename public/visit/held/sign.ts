@@ -61,7 +61,9 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
 
 export function wireHeldSign(): void {
   box = signBox($('mHeldSign'), 'Sign in the white box first.')
-  $('hsCancel').addEventListener('click', () => closeModal('mHeldSign'))
+  $('hsCancel').addEventListener('click', () => {
+    void box.mayDiscard().then(yes => yes && closeModal('mHeldSign'))
+  })
   $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save('paper')))
   $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save('pad')))
 }

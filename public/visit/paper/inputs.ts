@@ -9,7 +9,7 @@ import type { PaperInputs, Price } from './build.ts'
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
 
 export const readSettings = (account: string) =>
-  client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
+  client.from('rn_account_settings').select('*, rn_account_types(name)').eq('account_id', account).maybeSingle()
 
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {
   const ids = [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]

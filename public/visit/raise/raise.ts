@@ -114,7 +114,8 @@ async function raiseFinished(visit: Visit, lost: Line[], raise: Raise) {
   const { account_id, visit_date, week_ending } = visit
   const head = { id: visit.id!, account_id, distributor_id, visit_date, week_ending, updated_at: visit.updated_at! }
   const answer = await rnRaiseFinished(client, head, page.LINES.map(row), lost.map(row), raise)
-  if (answer.offline) throw refuse('Could not raise: no signal.')
+  if (answer.offline)
+    throw refuse(`Could not raise: ${answer.busy ? 'the database is busy. Try again in a moment.' : 'no signal.'}`)
   if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
   if (answer.merged)
     throw refuse('This call changed while this was open, so no paper was raised. Reopen the call and try again.')

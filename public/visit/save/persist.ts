@@ -65,7 +65,14 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
   )
 }
 
-async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<boolean> {
+async function hold(
+  account: Account,
+  visit: Visit,
+  lines: Line[],
+  job: VisitJob,
+  busy: boolean,
+  say: Say,
+): Promise<boolean> {
   await loadHeld()
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
@@ -93,7 +100,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   }
   assign(visit, job.head)
   say(
-    `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
+    `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} ${busy ? 'The database is busy: it sends by itself in a while.' : 'It sends by itself when the signal returns.'}${
       freePaper() ? ' The delivery paper in the warehouse does not change until then.' : ''
     }`,
     'ok',
@@ -158,7 +165,7 @@ async function save(
   }
   let paper: Synced = { note: '', failed: false }
   if (answer.offline) {
-    if (!(await hold(account, visit, lines, job, say))) return null
+    if (!(await hold(account, visit, lines, job, !!answer.busy, say))) return null
   } else {
     assign(visit, answer.saved, {
       known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },

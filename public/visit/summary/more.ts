@@ -3,27 +3,15 @@ import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
 import { rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd, usDateOf } from '../figures.ts'
+import { readSettings } from '../paper/inputs.ts'
 import { distributorOf, page } from '../state.ts'
-
-/** The distributor's kinds of stores, read once. */
-let ROA_TYPES: { id: string; name: string }[] | null = null
 
 /** Only an independent shop hands money over without a document. */
 export async function sayRoaFits(): Promise<void> {
   const account = page.ACCOUNT
   if (!account) return
-  const [settings, types] = await Promise.all([
-    client.from('rn_account_settings').select('account_type_id').eq('account_id', account.id).maybeSingle(),
-    ROA_TYPES ??
-      client
-        .from('rn_account_types')
-        .select('id, name')
-        .then(({ data }) => data ?? []),
-  ])
-  ROA_TYPES = types
-  if (page.ACCOUNT !== account) return
-  const type = types.find(({ id }) => id === settings.data?.account_type_id)
-  $('sumRoa').hidden = !/independent/i.test(type?.name ?? '')
+  const { data } = await readSettings(account.id)
+  if (page.ACCOUNT === account) $('sumRoa').hidden = !/independent/i.test(data?.rn_account_types?.name ?? '')
 }
 
 const means: Record<string, string> = { cash: 'cash', check: 'check', card: 'card' }

@@ -1,6 +1,6 @@
 // The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
-import { client, signBox, still, tell, type SignBox } from '../../page/index.ts'
+import { client, signBox, still, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -41,7 +41,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   )
   if (!data) {
     isBehind ||= !status
-    return tell('signMsg', error!.message)
+    return box.refuse(error!.message, status)
   }
   isBehind = false
   closeModal('mSign')
@@ -57,6 +57,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
 }
 
 async function cancel(): Promise<void> {
+  if (!(await box.mayDiscard())) return
   closeModal('mSign')
   if (isBehind) await again(signing.id)
 }

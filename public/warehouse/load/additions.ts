@@ -94,7 +94,7 @@ async function add(typed: string, qty: number): Promise<void> {
   await reopen(load)
   // That its id is taken tells that an earlier press has landed.
   if (ADDING.has(load) && (!error || error.code === '23505')) added(load, adding)
-  if (!ADDING.has(load)) return $('extraPart').focus()
+  if (!ADDING.has(load)) return
   const words = `Could not add it: ${error!.message}`
   if (isEditable()) tell('extraMsg', words)
   else say(words)
@@ -104,6 +104,9 @@ async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
   if (!typed) return refuse('Which part?', 'extraPart')
   if (!qty || qty < 0) return refuse('How many?', 'extraQty')
+  // At once: by the time of the answer somebody may be typing elsewhere.
+  boxOf('extraPart').focus()
+  boxOf('extraPart').select()
   await writing(() => add(typed, qty))
   // The second half of a double press would ask for another part.
   replaced()

@@ -131,7 +131,7 @@ export function wireSigning(): void {
   box = signBox($('mAgrSign'))
   $('paperSign').addEventListener('click', openAgreementSign)
   $('paperClear').addEventListener('click', clearAgreementSign)
-  $('agrSignCancel').addEventListener('click', close)
+  $('agrSignCancel').addEventListener('click', () => void box.mayDiscard().then(yes => yes && close()))
   $('agrSignPaper').addEventListener('click', () => void saveAgreementSigned('paper'))
   $('agrSignSave').addEventListener('click', () => void saveAgreementSigned('pad'))
 }

@@ -96,7 +96,9 @@ export function wirePicker(): void {
   })
   $('lPick').addEventListener('click', () => {
     $('lPicker').hidden = !$('lPicker').hidden
-    if (!$('lPicker').hidden) void setPickMode().then(() => $('lps').focus())
+    if ($('lPicker').hidden) return
+    $('lps').focus()
+    void setPickMode()
   })
   $('loadThru').addEventListener('change', () => {
     if (isComing()) void setPickMode()
