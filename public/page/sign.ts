@@ -23,6 +23,32 @@ export interface SignBox {
   mayLeave: typeof mayLeave
 }
 
+interface Billed {
+  kind?: string
+  product_kind?: string | null
+  lines: { part_no: string; qty: number; unit_price?: number | null }[]
+}
+
+/** Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. */
+export async function mayGoFree(papers: Billed[]): Promise<boolean> {
+  const billed = papers.filter(
+    ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
+  )
+  const free = billed.flatMap(({ lines }) =>
+    lines.filter(({ qty, unit_price }) => qty > 0 && (unit_price ?? null) === null),
+  )
+  if (!free.length) return true
+  const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
+  return rnConfirm(
+    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing.`,
+    {
+      ok: 'Sign without a price',
+      cancel: 'Back',
+      costs: true,
+    },
+  )
+}
+
 export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
   const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))

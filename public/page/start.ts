@@ -15,6 +15,7 @@ import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
 import { guard } from './leave.ts'
+import { wireOwnLogin } from './own-login.ts'
 import { followViews } from './titles.ts'
 
 export interface Beginning {
@@ -84,6 +85,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
       void signIn()
     })
   $('signout').addEventListener('click', () => void rnSignOut(client))
+  wireOwnLogin()
   followViews()
   guard({ isDirty: isAnyTyped })
   void boot()

@@ -208,11 +208,13 @@ begin
 end $$;
 create trigger rn_accounts_30_deleted after insert on accounts for each row execute function private.refuse_deleted_store();
 
--- Whether somebody has signed for the machines on this agreement or receipt.
-create function private.is_signed_for(paper uuid) returns boolean
+-- How an agreement or a receipt has left the rep's hands: `signed`, or `printed` for the shop's own copy. Null while it has not.
+create function private.gone_out(paper uuid) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
-  select exists (select from rn_equipment_agreements where id = paper and (signature is not null or signed_on_paper))
-      or exists (select from rn_equipment_returns where id = paper and (signature is not null or signed_on_paper)) $$;
+  select case when signature is not null or signed_on_paper then 'signed' when printed_at is not null then 'printed' end
+  from (select id, signature, signed_on_paper, printed_at from rn_equipment_agreements
+        union all select id, signature, signed_on_paper, printed_at from rn_equipment_returns) p
+  where id = paper $$;
 
 -- What somebody signs for: which machines there are, and how they went out or came back.
 create function private.machines_on(paper uuid) returns text
@@ -220,15 +222,16 @@ language sql stable security definer set search_path = public, pg_temp as $$
   select md5(concat(jsonb_agg(to_jsonb(e) - '{serial_no,description,note,updated_at}'::text[] order by id)))
   from rn_account_equipment e where paper in (agreement_id, return_id) $$;
 
--- A machine joins paper of its own store while nobody has signed it. The paper is held until then: somebody may be signing it.
+-- A machine joins paper of its own store before that has gone out. The paper is held until then: somebody may be signing it.
 create function private.join_paper(papers regclass, paper uuid, store uuid) returns void language plpgsql as $$
 declare
-  inked boolean;
+  held uuid;
+  state text;
 begin
-  execute format('select signature is not null or signed_on_paper from %s where id = $1 and account_id = $2 for share', papers)
-    into inked using paper, store;
-  perform private.check(inked is not null, 'This paper is for machines at another store.');
-  perform private.check(not inked, 'This paper is signed already, so no machine can join it.');
+  execute format('select id from %s where id = $1 and account_id = $2 for share', papers) into held using paper, store;
+  perform private.check(held is not null, 'This paper is for machines at another store.');
+  state := private.gone_out(paper);
+  perform private.check(state is null, format('This paper is %s already, so no machine can join it.', state));
 end $$;
 
 -- A receipt still tells of a machine that goes onto another.
@@ -240,6 +243,8 @@ create function private.guard_machine() returns trigger language plpgsql as $$
 declare
   -- What still changes of a machine that was signed for: its names, and how it comes back.
   free constant text[] := '{description,serial_no,note,return_id,removed_on,returned_condition,fittings_complete,fittings_missing,removed_note,updated_at}';
+  agreement constant text := case when tg_op = 'UPDATE' then private.gone_out(old.agreement_id) end;
+  receipt constant text := case when tg_op = 'UPDATE' then private.gone_out(old.return_id) end;
 begin
   -- What it is and where it was placed decide what comes back to which van.
   if tg_op = 'UPDATE' then
@@ -248,19 +253,22 @@ begin
   end if;
   -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
   new.invoice_id := old.invoice_id;
-  if tg_op = 'UPDATE' and private.is_signed_for(old.agreement_id) then
-    perform private.check(new.agreement_id is not distinct from old.agreement_id, 'This machine is on a signed agreement and stays on it.');
-    perform private.check(to_jsonb(new) - free = to_jsonb(old) - free, 'This machine is on a signed agreement, so its figures can no longer change.');
+  if agreement is not null then
+    perform private.check(new.agreement_id is not distinct from old.agreement_id,
+      format('This machine is on a %s agreement and stays on it.', agreement));
+    perform private.check(to_jsonb(new) - free = to_jsonb(old) - free,
+      format('This machine is on a %s agreement, so its figures can no longer change.', agreement));
   end if;
   -- One whose return was undone stands at the store again, and on its receipt until it comes back on another.
-  if tg_op = 'UPDATE' and private.is_signed_for(old.return_id) then
+  if receipt is not null then
     if old.removed_on is null and new.return_id <> old.return_id then
       perform private.keep_on_paper(old);
     else
       perform private.check(
         (new.return_id, new.returned_condition, new.fittings_complete, new.fittings_missing, new.removed_note)
           is not distinct from (old.return_id, old.returned_condition, old.fittings_complete, old.fittings_missing, old.removed_note),
-        old.part_no || ' is on a signed receipt and stays on it. Clear that signature first, or mark the machine returned on its own line.');
+        format('%s is on a %s receipt and stays on it. %s the machine returned on its own line.', old.part_no, receipt,
+          case receipt when 'signed' then 'Clear that signature first, or mark' else 'Mark' end));
     end if;
   end if;
   if new.agreement_id <> old.agreement_id or old.agreement_id is null and new.agreement_id is not null then
@@ -274,15 +282,17 @@ end $$;
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 
--- The paper says what was signed for by the machines on it.
-create function private.keep_signed_machine() returns trigger language plpgsql as $$
+-- Paper that has gone out says by its machines what it listed.
+create function private.keep_listed_machine() returns trigger language plpgsql as $$
 begin
-  perform private.check(not private.is_signed_for(old.agreement_id), 'This machine is on a signed agreement and stays on it.');
-  perform private.check(not private.is_signed_for(old.return_id), 'This machine is on a signed receipt and stays on it.');
+  perform private.check(private.gone_out(old.agreement_id) is null,
+    format('This machine is on a %s agreement and stays on it.', private.gone_out(old.agreement_id)));
+  perform private.check(private.gone_out(old.return_id) is null,
+    format('This machine is on a %s receipt and stays on it.', private.gone_out(old.return_id)));
   return old;
 end $$;
 create trigger rn_account_equipment_10_delete before delete on rn_account_equipment for each row
-  when (private.from_page()) execute function private.keep_signed_machine();
+  when (private.from_page()) execute function private.keep_listed_machine();
 create trigger rn_account_equipment_20_stamp before insert on rn_account_equipment for each row execute function private.stamp_store();
 
 -- What a machine cost is asked at every store, whatever lists its territory carries.
@@ -341,14 +351,16 @@ begin
   from rn_account_equipment where id = any (machines);
 end $$;
 
--- Where these machines were moved last, as far as it was under such a heading.
+-- Where the last act moved these machines, as far as it was under such a heading. An earlier one may have been the last to move them.
 create function private.moved_at(machines uuid[], heading text) returns jsonb language sql stable as $$
   select coalesce(jsonb_agg(distinct jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')
-  from unnest(machines) machine
+  from rn_account_equipment e
   cross join lateral (
-    select location_id, stock_doc_id from rn_stock_moves where equipment_id = machine order by created_at desc, id desc limit 1) last
+    select location_id, stock_doc_id from rn_stock_moves where equipment_id = e.id and created_at = e.updated_at
+    order by id desc limit 1) last
   join rn_stock_docs d on d.id = last.stock_doc_id and starts_with(d.notes, heading)
-  join rn_stock_locations l on l.id = last.location_id $$;
+  join rn_stock_locations l on l.id = last.location_id
+  where e.id = any (machines) $$;
 
 -- Whom the paper is with. The machines are at the store's own address, whoever pays for it.
 create function private.party(store uuid) returns jsonb language sql stable as $$
@@ -415,6 +427,7 @@ declare
   leaving uuid[];
   written integer;
   van record;
+  early rn_account_equipment;
 begin
   perform private.hold_machines(p_account);
   if not exists (select from rn_equipment_returns where id = p_receipt) then
@@ -423,6 +436,8 @@ begin
       where e.id = asked.id and account_id = p_account and ownership = 'loaned' and (removed_on is null or removed_on = p_on and p_receipt is null)));
     if changed <> '{}' then return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', '[]'::jsonb); end if;
 
+    select * into early from rn_account_equipment where id = any (machines) and placed_on > p_on limit 1;
+    perform private.check(early.id is null, format('%s went out on %s, so it can''t have come back before.', early.part_no, early.placed_on));
     leaving := array(
       select id from unnest(machines) with ordinality m (id, nth) join rn_account_equipment using (id) where removed_on is null order by nth);
     if p_receipt is null then
@@ -452,14 +467,15 @@ begin
   return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', private.moved_at(machines, 'Returned from '));
 end $$;
 
--- A machine did not come back after all: what its return brought onto a van is taken off again. `p_seen` is the day on which it was said to
--- have come. Placed and returned comes to nothing, so the last movement tells, and not their sum.
+-- A machine did not come back after all: what its return brought onto a van is taken off again, and a receipt that has not gone out lists it no
+-- more. `p_seen` is the day on which it was said to have come. Placed and returned comes to nothing, so the last movement tells, and not their sum.
 create function rn_equipment_undo(p_account uuid, p_machine uuid, p_seen date) returns jsonb language plpgsql as $$
 declare
   last rn_stock_moves;
 begin
   perform private.hold_machines(p_account);
-  update rn_account_equipment set removed_on = null, updated_at = now() where id = p_machine and removed_on = p_seen;
+  update rn_account_equipment set removed_on = null, return_id = case when private.gone_out(return_id) is not null then return_id end, updated_at = now()
+  where id = p_machine and removed_on = p_seen;
   if found then
     select * into last from rn_stock_moves where equipment_id = p_machine order by created_at desc, id desc limit 1;
     if last.qty > 0 then
@@ -503,6 +519,7 @@ end $$;
 
 -- Signs an agreement or a receipt for the machines that stood on it when it was shown (`p_seen`, each with its `id`). Answers null when this
 -- login can't see it any more. `signed` is false when somebody else has signed, or a machine has come, gone or changed: nothing was written.
+-- Nobody signs for nothing, nor that a machine was collected which stands at the store.
 create function rn_equipment_sign(p_paper uuid, p_seen jsonb, p_ink jsonb) returns jsonb language plpgsql as $$
 declare
   papers constant regclass := case when exists (select from rn_equipment_agreements where id = p_paper)
@@ -510,7 +527,10 @@ declare
   ink constant rn_equipment_returns := jsonb_populate_record(null::rn_equipment_returns, p_ink);
   paper rn_equipment_returns;
   signed boolean;
+  machines rn_account_equipment[];
+  still_there text;
 begin
+  execute format('select private.lock_machines(account_id) from %s where id = $1', papers) using p_paper;
   execute format('select (jsonb_populate_record(null::rn_equipment_returns, to_jsonb(p))).* from %s p where id = $1 for no key update', papers)
     into paper using p_paper;
   if paper.id is null then return null; end if;
@@ -523,6 +543,10 @@ begin
       full join jsonb_array_elements(p_seen) seen on e.id = (seen ->> 'id')::uuid
       where (to_jsonb(e) @> seen) is not true);
     if signed then
+      machines := array(select e from rn_account_equipment e where p_paper in (agreement_id, return_id));
+      select part_no into still_there from unnest(machines) where return_id = p_paper and removed_on is null limit 1;
+      perform private.check(machines <> '{}', 'No machine is left on this paper, so there is nothing to sign for.');
+      perform private.check(still_there is null, still_there || ' stands at the store again. Collect it on another receipt first.');
       execute format('update %s set signature = $2, signed_on_paper = $3, signed_name = $4, signed_title = $5, signed_at = $6, status = ''signed'', '
         || 'updated_at = now() where id = $1', papers)
         using p_paper, ink.signature, coalesce(ink.signed_on_paper, false), ink.signed_name, ink.signed_title, ink.signed_at;

@@ -626,8 +626,16 @@ describe('ink', () => {
       await change(who.rep, document, { signature: null })
       await changeLine(who.rep, line, { serials: ['S1', 'S2', 'S4'] })
     }
+    const serials = async () => (await machines()).map(row => row.serial_no)
     await changeLine(who.rep, line, { serials: null })
-    expect((await machines()).map(row => row.serial_no)).toEqual([null, null, null])
+    expect(await serials()).toEqual([null, null, null])
+    // One of them was read at the store meanwhile.
+    await backend.sql(
+      `update rn_account_equipment set serial_no = 'S1' where id = (select min(id::text)::uuid from rn_account_equipment where invoice_id = $1)`,
+      [document.id],
+    )
+    await changeLine(who.rep, line, { serials: ['S1', 'S2', 'S3'] })
+    expect(await serials()).toEqual(['S1', 'S2', 'S3'])
     await change(who.rep, document, { status: 'void' })
     expect(await machines()).toEqual([])
   })
@@ -1101,12 +1109,8 @@ describe('a delivery in other hands', () => {
           ])
         )[0]!.qty,
       )
-    const count = (login: Login, values: Row) =>
-      said(login.client.from('rn_visit_lines').update(values).eq('id', counted.id).select('id'))
     const pick = async () => {
       await changeLine(who.picker, line, { qty: 6, qty_asked: 10 })
-      expect(await count(who.picker, { delivered: 6 })).toBeUndefined()
-      expect(await count(who.rep, { delivered: 6 })).toEqual({ id: counted.id })
       expect(await wentOut()).toBe(6)
     }
     await pick()

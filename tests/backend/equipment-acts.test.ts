@@ -247,6 +247,72 @@ test('somebody signs for the machines that were shown, once, and the paper keeps
   expect(error?.message).toBe('This paper is signed already, so no machine can join it.')
 })
 
+test('paper that was printed keeps what it listed, and nobody signs for nothing', async () => {
+  const [kept, slip] = [machine('937', { placed_on: '2026-10-09' }), machine('940')]
+  const [printed, draft] = [randomUUID(), randomUUID()]
+  for (const [id, one] of [
+    [printed, kept],
+    [draft, slip],
+  ] as const)
+    await act('rn_equipment_place', place([one], { p_agreement: { id, agreement_date: '2026-10-09' } }))
+  const print = (table: string, id: string) =>
+    rep.client.from(table).update({ status: 'issued', printed_at: '2026-10-09T18:00:00Z' }).eq('id', id).select('id')
+  await print('rn_equipment_agreements', printed)
+  const remove = (one: Row) => act('rn_equipment_delete', { p_account: store.id, p_machine: one.id })
+  await expect(remove(kept)).rejects.toThrow('This machine is on a printed agreement and stays on it.')
+  await remove(slip)
+  const sign = (p_paper: string, p_seen: Row[]) =>
+    act('rn_equipment_sign', { p_paper, p_seen, p_ink: { signed_on_paper: true, signed_name: 'Sam' } })
+  await expect(sign(draft, [])).rejects.toThrow('No machine is left on this paper, so there is nothing to sign for.')
+
+  const collect = (p_receipt: string | null, p_on = '2026-10-09') =>
+    act('rn_equipment_collect', back([{ id: kept.id, returned_condition: 'good' }], { p_receipt, p_on }))
+  await expect(collect(randomUUID(), '2026-10-08')).rejects.toThrow(
+    "937 went out on 2026-10-09, so it can't have come back before.",
+  )
+  const undo = () => act('rn_equipment_undo', { p_account: store.id, p_machine: kept.id, p_seen: '2026-10-09' })
+  const [first, second, third] = [randomUUID(), randomUUID(), randomUUID()]
+  await collect(first)
+  expect(await undo()).toMatchObject({ machines: [{ return_id: null }] })
+  await collect(second)
+  await print('rn_equipment_returns', second)
+  expect(await undo()).toMatchObject({ machines: [{ return_id: second }] })
+  await expect(sign(second, [{ id: kept.id }])).rejects.toThrow(
+    '937 stands at the store again. Collect it on another receipt first.',
+  )
+  const { receipts } = await collect(third)
+  expect(receipts.find(({ id }: Row) => id === second)).toMatchObject({ undone: [{ id: kept.id }] })
+})
+
+test('a machine does not go while somebody signs for it, nor the other way round', async () => {
+  const mate = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id })
+  const raise = async () => {
+    const [placed, paper] = [machine(), randomUUID()]
+    await act('rn_equipment_place', place([placed], { p_agreement: { id: paper, agreement_date: '2026-10-09' } }))
+    return { p_machine: placed.id, p_paper: paper, p_seen: [{ id: placed.id }] }
+  }
+  const ink = { signed_on_paper: true, signed_name: 'Sam' }
+  const first = await raise()
+  const { error } = await whileUncommitted(
+    backend,
+    rep,
+    'select rn_equipment_sign($1, $2, $3)',
+    [first.p_paper, JSON.stringify(first.p_seen), ink],
+    () => mate.client.rpc('rn_equipment_delete', { p_account: store.id, p_machine: first.p_machine }),
+  )
+  expect(error?.message).toBe('This machine is on a signed agreement and stays on it.')
+
+  const second = await raise()
+  const signed = await whileUncommitted(
+    backend,
+    rep,
+    'select rn_equipment_delete($1, $2)',
+    [store.id, second.p_machine],
+    () => act('rn_equipment_sign', { p_paper: second.p_paper, p_seen: second.p_seen, p_ink: ink }, mate),
+  )
+  expect(signed).toMatchObject({ signed: false })
+})
+
 test('two who take back one machine at once bring it back once', async () => {
   const placed = machine()
   await act('rn_equipment_place', place([placed], { p_from: van.id }))

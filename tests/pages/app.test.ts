@@ -221,6 +221,24 @@ describe('a forgotten password', () => {
   })
 })
 
+test('a store’s people change their own password on their page', async () => {
+  const page = await enter(parts)
+  await page.waitForURL('**/history.html')
+  await page.locator('#who').click()
+  const set = async (first: string, again: string) => {
+    await page.getByLabel('New password').fill(first)
+    await page.getByLabel('Again').fill(again)
+    await page.getByLabel('Again').press('Enter')
+  }
+  await set('a new road', 'a new raod')
+  expect(await page.locator('#mOwnLogin .msg').textContent()).toBe('The two boxes do not match.')
+  await set('a new road', 'a new road')
+  await soon(() => page.locator('#rnSay h2').textContent()).toBe('Password changed')
+  const { error } = await site.backend.anon.auth.signInWithPassword({ email: parts.email, password: 'a new road' })
+  expect(error).toBeNull()
+  await givePassword(site.backend, parts, password)
+})
+
 describe('without signal', () => {
   test('the distributor’s Home stands there with what was read before, and no figure that was not', async () => {
     const page = await enter(admin)
@@ -240,6 +258,18 @@ describe('without signal', () => {
     await site.line.mend()
     await soon(() => badges(page, 'orgwh', 'orgreq')).toEqual(['nothing to deliver', 'nothing waiting'])
     await soon(() => bar.isVisible()).toBe(false)
+  })
+
+  test('nobody signs out without a word: they could not get in again', async () => {
+    const page = await enter(rep)
+    await soon(() => heading(page)).toBe('Territory 12')
+    await site.line.cut()
+    await page.locator('#signout').click()
+    await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out without signal?')
+    await page.keyboard.press('Enter')
+    await site.line.mend()
+    await page.reload()
+    await soon(() => heading(page)).toBe('Territory 12')
   })
 
   test('what opened without signal fills once that is back, Home also when somebody was elsewhere', async () => {
@@ -414,7 +444,7 @@ describe('a territory’s day', () => {
       'Marsh Supply — every territory',
     ])
     expect(query(page)).toBe('')
-    expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(16)
+    expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(15)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
     expect(reads.filter(path => path.includes('rn_week_checkins'))).toHaveLength(2)
   })

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { copied, settles } from './kit.ts'
 import { losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -173,6 +173,80 @@ test('a receipt says how machines came back, and is signed, cleared and signed a
   await message('paperMsg').toBe('Receipt signed.')
   await page.locator('#paperClose').click()
   expect(await words(page, '#retList')).toBe('Collected (1) 2026-10-09 · 1 machine signed · Sam Open')
+})
+
+test('what is typed of machines and not on file looks so, and is left only with a word', async () => {
+  await add('rn_account_equipment', { account_id: store.id, part_no: '900' })
+  const page = await openPage(`accounts.html?t=${north.id}`, { who: rep, now: '2026-10-09T10:00' })
+  await page.getByRole('link', { name: 'Alder Ford' }).click()
+  await page.locator('#cardEquip').getByRole('heading').click()
+  await copied(page)
+  const serial = page.locator('#eqLent [name=serial_no]')
+  const stored = async () =>
+    (await site.backend.sql('select serial_no from rn_account_equipment where account_id = $1', [store.id]))[0]!
+      .serial_no
+  const question = page.locator('#rnConfirm.on')
+  const keep = async () => {
+    await question.getByRole('button', { name: 'Keep editing' }).click()
+    await page.locator('#v-detail.on').waitFor()
+  }
+
+  await site.line.cut()
+  await serial.fill('S1')
+  await page.goBack()
+  await keep()
+  expect([await serial.getAttribute('class'), await serial.inputValue(), await stored()]).toEqual([
+    'unsaved',
+    'S1',
+    null,
+  ])
+  await site.line.mend()
+  await says(page, 'Serial saved for 900.')
+  expect([await serial.getAttribute('class'), await stored()]).toEqual(['', 'S1'])
+
+  await page.locator('#eqAdd').click()
+  await page.locator('#eqLent [data-id=new] [name=part]').fill('937')
+  for (const way of [() => page.goBack(), () => page.locator('#backBtn').click()]) {
+    await way()
+    await keep()
+  }
+  expect(await page.locator('#eqLent [data-id=new] [name=part]').inputValue()).toBe('937')
+  await page.goBack()
+  await page.locator('#rnConfYes').click()
+  await page.locator('#v-list.on').waitFor()
+})
+
+test('a signature comes off though the answer to that was lost, and nobody signs for nothing', async () => {
+  const paper = await add('rn_equipment_returns', {
+    account_id: store.id,
+    return_date: '2026-10-09',
+    signed_on_paper: true,
+    signed_name: 'Sam',
+  })
+  await add('rn_account_equipment', {
+    account_id: store.id,
+    part_no: '900',
+    return_id: paper.id,
+    removed_on: '2026-10-09',
+  })
+  const page = await openCard()
+  const show = () => page.locator('#retList').getByRole('button', { name: 'Open' }).click()
+  await show()
+  site.line.by(losing('rn_equipment_returns', 'PATCH'))
+  await page.locator('#paperClear').click()
+  await page.locator('#removeOk').click()
+  await page.locator('#paperSign').waitFor()
+  expect(await page.locator('#paperMsg').textContent()).toBe('')
+  site.line.by()
+  await page.locator('#paperClose').click()
+
+  // It did not come back after all.
+  await page.locator('#eqShow').click()
+  await press(page, 'Undo')
+  await says(page, 'Back on site.')
+  await show()
+  expect(await words(page, '#paperHost .lines')).toMatch('No lines')
+  expect(await page.locator('#paperSign').isVisible()).toBe(false)
 })
 
 test('what the shop bought is its own: no stock moves, and it goes with its invoice', async () => {

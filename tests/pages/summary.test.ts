@@ -788,6 +788,14 @@ test('what has arrived since the summary was opened is billed and not asked for 
     /^The price changed since this screen was loaded: A: \$22\.50 → \$27\.50 The invoice will use the NEW prices\./,
   )
   await page.locator('#rnConfNo').click()
+  // A price that is gone is a change like any other.
+  const part = [products.A!.id]
+  await backend.sql('update rn_price_list_items set price = null where product_id = $1', part)
+  await settles(() => words('#sumMsg.ok')).toMatch(/^Saved/)
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#rnConfirm')).toContain('A: $22.50 → no price, so it goes out free')
+  await page.locator('#rnConfNo').click()
+  await backend.sql('update rn_price_list_items set price = 25 where product_id = $1', part)
   // The call was saved all the same: nothing has gone wrong.
   await settles(() => words('#sumMsg.ok')).toMatch(/^Saved/)
   await page.locator('#sumInvoice').click()

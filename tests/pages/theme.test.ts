@@ -77,7 +77,7 @@ test('a page that came by plain HTTP makes its own ids', async () => {
   expect(ids[1]).not.toBe(ids[0])
 })
 
-test('the header stands on one row, on two for a tablet, and leaves out who is signed in on a phone', async () => {
+test('the header stands on one row, and on two for a tablet and a phone', async () => {
   const page = await open({ trial: '' })
   await page.goto('trial.html')
   await page.evaluate(() => {
@@ -111,8 +111,8 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
   }
   expect(await stands(1201)).toEqual({ tabs: 'beside', who: true, right: true, wide: false })
   expect(await stands(1200)).toEqual({ tabs: 'below', who: true, right: true, wide: false })
-  expect(await stands(600)).toEqual({ tabs: 'below', who: false, right: true, wide: false })
-  expect(await stands(360)).toEqual({ tabs: 'below', who: false, right: true, wide: false })
+  expect(await stands(600)).toEqual({ tabs: 'below', who: true, right: true, wide: false })
+  expect(await stands(360)).toEqual({ tabs: 'below', who: true, right: true, wide: false })
 })
 
 describe('an arriving page', () => {
@@ -194,7 +194,7 @@ describe('the load bar', () => {
     const load = (on: boolean) =>
       on ? use(page, theme => theme.rnLoading(true)) : use(page, theme => theme.rnLoading(false))
     await load(false)
-    await page.click('button')
+    await page.getByRole('button', { name: 'Open' }).click()
     await load(true)
     await page.clock.runFor(119)
     expect(await bar(page)).toBe('hidden 70%')

@@ -63,13 +63,13 @@ function year(seed: number): string | null {
       list.push({ rhythm: last, day: last })
     }
     load()
-    const upToHorizon = (days: string[]) =>
+    const upToHorizon = (days: (string | null)[]) =>
       days
-        .filter(day => day <= horizon)
-        .sort((a, b) => a.localeCompare(b))
+        .flatMap(day => (day && day <= horizon ? day : []))
+        .sort()
         .join(' ')
-    const planned = upToHorizon(calls.flatMap(({ planned_on, status }) => (status === 'skipped' ? [] : planned_on)))
-    const wanted = upToHorizon(list.flatMap(({ day }) => day ?? []))
+    const planned = upToHorizon(calls.map(({ planned_on, status }) => (status === 'skipped' ? null : planned_on)))
+    const wanted = upToHorizon(list.map(({ day }) => day))
     if (planned !== wanted)
       return [`Seed ${seed}, every ${weeks} weeks`, ...told.slice(-5), `planned ${planned}`, `wanted  ${wanted}`].join(
         '\n',

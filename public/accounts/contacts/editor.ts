@@ -9,7 +9,7 @@ import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
 import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './live.ts'
 import { openLogin } from './login-dialog.ts'
-import { loginCell } from './logins.ts'
+import { loginCell, loginWith } from './logins.ts'
 
 const panes: Record<Prefix, Typed[]> = { m_: [], f_: [] }
 
@@ -92,7 +92,11 @@ function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
     renderContacts(prefix)
   }
   const who = name.trim() || email.trim()
-  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop)
+  const login = prefix === 'f_' && loginWith(email)
+  const stays =
+    login &&
+    html`${login.email} goes on signing in and reading this store’s costs. A distributor admin deletes the login, under Home › Users.`
+  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop, stays)
   else drop()
 }
 

@@ -1,5 +1,5 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
-import { guard, pressed, working } from '../../page/index.ts'
+import { pressed, working } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
@@ -9,6 +9,7 @@ import { renderEquipmentCard, sayUnread } from './draw.ts'
 import {
   askDelete,
   askReturn,
+  fieldsDone,
   isLeft,
   markReturned,
   saveLeftFields,
@@ -23,6 +24,7 @@ import { wireReceipt } from './paper/receipt.ts'
 import { wirePaper } from './paper/sheet.ts'
 import { wireSigning } from './paper/sign.ts'
 import { rememberPlace } from './places.ts'
+import { unsaved } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
 async function begin({ id }: Account): Promise<void> {
@@ -81,7 +83,17 @@ function leave({ target }: FocusEvent): void {
     void saveMachineField(machine, box.name as Field, box.value)
 }
 
-export const equipmentCard: RecordCard = { read: begin }
+/** Whoever leaves has said that it may go. */
+function drop(): void {
+  equipment.EQUIP_ADDING = false
+  unsaved.clear()
+  void changed('register')
+}
+
+export const equipmentCard: RecordCard = {
+  read: begin,
+  loose: { done: fieldsDone, isTyped: () => isLeft() || isMachineTyped(), drop },
+}
 
 export function wireEquipment(): void {
   whenChanged(['register'], renderEquipmentCard)
@@ -100,7 +112,6 @@ export function wireEquipment(): void {
   list.addEventListener('keydown', key)
   list.addEventListener('focusout', leave)
   addEventListener('rn-data-online', saveLeftFields)
-  guard({ isDirty: () => isLeft() || isMachineTyped() })
   list.addEventListener('change', event => {
     const box = event.target as HTMLElement
     if (box.matches('[data-id=new] [name=part]')) lookUpPrice()

@@ -5,7 +5,7 @@ import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { act, eqSay, isOpen } from './acts.ts'
-import { unsaved } from './rows.ts'
+import { NOT_SAVED, unsaved } from './rows.ts'
 import { changed, equipment, machineWith, type Machine, type Register } from './state.ts'
 import { isHere, isOwned, placeNames } from './words.ts'
 
@@ -23,10 +23,36 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 }
 
 let writing: Promise<unknown> = Promise.resolve()
-let isWriting = false
 
-/** Whether something typed of a machine has found no way out: what is being written has left already. */
-export const isLeft = (): boolean => unsaved.size > 0 && !isWriting
+const boxes = () => [...$('eqList').querySelectorAll<HTMLInputElement>('[name=description], [name=serial_no]')]
+const fieldOf = (box: HTMLInputElement) => {
+  const machine = machineWith(box.closest('tr')?.dataset.id)
+  return machine && { machine, field: box.name as Field, key: `${machine.id} ${box.name}` }
+}
+
+/** Whether something typed of a machine is not on file: the box that is still typed in counts as well. */
+export function isLeft(): boolean {
+  const box = boxes().find(one => one === document.activeElement)
+  const typed = box && fieldOf(box)
+  return unsaved.size > 0 || (!!typed && (box.value.trim() || null) !== (typed.machine[typed.field] || null))
+}
+
+/** What is typed is written by leaving its box. Comes back when that has found its way, or none. */
+export function fieldsDone(): Promise<unknown> {
+  boxes()
+    .find(box => box === document.activeElement)
+    ?.blur()
+  return writing
+}
+
+/** What is not on file shows that: its box looks like any other. */
+function markUnsaved(): void {
+  for (const box of boxes()) {
+    const isUnsaved = unsaved.has(fieldOf(box)?.key ?? '')
+    box.classList.toggle('unsaved', isUnsaved)
+    box.title = isUnsaved ? NOT_SAVED : ''
+  }
+}
 
 /** A box is written when it is left. Nothing is drawn for it: the cursor stands in the next one by now. */
 export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
@@ -37,11 +63,10 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
     if (value === (machine[field] || null) && !unsaved.has(key)) return
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')
-    isWriting = true
     const why = await write(machine, { [field]: value })
-    isWriting = false
     if (why === null && unsaved.get(key) === text) unsaved.delete(key)
     if (!isOpen(machine.account_id)) return
+    markUnsaved()
     if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
     else eqSay(`Failed: ${why}`)
   }
@@ -77,11 +102,18 @@ export async function askReturn(id: string | null): Promise<void> {
   box.focus()
 }
 
+/** Why machines can't have come back on that day. */
+export function wrongReturn(machines: Machine[], day: string): string | null {
+  const early = machines.find(({ placed_on }) => placed_on && day < placed_on)
+  if (early) return `${early.part_no} went out on ${early.placed_on}, so it can't have come back before.`
+  return day > rnToday() ? 'That day is still to come.' : null
+}
+
 export async function markReturned(machine: Machine): Promise<void> {
   const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')!
   if (!box.value) return eqSay('Pick a date.')
-  if (machine.placed_on && box.value < machine.placed_on)
-    return eqSay(`It went out on ${machine.placed_on}, so it can't have come back before.`)
+  const wrong = wrongReturn([machine], box.value)
+  if (wrong) return eqSay(wrong)
   eqSay('Saving…', 'busy')
   const given = { p_machines: [{ id: machine.id }], p_on: box.value }
   const done = await act(

@@ -1,5 +1,5 @@
 // The rows of the card's tables: machines on loan, with the one for a new machine, and those that the shop owns.
-import { money, rnReturnHere, usDate } from '../../session/index.ts'
+import { money, rnReturnHere, rnToday, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { equipment, type Machine } from './state.ts'
@@ -7,13 +7,16 @@ import { isHere, remarkOf } from './words.ts'
 
 /** What somebody typed of a machine and could not be written, by machine and field. */
 export const unsaved = new Map<string, string>()
+export const NOT_SAVED = 'Not saved yet'
 
 const button = (act: string, words: string, title = '') =>
   html`<button type="button" class="btn sm" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 
-const box = (machine: Machine, field: 'description' | 'serial_no', label: string, hint: string) =>
-  html`<td data-label="${label}"><input name="${field}" value="${unsaved.get(`${machine.id} ${field}`) ?? machine[field]}" placeholder="${hint}" aria-label="${label} of ${machine.part_no}"
-    autocomplete="off"></td>`
+function box(machine: Machine, field: 'description' | 'serial_no', label: string, hint: string): Markup {
+  const typed = unsaved.get(`${machine.id} ${field}`)
+  return html`<td data-label="${label}"><input name="${field}" value="${typed ?? machine[field]}" placeholder="${hint}" aria-label="${label} of ${machine.part_no}"
+    autocomplete="off"${typed !== undefined && html` class="unsaved" title="${NOT_SAVED}"`}></td>`
+}
 
 const isAsking = (machine: Machine) => isHere(machine) && equipment.EQUIP_RETURNING === machine.id
 
@@ -35,7 +38,7 @@ const line = (machine: Machine, about: Markup | false, cells: Markup) => html`
 
 /** In place of its figures, so that no column gives way. */
 const question = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
-    <input type="date" name="back" ${placed_on && html`min="${placed_on}"`}></label>
+    <input type="date" name="back" ${placed_on && html`min="${placed_on}"`} max="${rnToday()}"></label>
   ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}</td>`
 
 export function lentRow(machine: Machine): Markup {

@@ -1,5 +1,6 @@
 // The cards of an account's record, and how each one stands against what was last written.
 import { inDoubt } from '../../data/index.ts'
+import { askDiscard } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Account } from '../state.ts'
 
@@ -24,6 +25,8 @@ export interface RecordCard<State = unknown> {
   seed?(account: Account): void
   /** Everything on it that a save would write, as plain records: two equal states are no change. */
   state?(): State
+  /** What is typed on it and written by itself, not by the record's save. It counts once `done` has come back, and goes only with a word. */
+  loose?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
   /** There is something to save that nobody typed here; leaving does not ask for its sake. */
   waits?(): boolean
   /**
@@ -76,6 +79,17 @@ export async function saveCard(card: RecordCard, account: Account): Promise<Step
 }
 
 export const detailDirty = (): boolean => cards.some(isChanged)
+const loose = () => (clean.size ? cards.flatMap(card => card.loose ?? []) : [])
+export const isLoose = (): boolean => loose().some(typed => typed.isTyped())
+
+/** Answers whether what no save of the record would write may go. */
+export async function mayDropLoose(): Promise<boolean> {
+  await Promise.all(loose().map(typed => typed.done()))
+  if (isLoose() && !(await askDiscard())) return false
+  for (const typed of loose()) typed.drop()
+  return true
+}
+
 export const isMeasured = (): boolean => clean.size > 0
 export const dropSnapshot = (): void => clean.clear()
 

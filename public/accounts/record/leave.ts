@@ -5,7 +5,7 @@ import { $, rnBackLayerLeft } from '../../theme/index.ts'
 import { clearReport } from '../runsheet/card.ts'
 import { accountWith, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { detailDirty, seed } from './cards.ts'
+import { detailDirty, mayDropLoose, seed } from './cards.ts'
 import { catchUp, openAccount } from './open.ts'
 import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
@@ -55,13 +55,13 @@ function discardDetail(): void {
 /** Whether the record may be left. */
 export async function leaveDetail(): Promise<boolean> {
   await savingDone()
-  return (
-    !isDirty() ||
-    askUnsaved(whatIsUnsaved(), saveAll, () => {
+  const goes =
+    (!detailDirty() && !spiffDirty()) ||
+    (await askUnsaved(whatIsUnsaved(), saveAll, () => {
       discardDetail()
       page.SPIFF?.discard()
-    })
-  )
+    }))
+  return goes && mayDropLoose()
 }
 
 async function leaveToList(): Promise<void> {

@@ -4,7 +4,7 @@ import { $, assign } from '../../theme/index.ts'
 import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, saveCard, theCards } from './cards.ts'
+import { detailDirty, dropSnapshot, isChanged, isLoose, isMeasured, refill, saveCard, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 
 /** They stand in the page's own markup. To look for them after each key would be a walk through every cell of the shelf. */
@@ -33,7 +33,7 @@ let saving: Promise<boolean> | null = null
 export const savingDone = async (): Promise<unknown> => saving
 
 export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.forAccount() === page.CURRENT?.id
-export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty()
+export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || isLoose()
 
 const isWaiting = () => theCards().some(card => card.waits?.())
 

@@ -50,6 +50,8 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     key: 'orgwh',
     title: 'Warehouse',
     to: 'warehouse.html',
+    // Nobody else's tabs lead there.
+    admin: true,
     text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.',
   },
   { key: 'orgequip', title: 'Equipment', text: 'The loan agreement, who signs it, and what is out on site.' },

@@ -1,11 +1,10 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
 import type { User } from '@supabase/supabase-js'
 import type { Card } from '../card.ts'
-import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, onSubmit, passwordProblem, pressed, tell, typedIn } from '../../page/index.ts'
 import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
-import { passwordProblem } from './password.ts'
 
 const faces = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
@@ -83,6 +82,8 @@ export const forgottenPassword: Card = {
       turn('reset')
       focusSoon('rsEmail')
     })
+    // The sign-in card of another page led here.
+    if (location.hash === '#forgot') turn('reset')
     $('rsBack').addEventListener('click', () => turn('main'))
     $('rvBack').addEventListener('click', () => void leaveRecovery())
   },

@@ -42,7 +42,7 @@ function syncUserScope(): void {
   const choices = kind === 'territory' ? page.TERRS.filter(({ id }) => holds(id)) : []
   draw(
     select('u_scope'),
-    html`${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,
+    html`${choices.length > 1 && html`<option value="">Pick a territory</option>`}${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,
   )
   $('u_scopebox').hidden = !choices.length
   $('u_stores').hidden = kind !== 'account'

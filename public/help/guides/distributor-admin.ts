@@ -43,7 +43,7 @@ export const distributorAdmin: Guide = {
       steps: [
         html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, store logins, time off, and changes to terms and incentives, each with who asked and when.`,
         html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. Nothing is sent: the rep sees the answer where it was asked for, and reads your reason for time off and new accounts. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
-        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. One that came with a stock order is marked by itself when the order is received.`,
+        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. What lies free on the warehouse’s shelf is marked as you approve it, and what came with a stock order when that is received: it rides on the van’s next load.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
       know: ['To enter a special order on a rep’s behalf, open that territory’s Inventory and raise it there.'],
@@ -61,6 +61,7 @@ export const distributorAdmin: Guide = {
       ],
       know: [
         'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
+        'Does a driver bring what reps order? Under Territories press Manage beside the territory and choose under “Delivery” who takes the order. Then tick “Delivered” on the record of each store that gets it that way. The rep’s summary has “Submit for delivery” from then on.',
         'You see and manage the logins up to your own role.',
       ],
     },
@@ -76,6 +77,9 @@ export const distributorAdmin: Guide = {
         html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: whether a verified load is on the van at once, whether reps pull their own, and how far an invoice may go beyond the van’s count.`,
         html`Choose under <b>Pricing sheets and the OEM case rule</b> when whole cases are suggested and which list prices a machine on loan, and the day on which <b>The week</b> ends. Each has its own <kbd>Save</kbd>.`,
       ],
+      know: [
+        'Every invoice prints the terms “Net 30 unless otherwise stated” and a service charge of 1.5% per month on the unpaid balance. Tell your stores, or agree on other terms with them.',
+      ],
     },
     {
       id: 'inventory',
@@ -83,7 +87,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orginv',
       tab: 'Home › Inventory',
       steps: [
-        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. You see how many prices change before you press “Apply to database”.`,
+        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. Before you press “Apply to database” you see how many prices change, and which cells can’t be read: there the price stays as it is.`,
         html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
       ],
     },

@@ -23,7 +23,9 @@ export const driver: Guide = {
       know: [
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
         'You see prices only where your distributor lets drivers see them.',
-        'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick.',
+        'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick. That comes with the prices: without them, call the warehouse.',
+        'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
+        'Tap your name at the top to change your password.',
       ],
     },
   ],

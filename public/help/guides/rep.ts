@@ -129,6 +129,7 @@ export const rep: Guide = {
       ],
       know: [
         'Once it is signed for, its lines stay as they are.',
+        'Every invoice prints that it is due in 30 days unless otherwise stated, and then costs 1.5% a month.',
         'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that has its number already is signed with signal: if that goes, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
@@ -143,7 +144,7 @@ export const rep: Guide = {
         html`On a call, ask from the order summary. Without one, open <b>Special orders</b> here.`,
         html`Choose the account, the part, how many and by when, and press <kbd>Raise the request</kbd>.`,
         html`As long as it waits for approval you can press <kbd>Change…</kbd> beside it. <kbd>Withdraw request</kbd> is there, too.`,
-        html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van.`,
+        html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van. What a driver delivers stays in the warehouse, and its visit is started at once: submit that for delivery.`,
         html`The customer no longer wants it? On that visit press “Turn down…” and say why.`,
       ],
       know: [
@@ -182,7 +183,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Incentives',
       steps: [
-        html`Open <b>Accounts</b> and tap a dealership. That leads to the account’s Incentives card. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
+        html`Open <b>Accounts</b> and tap a dealership. That leads to the account’s Incentives card. Is there no grid yet? “Build the grid” makes its columns from what the store’s products pay. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
         html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank.`,
         html`<b>New people for the bank file</b> lists who is paid for the first time, or can’t be paid yet. What stands in gold is still missing: type it on the account, under “Advisors, technicians & parts”.`,
         html`<b>Rings claim</b> prints the slip for the cash tokens that you handed out.`,

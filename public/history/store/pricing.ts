@@ -2,6 +2,7 @@
 import { drawRows, grid } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
 import { keepLine, lineBox, type Field } from './lines.ts'
 import { store, type Line } from './state.ts'
 import { price } from './words.ts'
@@ -29,9 +30,10 @@ export function drawPricing(): string {
   rnKeypad.claim($('shopRows'))
   if (store.unread) return `Could not read your shelf: ${store.unread}`
   if (!store.LINES) return 'Reading your pricing…'
-  return lines.length
+  if (!lines.length) return 'Nothing is priced on your account yet.'
+  return page.HOME
     ? "What each service costs you and is priced at, as on the runsheet's Pricing tab. Retail, additional parts, the labour rate, time and labour dollars are yours to set, from today; the rest your rep changes."
-    : 'Nothing is priced on your account yet.'
+    : "What each service costs the store and is priced at, as on the runsheet's Pricing tab."
 }
 
 export function wirePricing(): void {

@@ -1,6 +1,16 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders and its money.
 import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
-import { client, mistypedMachines, pressed, refocus, signBox, still, tell, type SignBox } from '../../page/index.ts'
+import {
+  client,
+  mayGoFree,
+  mistypedMachines,
+  pressed,
+  refocus,
+  signBox,
+  still,
+  tell,
+  type SignBox,
+} from '../../page/index.ts'
 import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
 import { $, html, rnSay } from '../../theme/index.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
@@ -58,6 +68,7 @@ async function openSign(): Promise<void> {
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
   drawPayment(paper, covered())
+  if (!paper.store?.internal_kind && !(await mayGoFree(covered()))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }
 

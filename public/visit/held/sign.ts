@@ -1,18 +1,19 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import type { HeldDocument } from '../../data/index.ts'
-import { boxOf, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
+import { boxOf, mayGoFree, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { page } from '../state.ts'
+import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay } from './screen.ts'
 
 let HS_DOC = -1
 let box: SignBox
 
-export function openHeldSign(i: number): void {
+export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
+  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }]))) return
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`

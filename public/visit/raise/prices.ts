@@ -12,8 +12,9 @@ export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperI
     // The manufacturer bills it.
     if (prodBy.get(product_id ?? '')?.oem) return []
     const [shown, now] = [page.SUMPRICE.get(keyOf(part_no))?.gross, priceBy.get(keyOf(part_no))]
-    if (shown === undefined || !now || now.container_cost === null) return []
-    const gross = Number(now.container_cost) + Number(now.incentive_per_container ?? 0)
+    if (shown === undefined) return []
+    if ((now?.container_cost ?? null) === null) return `  ${part_no}: ${usd(shown)} → no price, so it goes out free`
+    const gross = Number(now!.container_cost) + Number(now!.incentive_per_container ?? 0)
     return Math.abs(gross - shown) > 0.005 ? `  ${part_no}: ${usd(shown)} → ${usd(gross)}` : []
   })
   if (!moved.length) return

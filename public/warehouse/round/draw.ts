@@ -17,9 +17,10 @@ function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
 }
 
 function deliveryRow(delivery: Delivery, within?: Markup): Markup {
-  const { id, doc_date, ship_to_name, ship_to_city, territory_id, line_count, order_total, customer_po } = delivery
+  const { id, kind, doc_date, ship_to_name, ship_to_city, territory_id, line_count, order_total, customer_po } =
+    delivery
   return html`<tr class="click" data-drop="${id}"${within}>
-    <td class="when">${doc_date}</td><td><button type="button" class="plain">${ship_to_name}</button> <span class="muted">${ship_to_city}</span></td>
+    <td class="when">${doc_date}</td><td><button type="button" class="plain">${ship_to_name}</button> <span class="muted">${[ship_to_city, kind === 'oem' && 'OEM slip'].filter(Boolean).join(' · ')}</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="n lines">${line_count}</td>
     ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
 }

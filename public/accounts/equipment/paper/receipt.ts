@@ -5,7 +5,7 @@ import { $, counted, draw, html } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { act, eqSay, isOpen } from '../acts.ts'
 import { isSettled, noteSent } from '../earlier.ts'
-import { backOn } from '../machine.ts'
+import { backOn, wrongReturn } from '../machine.ts'
 import { equipment, machineWith, type Machine } from '../state.ts'
 import { isLent } from '../words.ts'
 import { details } from './agreement.ts'
@@ -81,6 +81,11 @@ async function raiseReturn(): Promise<void> {
   if (!date) return say('When was it collected?')
   const unsaid = machines.find(({ returned_condition }) => !returned_condition)
   if (unsaid) return say(`How did ${machineWith(unsaid.id)?.part_no} come back? Condition is what the receipt is for.`)
+  const wrong = wrongReturn(
+    machines.flatMap(({ id }) => machineWith(id) ?? []),
+    date,
+  )
+  if (wrong) return say(wrong)
   say('Raising…', 'busy')
   noteSent('receipts', receipt)
   const done = await still('mReturn', () =>

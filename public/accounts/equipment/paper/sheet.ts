@@ -46,7 +46,8 @@ export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Pr
   tell('paperMsg', words, 'ok')
   const inked = isInked(paper)
   $('paperClear').hidden = !inked
-  $('paperSign').hidden = inked
+  // Whoever reads it may have taken the last machine off it meanwhile.
+  $('paperSign').hidden = inked || !machinesOn(kind, paper).length
   assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')
   openModal('mPaper', $('paperClose'))

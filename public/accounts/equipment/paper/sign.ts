@@ -5,7 +5,17 @@ import { $, counted, html } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
 import { eqSay, readRegister } from '../acts.ts'
 import { take, type Machine, type Register } from '../state.ts'
-import { machinesOn, paperOf, replace, showing, showPaper, tableOf, type Kind, type MachinePaper } from './sheet.ts'
+import {
+  isInked,
+  machinesOn,
+  paperOf,
+  replace,
+  showing,
+  showPaper,
+  tableOf,
+  type Kind,
+  type MachinePaper,
+} from './sheet.ts'
 
 /** What the window signs: the paper that showed when it opened, with its machines as they were read. */
 interface Signing {
@@ -114,17 +124,23 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
     .update({ signature: null, signed_on_paper: false, updated_at: new Date().toISOString() })
     .eq('id', paper.id)
     .eq('signature_clears', paper.signature_clears)
-  const { data, error } = await query.select().maybeSingle()
-  if (error) return tell('paperMsg', `Could not clear it: ${error.message}`)
+  const { data, error, status } = await query.select().maybeSingle()
   if (data) {
     await replace(kind, data)
     return showPaper(kind, data)
   }
+  if (error && status) return tell('paperMsg', `Could not clear it: ${error.message}`)
+  // Only the answer may have been lost.
   const now = await readRegister(paper.account_id)
-  if (now.data) await take(paper.account_id, now.data)
+  if (!now.data)
+    return tell(
+      'paperMsg',
+      `Whether it was cleared is not known yet: ${now.error?.message}. Look again when you are back in signal.`,
+    )
+  await take(paper.account_id, now.data)
   const stands = paperOf(kind).find(({ id }) => id === paper.id)
   if (stands) await showPaper(kind, stands)
-  tell('paperMsg', 'Could not clear it: this has changed meanwhile.')
+  if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed meanwhile.')
 }
 
 export function wireSigning(): void {

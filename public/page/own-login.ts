@@ -1,0 +1,45 @@
+// Everybody's own login, behind their name in the header: not every level has a Home with settings.
+import { openDialog, rnEyes } from '../session/index.ts'
+import { $, html, rnSay } from '../theme/index.ts'
+import { client } from './client.ts'
+
+/** What is wrong with a new password typed twice, or null. */
+export function passwordProblem(first: string, second: string): string | null {
+  if (first.length < 8) return 'Use at least 8 characters.'
+  return first === second ? null : 'The two boxes do not match.'
+}
+
+/** Answers why it could not be changed, or null. */
+export async function changePassword(password: string): Promise<string | null> {
+  const { error } = await client.auth.updateUser({ password })
+  return error && `Could not change it: ${error.message || 'the server refused'}`
+}
+
+function openOwnLogin(): void {
+  const { box, part, say, hold, close } = openDialog('mOwnLogin', {
+    title: 'Your login',
+    content: html`<p>Signed in as <b>${$('who').querySelector('b')?.textContent}</b>. A new password takes effect at once, on every device, the
+        next time it is asked for; nothing is emailed.</p>
+      <label class="f">New password <input name="first" type="password" autocomplete="new-password" placeholder="at least 8 characters"></label>
+      <label class="f">Again <input name="again" type="password" autocomplete="new-password" placeholder="the same, to be sure"></label>`,
+    buttons: html`<button type="button" name="cancel" class="btn">Close</button>
+      <button type="button" name="change" class="btn go">Change password</button>`,
+    result: null,
+  })
+  rnEyes(box)
+  const [first, again] = [part('first'), part('again')]
+  const change = async () => {
+    const problem = passwordProblem(first.value, again.value)
+    say(problem ?? '')
+    if (problem) return
+    const refused = await hold(() => changePassword(first.value))
+    first.value = again.value = ''
+    if (refused) return say(refused)
+    close()
+    void rnSay('Password changed', 'Use the new one the next time you sign in.')
+  }
+  part('change').addEventListener('click', () => void change())
+  again.addEventListener('keydown', ({ key }) => key === 'Enter' && void change())
+}
+
+export const wireOwnLogin = (): void => $('who').addEventListener('click', openOwnLogin)
