@@ -4,23 +4,15 @@ import { mergeLive } from './live.ts'
 import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
 import { page, type Dealer } from './state.ts'
 
-/** What each territory is called: by the code that most of its dealers have, where most dealers with that code are its own. */
+/** What each territory is called: the code whose dealers are mostly its own. */
 let codes = new Map<string, string>()
 
-const mostOf = <Key>(all: Key[]): Key | undefined =>
-  [...grouped(all, one => one)].reduce<[Key?, Key[]?]>(
-    (most, one) => (one[1].length > (most[1]?.length ?? 0) ? one : most),
-    [],
-  )[0]
-
 function takeCodes(buyers: Buyer[]): void {
-  const owners = new Map(
-    [...grouped(buyers, ([code]) => code)].map(([code, own]) => [code, mostOf(own.map(([, id]) => id))]),
-  )
   codes = new Map()
-  for (const [id, own] of grouped(buyers, ([, territory_id]) => territory_id)) {
-    const code = mostOf(own.map(([code]) => code))
-    if (id && code && owners.get(code) === id) codes.set(id, code)
+  const few = (a: unknown[], b: unknown[]) => a.length - b.length
+  for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => few(a[1], b[1]))) {
+    const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => few(b[1], a[1]))[0]!
+    if (code && owner) codes.set(owner, code)
   }
 }
 
