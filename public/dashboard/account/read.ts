@@ -118,7 +118,7 @@ export async function readFigures(id: string, weeks: string[]) {
     descriptions: new Map(shelf.data.map(line => [partOf(line.part_no), line.rn_products?.description ?? ''])),
     prices: new Map(
       prices.data.map(({ part_no, total_service, revenue_per_container }) => [
-        partOf(part_no!),
+        partOf(part_no),
         { service: Number(total_service), container: Number(revenue_per_container) },
       ]),
     ),
