@@ -971,6 +971,8 @@ const acts: {
       p_seen: [],
       p_ink: { signed_on_paper: true, signed_at: day },
     }),
+    // It has none, and only whoever reads it learns that.
+    tells: () => 'No machine is left on this paper',
   },
   {
     name: 'rn_account_copy',
