@@ -6118,6 +6118,10 @@ Functions: {
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
 },
+"rn_shelf_names":
+{ Args: { "p_account": string,
+"p_year": number }; Returns: Json
+},
 "rn_shelf_parts":
 { Args: { "p_location": string }; Returns: Json
 },

@@ -123,7 +123,8 @@ const sign =
     const { page, heard } = rep
     if (await shows(page, '#v-held.on')) return signHeld(rep, submits)
     if (!(await toPaper(rep, `not ${inked} and status <> 'signed'`, n)) || !(await press(page, '#signDoc'))) return
-    await rest(page)
+    // Machines that are sold have their numbers asked first.
+    if ((await rest(page)).asks === 'mSerial' && (await press(page, '#serialSkip'))) await rest(page)
     if (!(await shows(page, '#signBy'))) {
       await talk(page, yes, heard)
       return
@@ -253,7 +254,7 @@ export const acts = {
     await press(rep.page, '#saveVisit')
     await talk(rep.page, yes, rep.heard)
   },
-  merge: async (rep: Rep) => resume(rep, /^Merge/),
+  merge: async (rep: Rep) => go(rep, ofStore(rep), { yes: true, choice: /^Merge/ }),
   discard: async (rep: Rep) => {
     if (!(await toSheet(rep)) || !(await press(rep.page, '#cancelVisit'))) return
     await talk(rep.page, { yes: true, choice: /^Discard|^Mark the visit complete/ }, rep.heard)
@@ -360,5 +361,9 @@ export async function toPast(rep: Rep, id = ''): Promise<boolean> {
   return shows(page, '#v-sheet.on')
 }
 
-/** Opens the store's call; `choice` is the answer where it has several. */
-export const resume = (rep: Rep, choice: RegExp) => go(rep, ofStore(rep), { yes: true, choice })
+/** Opens one of the store's calls from the list. */
+export async function resume(rep: Rep, id: string): Promise<void> {
+  await go(rep, visits(rep))
+  await press(rep.page, `#openList [data-visit="${id}"]`)
+  await talk(rep.page, yes, rep.heard)
+}

@@ -2,6 +2,17 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'ordered more beside a second set that somebody wanted': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+      { do: 'past' },
+      { do: 'order', part: 'A', n: 3 },
+      { do: 'raise' },
+    ],
+  },
   'a special order taken back on the sheet': {
     store: 'plain',
     acts: [

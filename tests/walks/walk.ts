@@ -144,8 +144,7 @@ async function finish(rep: Rep, tell: (words: string) => Promise<void>): Promise
     const call = open ?? past
     if (!call) return null
     if (stuck === 4) return { rule, words: `${owedOn(call).join()}: ${heard.slice(-3).join(' / ')}` }
-    // Of several calls the older ones are reached by making one of them.
-    if (open) await resume(rep, i % 3 ? /^Merge/ : /^Open the most recent/)
+    if (open) await resume(rep, call.id)
     else if (!(await toPast(rep, call.id))) return { rule, words: 'The call is not among past visits.' }
     await raise(rep, { lost: true, other: i % 2 === 1 }, true)
     // The van is filled, as the page asks, and so is the office.
@@ -170,6 +169,8 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
   const rep: Rep = { ...(await aDevice(site, world.rep, trouble)), ...shared }
   let mate: Rep | null = null
   const audit = auditor(backend, world)
+  /** What was said since the last audit: while a device holds work, the books wait for it. */
+  const untried: string[] = []
 
   const note = (fault: Fault | null) => {
     if (!fault || faults.some(({ rule }) => rule === fault.rule)) return
@@ -183,12 +184,13 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
     const now = /raise|past/.test(words) ? (await rest(rep.page)).said.join(' ') : ''
     const calls = await callsOf(backend, world)
     const heard = [...new Set(shared.heard.splice(0))]
+    untried.push(...heard)
     log.push(
       [words, ...heard.map(line => `      ${line}`), `    = ${brief(calls)}${isHeld ? ' (held)' : ''}`].join('\n'),
     )
     for (const found of shared.wrong.splice(0)) note({ rule: found.split(':')[0]!, words: found })
     for (const stack of trouble.splice(0)) note({ rule: 'page error', words: stack })
-    if (!isHeld) for (const fault of await audit(calls, { heard, now, agreed })) note(fault)
+    if (!isHeld) for (const fault of await audit(calls, { heard: untried.splice(0), now, agreed })) note(fault)
   }
   const isDone = () => faults.some(({ rule }) => rule === until)
 
