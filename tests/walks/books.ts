@@ -125,7 +125,7 @@ export interface Told {
 
 /** Holds what was told against what stands. */
 export function auditor(backend: TestBackend, world: World) {
-  /** How many more of a part are billed than ordered, where somebody was told or agreed to it: by call, part and order. */
+  /** How many more of a part are billed than ordered, where somebody was told or agreed to it: by call and part, and by order. */
   const allowed = new Map<string, number>()
 
   async function wrongRequests(): Promise<Fault[]> {
@@ -148,10 +148,12 @@ export function auditor(backend: TestBackend, world: World) {
     for (const call of calls) {
       for (const [part, { buys, returns, out, back }] of Object.entries(call.parts)) {
         const over = Math.max(out - buys, returns - back, 0)
-        // Told of one order, nobody knows of the next.
-        const key = `${call.id} ${part} ${both(buys, returns)}`
-        if (isAgain || heard.some(words => isTold(words, part))) allowed.set(key, Math.max(over, allowed.get(key) ?? 0))
-        if (over > (allowed.get(key) ?? 0))
+        // Told of one order, nobody knows of the next. A second set that somebody wanted stays wanted.
+        const [whole, key] = [`${call.id} ${part}`, `${call.id} ${part} ${both(buys, returns)}`]
+        const most = (name: string) => allowed.get(name) ?? 0
+        if (isAgain) allowed.set(whole, Math.max(over, most(whole)))
+        if (heard.some(words => isTold(words, part))) allowed.set(key, Math.max(over, most(key)))
+        if (over > Math.max(most(key), most(whole)))
           fault('billed beyond the order', `${part}: ordered ${both(buys, returns)}, billed ${both(out, back)}`)
       }
       const stands = call.docs.filter(({ status }) => status !== 'void')
