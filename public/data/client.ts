@@ -106,9 +106,13 @@ async function renewLogin(): Promise<boolean> {
   const token = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
   const refused = await token()
   if (!refused) return false
-  await RN_SB!.auth.refreshSession()
+  const { error } = await RN_SB!.auth.refreshSession()
   const fresh = await token()
-  return !!fresh && fresh !== refused
+  if (fresh && fresh !== refused) return true
+  // The auth client holds on to a login whose time is not up. Where the server refuses to renew it as well, nobody is signed in.
+  if (error?.name === 'AuthApiError' && [400, 401, 403].includes(error.status ?? 0))
+    await RN_SB!.auth.signOut({ scope: 'local' })
+  return false
 }
 
 const DEADLOCK = '40P01'
