@@ -62,6 +62,9 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   }
 }
 
+/** No request may take so long (see `rest/run.ts`): a line that stays silent has died. */
+export const longestSilence = 12_000
+
 /** The open lines to a server. */
 const lines = new WeakMap<pg.Pool, Set<Socket>>()
 

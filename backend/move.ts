@@ -12,7 +12,7 @@ interface Table {
   columns: string
   /** The column that the database numbers by itself. */
   numbered: string | null
-  /** What undoes and restores its links to other tables: rows come table by table. */
+  /** What undoes and restores its links to other tables, since rows come table by table, and what older rows need not keep to. */
   unlink: string | null
   link: string | null
 }
@@ -24,15 +24,22 @@ const tables = `
     (select attname from pg_attribute where attrelid = c.oid and attidentity <> '') as numbered,
     string_agg('drop constraint ' || quote_ident(conname), ', ') as unlink,
     string_agg('add constraint ' || quote_ident(conname) || ' ' || pg_get_constraintdef(k.oid), ', ') as link
-  from pg_class c left join pg_constraint k on conrelid = c.oid and contype = 'f'
+  from pg_class c left join pg_constraint k on conrelid = c.oid and (contype = 'f' or not convalidated)
   where relkind = 'r' and relnamespace in ('public'::regnamespace, 'private'::regnamespace, 'auth'::regnamespace)
   group by c.oid`
 
-/** Copies every row into a database that has the same tables and no distributor yet. */
-export async function copyRows(from: pg.Pool, to: pg.Pool): Promise<void> {
+/** Copies every row into a database that has the same tables and no distributor yet. `tell` hears each tenth of the way, in percent. */
+export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: number) => void = () => {}): Promise<void> {
   const { rows: all } = await to.query<Table>(tables)
   await transaction(from, source =>
     transaction(to, async target => {
+      let whole = 0
+      for (const { name } of all) {
+        const { rows } = await source.query<{ count: string }>(`select count(*) from ${name}`)
+        whole += Number(rows[0]!.count)
+      }
+      let done = 0
+      const tenths = () => Math.floor((10 * done) / whole)
       const each = async (change: (table: Table) => string | false) => {
         for (const table of all) {
           const text = change(table)
@@ -52,6 +59,9 @@ export async function copyRows(from: pg.Pool, to: pg.Pool): Promise<void> {
             `insert into ${name} (${columns}) overriding system value select ${columns} from json_populate_recordset(null::${name}, $1)`,
             [`[${rows.map(({ row }) => row).join()}]`],
           )
+          const before = tenths()
+          done += rows.length
+          if (tenths() > before) tell(10 * tenths())
         }
         await source.query('close found')
         if (numbered)
@@ -75,7 +85,7 @@ async function move(): Promise<void> {
   await migrate(to.pool)
   const { rowCount } = await to.pool.query('select from distributors limit 1')
   if (rowCount) stopWith('The database in DATABASE_URL already has a distributor. Name an empty one.')
-  await copyRows(from.pool, to.pool)
+  await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
   await Promise.all([from.close(), to.close()])
   // A start that forgets DATABASE_URL must not go on with these.
   renameSync(dataDir, `${dataDir}-moved`)

@@ -1,6 +1,6 @@
 // A database that can't be reached, or has no room left, is an outage: every address says so until it is over.
 import type pg from 'pg'
-import { isOutage, transaction } from './engine.ts'
+import { isOutage, longestSilence, transaction } from './engine.ts'
 import { json, type Serve } from './http.ts'
 
 const outage = () =>
@@ -15,7 +15,7 @@ export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
   let asking: Promise<void> | null = null
 
   const ask = () =>
-    transaction(pool, client => client.query(tryToWrite), 5000)
+    transaction(pool, client => client.query(tryToWrite), longestSilence)
       .then(
         () => {
           away = false

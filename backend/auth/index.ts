@@ -1,7 +1,7 @@
 // Sign-in, sessions and logins behind `/auth/v1`.
 import { setTimeout as wait } from 'node:timers/promises'
 import type pg from 'pg'
-import { borrow } from '../engine.ts'
+import { borrow, longestSilence } from '../engine.ts'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
@@ -151,7 +151,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     'GET /health': async () => {
       // Pages ask here whether anything answers at all. Where every connection is at work, something does.
       if (pool.totalCount - pool.idleCount < pool.options.max)
-        await borrow(pool, client => client.query('select'), 5000)
+        await borrow(pool, client => client.query('select'), longestSilence)
       return json(200, { name: 'auth' })
     },
     'POST /token?password': signIn,

@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
-import { borrow } from '../engine.ts'
+import { borrow, longestSilence } from '../engine.ts'
 import { newest } from './catalogue.ts'
 import { refuse } from './refusal.ts'
 
@@ -31,9 +31,6 @@ const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
-/** By then the limit of time has been told, if anybody is there. */
-const longest = 12_000
-
 /** Answers the statement's only row, or an empty one when it has none. One that nobody wants when its turn has come is passed over. */
 export const run = (
   pool: pg.Pool,
@@ -48,7 +45,7 @@ export const run = (
       isWanted()
         ? send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
         : refuse(499, 'unwanted', 'Whoever asked has left.'),
-    longest,
+    longestSilence,
   )
 
 /** Sends all statements before it waits, and answers the last one's row. */

@@ -30,6 +30,7 @@ export const loadList = newest(
   () => readList(page.TERR!.id),
   async ([accounts, settings, lists, types, requests]) => {
     if (!accounts.error) page.ALL = accounts.data
+    page.UNREAD = page.ALL.length ? '' : (accounts.error?.message ?? '')
     page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
     page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
     page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []

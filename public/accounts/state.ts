@@ -45,6 +45,8 @@ export const page = {
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
   /** They were answered at least once, from the device's copy perhaps. */
+  /** Why the accounts could not be read, as long as there are none. */
+  UNREAD: '',
   SETTINGS_READ: false,
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The backend itself has answered the accounts and their settings. */

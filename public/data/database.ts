@@ -3552,6 +3552,7 @@ Row: {
 "stock_order_id": string | null,
 "territory_id": string | null,
 "updated_at": string,
+"van_id": string | null,
 "visit_id": string | null
 }
 ComputedFields: never
@@ -3588,6 +3589,7 @@ Insert: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Update: {
@@ -3623,6 +3625,7 @@ Update: {
 "stock_order_id"?: string | null,
 "territory_id"?: string | null,
 "updated_at"?: string,
+"van_id"?: string | null,
 "visit_id"?: string | null
 }
 Relationships: [
@@ -3685,6 +3688,12 @@ foreignKeyName: "rn_special_orders_stock_order_id_fkey"
 columns: ["distributor_id","stock_order_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
+referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_special_orders_van_id_fkey"
+columns: ["distributor_id","van_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
 referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_visit_id_fkey"

@@ -12,6 +12,8 @@ interface CachedRead {
 }
 
 const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
+  // The system may have cleared the copies and left the marks that speak of them.
+  device.remove(RN_READY_KEY)
   for (const [name, keyPath] of [
     ['reads', 'k'],
     ['outbox', 'id'],

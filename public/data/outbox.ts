@@ -1,6 +1,7 @@
 // Work done on the device that the backend has not seen.
 import { device } from '../theme/index.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
+import { listHeld, tellGone, unlistHeld } from './held-list.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 
 interface JobState {
@@ -79,8 +80,9 @@ async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Set
       outcome = !stored ? 'gone' : JSON.stringify(stored.payload) === JSON.stringify(sent.payload) ? 'settled' : 'newer'
       if (!stored || outcome === 'newer') return
       const left = next(stored)
-      if (left) store.put(left)
-      else store.delete(sent.id)
+      if (left) return void store.put(left)
+      unlistHeld(sent.id)
+      store.delete(sent.id)
     }
   })
   changed('settled')
@@ -111,10 +113,12 @@ export const rnOutbox = {
   async update(job: Job): Promise<Job | undefined> {
     rnKeepStorage()
     const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, by: whoIsIn() ?? job.by }))
+    if (taken !== undefined) listHeld(job)
     changed('held')
     return taken === undefined ? undefined : job
   },
   async remove(id: string): Promise<void> {
+    unlistHeld(id)
     await rnTx('outbox', 'readwrite', store => store.delete(id))
     changed('settled')
   },
@@ -142,6 +146,7 @@ export const rnOutbox = {
 /** `heldElsewhere` hears when another page has left work on the device. */
 export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
+  void tellGone()
   pages = new BroadcastChannel('rn-outbox')
   pages.addEventListener('message', ({ data }) => {
     say(true)

@@ -1,4 +1,4 @@
-// What the warehouse has to buy: what every territory lacks and every approved special order, less what it holds.
+// What the warehouse has to buy: what every territory lacks and every approved special order, less what it holds for nobody.
 import { asCell, exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
@@ -36,8 +36,10 @@ export interface OrderLine {
   wk: [number, number, number]
   /** What all three come to. That is less than their sum where a call moves. */
   horizon: number
-  /** Approved ones alone; the list beside it has those that wait for approval, too. */
+  /** Approved ones alone; the list beside it has those that wait for approval, too, and those that have arrived. */
   special: number
+  /** On the shelf for special orders that are still to ride. */
+  aside: number
   specials: Special[]
   /** On the warehouse's shelf; null where nobody has ever counted it. */
   wh: number | null
@@ -99,6 +101,7 @@ export function orderLines(
       wk: [0, 0, 0],
       horizon: 0,
       special: 0,
+      aside: 0,
       specials: [],
       wh: shelf.get(key) ?? null,
       need: 0,
@@ -130,12 +133,15 @@ export function orderLines(
     const line = lineOf(partOf(special), special.description)
     line.specials.push(special)
     if (special.status === 'approved') line.special += special.qty
+    if (special.status === 'fulfilled') line.aside += special.qty
   }
   if (!isWhole) for (const { part_no, description, cq } of typed) lineOf(part_no, description, cq)
 
   const mine = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
-    line.need = exactly(Math.max(0, line.horizon + line.special - Math.max(0, line.wh ?? 0)))
+    // Where nobody has counted, nothing tells that it is missing.
+    const free = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
+    line.need = exactly(Math.max(0, line.horizon + line.special - free))
     line.suggested = casesUp(line.need, line.cq)
     line.own = mine.has(line.key)
     line.order = mine.get(line.key) ?? String(line.suggested)

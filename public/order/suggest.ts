@@ -78,7 +78,7 @@ function failures({ territories, noSpecials, noShelf }: Read): string {
 
 function outcome({ stop, ahead, territories, specials }: Read): string {
   const approved = specials.filter(({ status }) => status === 'approved').length
-  const waiting = specials.length - approved
+  const waiting = specials.filter(({ status }) => status === 'requested').length
   const said =
     `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, ` +
     `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`

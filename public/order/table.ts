@@ -12,9 +12,9 @@ export const OPENWHY = new Set<string>()
 const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
 
 function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
-  const isOpen = status !== 'approved'
+  const isOpen = status === 'requested'
   return html`<li><span class="pill${isOpen && ' gold'}">special</span> ${account_name} <b>${tidy(qty)}</b>${needed_by && ` by ${needed_by}`}${
-    isOpen && ' · waiting for approval — not counted'
+    isOpen ? ' · waiting for approval — not counted' : status === 'fulfilled' && ' · set aside in the warehouse'
   }</li>`
 }
 

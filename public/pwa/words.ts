@@ -33,10 +33,15 @@ export function heldRemark(
   }
 }
 
-export function offlineRemark({ served, at }: OfflineDetail): Remark {
+export function offlineRemark({ served, at }: OfflineDetail, now = new Date()): Remark {
   if (!served) return { tone: 'bad', text: 'Offline — some of this screen could not load.' }
+  const since = new Date(at ?? now)
+  const day =
+    since.toDateString() === now.toDateString()
+      ? ''
+      : `on ${since.toLocaleDateString('en-US', { weekday: 'long', month: '2-digit', day: '2-digit' })} `
   const when =
-    at === null ? 'earlier' : `at ${new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`
+    at === null ? 'earlier' : `${day}at ${since.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`
   return { tone: 'warn', text: `Offline — showing what was loaded ${when}.` }
 }
 

@@ -176,7 +176,7 @@ export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } f
 export { crc32 } from './workbook/archive.ts'
 export { custKey } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
-export { figureIn, textIn, undressed, unreadWords, writtenIn } from './workbook/figure.ts'
+export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn } from './workbook/figure.ts'
 export { asCell } from './workbook/paste.ts'
 export {
   dressed,

@@ -90,7 +90,7 @@ export function parseEquipmentBook({ SheetNames, Sheets }: WorkBook, say: (words
   const tabs = SheetNames.filter(tab => !isIndex(tab))
   for (const [i, tab] of tabs.entries()) {
     say(`Reading tab ${i + 1} of ${SheetNames.length}: ${tab}…`)
-    const rows = rowsOf(Sheets[tab]!)
+    const rows = rowsOf(Sheets[tab]!, column => column === 3)
     const head = headOf(rows)
     if (head) book.accounts.push(readTab(tab, rows, head, book.notes))
     else book.notes.push(`${tab}: no Equipment header — skipped`)

@@ -177,14 +177,19 @@ end $$;
 create trigger rn_account_settings_10_store before update of account_id on rn_account_settings for each row
   when (private.from_page()) execute function private.keep_store('The settings of an account stay with it.');
 
--- Under a list that its territory doesn't carry, a store's own login would read prices that are withheld from the rep. After the write, because a
--- `before insert` also sees upserts that leave the list as it stands.
-create function private.guard_price_list() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
+-- Under a list that its territory doesn't carry, a store's own login would read prices that are withheld from the rep.
+create function private.may_price_by(list text, territory uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
-  perform private.check(new.price_list_id is null or new.price_list_id is not distinct from old.price_list_id or private.is_admin() or (
-    select count(*) = 0 or bool_or(l.price_list_id = new.price_list_id)
-    from accounts a join rn_territory_price_lists l on l.territory_id = a.territory_id where a.id = new.account_id),
+  return private.is_admin()
+    or (select count(*) = 0 or bool_or(price_list_id::text = list) from rn_territory_price_lists where territory_id = territory);
+end $$;
+
+-- After the write, because a `before insert` also sees upserts that leave the list as it stands.
+create function private.guard_price_list() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.price_list_id is null or new.price_list_id is not distinct from old.price_list_id
+    or private.may_price_by(new.price_list_id::text, (select territory_id from accounts where id = new.account_id)),
     'This store''s territory does not carry that price list.');
   return null;
 end $$;

@@ -373,102 +373,27 @@ create policy writes on rn_van_par
     'This stock location is outside your reach.'));
 create trigger rn_van_par_10_login after insert or update on rn_van_par for each row execute function private.own_login('updated_by');
 
--- An arrived special order that came along is to be delivered: its store gets a call that holds the part, and no paper yet. Where a call is
--- open already, its sheet fills in arrivals by itself.
-create function private.open_calls(load rn_stock_docs) returns void
-language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  today date := private.today(load.distributor_id);
-  store record;
-  call uuid;
-begin
-  for store in
-    select a.id, a.territory_id, array_agg(l.id) as lines,
-           (select coalesce(max(sort), 0) from rn_account_products where account_id = a.id) as shelf_end
-    from rn_stock_doc_lines l
-    join rn_special_orders o on o.id = l.special_order_id and o.distributor_id = load.distributor_id
-    join accounts a on a.id = o.account_id
-    where l.stock_doc_id = load.id and l.qty_received > 0
-      and o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
-      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
-      and not exists (select from rn_visits v where v.account_id = a.id and v.status = 'open')
-    group by a.id
-  loop
-    insert into rn_visits (distributor_id, account_id, territory_id, visit_date, week_ending, source, status)
-    values (load.distributor_id, store.id, store.territory_id, today, private.pay_week(today, load.distributor_id), 'app', 'open')
-    returning id into call;
-    insert into rn_visit_lines (distributor_id, visit_id, part_no, product_id, par_at_visit, ordered, sort)
-    select load.distributor_id, call, coalesce(shelf.part_no, p.part_no, l.part_no), (array_agg(p.id))[1], max(shelf.par), sum(l.qty_received),
-           coalesce(max(shelf.sort), store.shelf_end + 1)
-    from rn_stock_doc_lines l
-    left join rn_products p on p.id = l.product_id
-    left join lateral (
-      select part_no, par, sort from rn_account_products s
-      where s.account_id = store.id and (s.product_id = l.product_id or s.part_no = l.part_no)
-      order by s.active desc, s.sort limit 1
-    ) shelf on true
-    where l.id = any (store.lines)
-    group by 3;
-  end loop;
-end $$;
-
--- Puts an arrived special order onto the ticket that its van is filling, else onto a new one out of this warehouse. Answers whether there
--- is a van.
-create function private.load_special_order(special uuid, warehouse uuid) returns boolean
-language plpgsql security definer set search_path = public, pg_temp as $$
-declare
-  wanted record;
-  ticket rn_stock_docs;
-begin
-  select o.distributor_id, o.qty, coalesce(p.id, c.id) as product_id, coalesce(p.part_no, c.part_no, o.part_no) as part_no,
-         a.name as store, v.id as van into wanted
-  from rn_special_orders o
-  join accounts a on a.id = o.account_id
-  left join rn_stock_locations v on v.territory_id = a.territory_id
-  left join rn_products p on p.id = o.product_id
-  left join private.product_of(o.part_no, o.distributor_id) c on true
-  where o.id = special;
-  if wanted.van is null then
-    update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
-    return false;
-  end if;
-
-  select * into ticket from rn_stock_docs
-  where location_id = wanted.van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
-    and not private.has_moved(id)
-  order by doc_date desc, created_at desc limit 1 for update;
-  if not found then
-    insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
-    values (wanted.distributor_id, wanted.van, warehouse, 'load', 'draft', auth.uid()) returning * into ticket;
-  end if;
-  insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
-  select wanted.distributor_id, ticket.id, wanted.product_id, wanted.part_no, wanted.qty, coalesce(max(sort), -1) + 1,
-         'Special order for ' || wanted.store, case when ticket.created_at < now() then now() end, special
-  from rn_stock_doc_lines where stock_doc_id = ticket.id;
-  -- A ticket made in this act says how many lines it was made with.
-  update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
-  where id = ticket.id and created_at = now();
-  update rn_special_orders set loaded_at = now() where id = special;
-  return true;
-end $$;
-
 create function private.post_load() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   missed record;
 begin
-  perform private.open_calls(new);
+  update rn_special_orders o set van_id = new.location_id
+  from rn_stock_doc_lines l where l.stock_doc_id = new.id and l.special_order_id = o.id and l.qty_received > 0;
+  perform private.open_calls((
+    select coalesce(jsonb_agg(jsonb_build_object('id', special_order_id, 'qty', qty_received)), '[]')
+    from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id is not null and qty_received > 0));
 
-  -- A special order of which nobody has said anything came onto the ticket while it was being signed: it goes with the next one. One that
-  -- was not there stays in the warehouse.
+  -- A special order of which nobody has said anything came onto the ticket while it was being signed. One that was not there waits in the
+  -- warehouse for the van's next ticket.
   for missed in
     select l.special_order_id as id, l.qty_received is null as is_unseen
     from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id
-    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0
-      and o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
+    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0 and private.is_set_aside(o)
+    order by is_unseen
   loop
     if missed.is_unseen then
-      perform private.load_special_order(missed.id, new.counterparty_location_id);
+      perform private.send_special_order(missed.id);
     else
       update rn_special_orders set loaded_at = null where id = missed.id;
     end if;

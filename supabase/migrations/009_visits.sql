@@ -55,10 +55,6 @@ declare
   paper text;
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
-  -- A page that can't tell which day closes the week leaves it out.
-  if new.source = 'app' and private.from_page() then
-    new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
-  end if;
   if tg_op = 'INSERT' then return new; end if;
   -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
   if private.is_overtaken(new.updated_at, old.updated_at) then return old; end if;
@@ -79,6 +75,8 @@ create function private.guard_call() returns trigger language plpgsql as $$
 begin
   -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
   new.merged := coalesce(old.merged, '{}');
+  -- A page that can't tell which day closes the week leaves it out.
+  if new.source = 'app' then new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id)); end if;
   if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
     perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);
   end if;

@@ -156,17 +156,20 @@ create trigger rn_invoice_lines_30_specials_update after update of qty, part_no,
 create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
   for each statement execute function private.carry_on_lines();
 
--- Paper raised anew, or brought back to what the order asks, goes out whole.
-create function private.forget_short_pick() returns trigger
+-- What a line is picked short by never reaches the store, so the call counts what goes out, whoever picks. Paper raised anew, or brought back to what
+-- the order asks, goes out whole.
+create function private.count_short_pick() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  goes constant numeric := case when new.qty_asked is not null then new.qty end;
 begin
-  update rn_visit_lines set delivered = null where id = new.visit_line_id and account_id = new.account_id and delivered is not null;
+  update rn_visit_lines set delivered = goes
+  where id = new.visit_line_id and account_id = new.account_id and delivered is distinct from goes;
   return null;
 end $$;
-create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
-  for each row when (new.qty_asked is null) execute function private.forget_short_pick();
-create trigger rn_invoice_lines_40_whole_update after update on rn_invoice_lines
-  for each row when (old.qty_asked is not null and new.qty_asked is null) execute function private.forget_short_pick();
+create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines for each row execute function private.count_short_pick();
+create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
+  for each row when ((old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked)) execute function private.count_short_pick();
 
 -- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
 -- it was read off another one of them meanwhile, and typed at the store's own card.

@@ -37,7 +37,7 @@ begin
   if tg_op = 'INSERT' then
     -- Nobody decides by asking.
     written := brought || '{approved_at,approved_by,declined_at,declined_by,decline_reason,revoked_at,revoked_by,revoke_reason,
-      fulfilled_at,fulfilled_by,stock_order_id,loaded_at,invoiced_at,invoice_id,refused_at,kept}';
+      fulfilled_at,fulfilled_by,stock_order_id,loaded_at,van_id,invoiced_at,invoice_id,refused_at,kept}';
     return jsonb_populate_record(new, (select jsonb_object_agg(name, null::text) from unnest(written) name));
   end if;
 
@@ -159,7 +159,9 @@ create table rn_special_orders (
   fulfilled_at timestamptz,
   fulfilled_by uuid,
   stock_order_id uuid references rn_stock_docs on delete set null,
+  -- On a load ticket since; and then on that van.
   loaded_at timestamptz,
+  van_id uuid references rn_stock_locations on delete set null,
   invoiced_at timestamptz,
   invoice_id uuid references rn_invoices on delete set null,
   refused_at timestamptz

@@ -261,6 +261,8 @@ create function private.account_request_id() returns trigger language plpgsql se
 begin
   perform private.check(not exists (select from accounts where id = new.id) or exists (select from rn_account_requests where id = new.id),
     'An account is on file under this id already.');
+  -- Whoever approves it is told nothing of the prices.
+  if not private.may_price_by(new.settings ->> 'price_list_id', new.territory_id) then new.settings := new.settings - 'price_list_id'; end if;
   return new;
 end $$;
 create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();

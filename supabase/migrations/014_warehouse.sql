@@ -1,28 +1,31 @@
 -- What the vans need for the calls ahead, the warehouse's two queues, and what the distributor buys from the supplier.
 set local check_function_bodies = off;
 
--- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take.
+-- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them.
 create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
   with store as materialized (
-    select a.id
+    select a.id, s.is_delivery is true as is_driven
     from accounts a
     left join rn_account_settings s on s.account_id = a.id
-    where a.territory_id = p_territory and a.archived_at is null and s.is_delivery is not true and s.internal_kind is null
+    where a.territory_id = p_territory and a.archived_at is null and s.internal_kind is null
   ),
-  -- Without the calls that have a document: it moves the van's stock itself.
+  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried.
   open as materialized (
     select v.account_id, v.id as visit_id, l.part_no, l.ordered as qty
     from store s
-    join rn_visits v on v.account_id = s.id and v.status = 'open' and not v.carried_by_rep
+    join rn_visits v on v.account_id = s.id and v.status = 'open' and (v.carried_by_rep or not s.is_driven)
     join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status <> 'void')
+    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status not in ('draft', 'void'))
+      or exists (select from rn_invoices i join rn_invoice_lines b on b.invoice_id = i.id
+                 where i.visit_id = v.id and i.status = 'draft' and b.visit_line_id = l.id)
   ),
   planned as materialized (
     select c.account_id, count(*) as calls
     from store s
     join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
+    where not s.is_driven
     group by c.account_id
   ),
   usual as materialized (
@@ -49,19 +52,22 @@ language sql stable set search_path = public, pg_temp as $$
   ordered as materialized (
     select account_id, visit_id, part, qty from open join product using (part_no) where special_order is not true
   ),
+  expected as (
+    select account_id, part, calls, sum(a_call) * p_pct as a_call
+    from planned join usual using (account_id) join product using (part_no)
+    where special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
+    group by account_id, part, calls having sum(a_call) > 0
+  ),
   need as (
     select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
     union all
-    select part, 0, null, sum(a_call) * ahead, ahead
-    from planned
-    -- The first call on a store with an open order delivers that order.
-    cross join lateral (select calls - (account_id in (select account_id from ordered))::integer as ahead) a
-    join usual using (account_id)
-    join product using (part_no)
-    where ahead > 0 and special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
-    group by account_id, part, ahead having sum(a_call) > 0
+    -- The first call ahead delivers what is ordered. A single part that somebody phoned for is no whole order: the larger of both counts.
+    select part, 0, null, greatest(0, a_call - already) + (calls - 1) * a_call, calls - (a_call <= already)::integer
+    from expected e
+    cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
+    where calls > 1 or a_call > already
   )
-  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast * p_pct, 3), n.calls, coalesce(v.on_hand, 0)
+  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast, 3), n.calls, coalesce(v.on_hand, 0)
   from (
     select part, sum(committed) as committed, count(distinct visit_id) as orders, sum(forecast) as forecast, sum(calls) as calls
     from need group by part
@@ -171,6 +177,189 @@ join rn_invoice_lines l on l.invoice_id = i.id;
 -- A write through such a view would pass the rules of the tables below it.
 revoke insert, update, delete on rn_pull_queue, rn_pull_queue_lines, rn_delivery_queue, rn_delivery_queue_lines from authenticated;
 
+-- Special orders on their way, from the shelf in the warehouse to the store
+
+-- An arrived special order is to be delivered: its store gets a call that holds the part, and no paper yet. Where a call is open already, its sheet
+-- fills in arrivals by itself. `arrived`: the `id` of each and how many came.
+create function private.open_calls(arrived jsonb) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  store record;
+  call uuid;
+begin
+  for store in
+    select a.id, a.distributor_id, a.territory_id, private.today(a.distributor_id) as today, jsonb_agg(c) as goods,
+           (select coalesce(max(sort), 0) from rn_account_products where account_id = a.id) as shelf_end
+    from jsonb_to_recordset(arrived) c (id uuid, qty numeric)
+    join rn_special_orders o using (id)
+    join accounts a on a.id = o.account_id
+    where o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
+      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
+      and not exists (select from rn_visits v where v.account_id = a.id and v.status = 'open')
+    group by a.id
+  loop
+    insert into rn_visits (distributor_id, account_id, territory_id, visit_date, week_ending, source, status)
+    values (store.distributor_id, store.id, store.territory_id, store.today, private.pay_week(store.today, store.distributor_id), 'app', 'open')
+    returning id into call;
+    insert into rn_visit_lines (distributor_id, visit_id, part_no, product_id, par_at_visit, ordered, sort)
+    select store.distributor_id, call, coalesce(shelf.part_no, p.part_no, o.part_no), (array_agg(p.id))[1], max(shelf.par), sum(c.qty),
+           coalesce(max(shelf.sort), store.shelf_end + 1)
+    from jsonb_to_recordset(store.goods) c (id uuid, qty numeric)
+    join rn_special_orders o using (id)
+    left join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+    left join lateral (
+      select part_no, par, sort from rn_account_products s
+      where s.account_id = store.id
+        and private.part_of(s.product_id, s.part_no, s.distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id)
+      order by s.active desc, s.sort limit 1
+    ) shelf on true
+    group by 3;
+  end loop;
+end $$;
+
+-- Whether its goods are set aside in the warehouse: they have arrived, and neither a van nor the store has them.
+create function private.is_set_aside(special rn_special_orders) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return special.status = 'fulfilled' and special.refused_at is null and special.van_id is null
+    and not exists (select from rn_invoices where id = special.invoice_id and status in ('issued', 'signed'));
+end $$;
+
+-- Drivers bring what these stores have ordered, straight from the warehouse.
+create function private.is_driven_to(store uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_account_settings where account_id = store and is_delivery);
+end $$;
+
+-- Puts onto a ticket what is set aside for the stores of its van and rides on no other; with `only` that one alone.
+create function private.load_special_orders(ticket rn_stock_docs, only_this uuid default null) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  with riding as (
+    update rn_special_orders o set loaded_at = now()
+    from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
+    where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.loaded_at is null and o.id = coalesce(only_this, o.id)
+      and private.is_set_aside(o) and not private.is_driven_to(a.id)
+      and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
+      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
+    returning o.*, a.name as store
+  )
+  insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
+  select r.distributor_id, ticket.id, p.id, coalesce(p.part_no, r.part_no), r.qty,
+         -- Last, also on a ticket that its rep is just writing.
+         (select coalesce(max(sort), 999) from rn_stock_doc_lines where stock_doc_id = ticket.id) + row_number() over (order by r.requested_at, r.id),
+         'Special order for ' || r.store, case when ticket.created_at < now() then now() end, r.id
+  from riding r left join rn_products p on p.id::text = private.part_of(r.product_id, r.part_no, r.distributor_id);
+end $$;
+
+create function private.load_what_waits() returns trigger language plpgsql as $$
+begin
+  perform private.load_special_orders(new);
+  return null;
+end $$;
+create trigger rn_stock_docs_30_specials after insert on rn_stock_docs
+  for each row when (new.kind = 'load' and new.status = 'draft') execute function private.load_what_waits();
+
+-- Sends an arrived special order on its way: onto the ticket that its van is filling, else onto a new one. Answers why it rides on none.
+create function private.send_special_order(special uuid) returns text
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  wanted record;
+  ticket rn_stock_docs;
+begin
+  select o.distributor_id, o.account_id, o.qty, v.id as van into wanted
+  from rn_special_orders o
+  join accounts a on a.id = o.account_id
+  left join rn_stock_locations v on v.territory_id = a.territory_id
+  where o.id = special;
+  update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
+  if private.is_driven_to(wanted.account_id) then
+    perform private.open_calls(jsonb_build_array(jsonb_build_object('id', special, 'qty', wanted.qty)));
+    return 'it goes out with a delivery';
+  end if;
+  if wanted.van is null then return 'there is no van to load it on'; end if;
+
+  select * into ticket from rn_stock_docs
+  where location_id = wanted.van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
+    and not private.has_moved(id)
+  order by doc_date desc, created_at desc limit 1 for update;
+  if found then
+    perform private.load_special_orders(ticket, special);
+    return null;
+  end if;
+  insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
+  select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
+  from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
+  returning * into ticket;
+  -- It says how many lines it was made with.
+  update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
+  where id = ticket.id;
+  return null;
+end $$;
+
+-- What the warehouse holds of a part and nobody waits for. The catalogue is asked only about numbers that may well be the same.
+create function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  names constant text[] := array(
+    select private.part_name(null, written) from rn_products p, unnest(array[p.part_no, p.part_short]) written where p.id::text = part) || part;
+begin
+  return (select coalesce(sum(qty), 0) from private.stock
+          where location_id = warehouse and name = any (names) and private.part_of(null, part_no, distributor) = part)
+    - (select coalesce(sum(qty), 0) from rn_special_orders o
+       where distributor_id = distributor and status = 'fulfilled' and private.is_set_aside(o)
+         and private.part_of(product_id, part_no, distributor_id) = part);
+end $$;
+
+-- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
+create function private.fill_from_shelf(distributor uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  warehouse uuid := (select id from rn_stock_locations where distributor_id = distributor and kind = 'warehouse' and active);
+  special rn_special_orders;
+begin
+  for special in
+    select * from rn_special_orders
+    where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
+  loop
+    continue when special.qty > private.free_stock(warehouse, private.part_of(special.product_id, special.part_no, distributor), distributor);
+    update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
+    perform private.send_special_order(special.id);
+  end loop;
+end $$;
+create function private.fill_approved() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.fill_from_shelf(new.distributor_id);
+  return null;
+end $$;
+create trigger rn_special_orders_40_shelf after update on rn_special_orders
+  for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();
+
+-- A delivery takes its special orders from where they lie: out of the warehouse, or off the van that they were loaded on. Nothing else has put
+-- other goods of a delivery on a van.
+create function private.hand_over_specials() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty), 'sale', new.id, auth.uid()
+  from rn_special_orders o
+  left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
+  left join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id),
+  lateral (
+    select sum(qty) as qty from rn_invoice_lines
+    where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id)
+  ) l
+  where o.invoice_id = new.id and l.qty > 0 and coalesce(o.van_id, w.id) is not null
+    -- It may be signed again.
+    and not exists (select from rn_stock_moves where invoice_id = new.id);
+  return null;
+end $$;
+create trigger rn_invoices_41_specials after update on rn_invoices
+  for each row when (old.status = 'ordered' and new.status = 'signed') execute function private.hand_over_specials();
+
+-- The stock order
+
 -- A van's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well.
 create function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
@@ -184,7 +373,7 @@ begin
     where t.id = p_territory and t.distributor_id = private.my_distributor() and (committed > 0 or forecast > 0));
 end $$;
 
--- The special orders that somebody still has to buy.
+-- The special orders that somebody still has to buy, and those whose goods are set aside in the warehouse: nobody else may have them.
 create function rn_stock_order_specials() returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -193,8 +382,9 @@ begin
     select coalesce(jsonb_agg(jsonb_build_object(
       'id', id, 'product_id', product_id, 'part_no', part_no, 'description', description, 'qty', qty, 'status', status,
       'account_name', account_name, 'needed_by', needed_by) order by requested_at, id), '[]')
-    from rn_special_orders
-    where distributor_id = private.my_distributor() and (status = 'requested' or status = 'approved' and stock_order_id is null));
+    from rn_special_orders o
+    where distributor_id = private.my_distributor()
+      and (status = 'requested' or status = 'approved' and stock_order_id is null or private.is_set_aside(o)));
 end $$;
 
 -- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
@@ -228,6 +418,7 @@ begin
   get diagnostics riding = row_count;
   perform private.check(riding = (select count(distinct id) from unnest(p_specials) id),
     'A special order on this list has moved on. Press Suggest again.');
+  perform private.fill_from_shelf(mine);
   return placed;
 end $$;
 
@@ -240,6 +431,7 @@ declare
   arrived jsonb;
   special record;
   said jsonb;
+  why text;
   loaded jsonb := '[]';
   skipped jsonb := '[]';
 begin
@@ -279,11 +471,8 @@ begin
     end if;
     arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);
     update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
-    if not private.load_special_order(special.id, doc.location_id) then
-      skipped := skipped || (said || '{"why": "there is no van to load it on"}');
-      continue;
-    end if;
-    loaded := loaded || said;
+    why := private.send_special_order(special.id);
+    if why is null then loaded := loaded || said; else skipped := skipped || (said || jsonb_build_object('why', why)); end if;
   end loop;
   -- Stock moves last: whoever posts a load holds its ticket by then, too.
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)

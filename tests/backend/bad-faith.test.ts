@@ -346,6 +346,16 @@ const cases: Case[] = [
     stands: 'select price_list_id from rn_account_settings',
     may: office,
   },
+  {
+    what: 'the same, by a request for a new store',
+    given: withheldList,
+    ask: insert('rn_account_requests', () =>
+      own({ territory_id: at.territory.id, name: 'X', settings: { price_list_id: withheld.id }, requested_by: 'me' }),
+    ),
+    says: null,
+    stands: `select count(*) from rn_account_requests where settings ? 'price_list_id'`,
+    may: office,
+  },
   ...(['doc_date', 'week_ending'] as const).map(column => ({
     what: `a document whose ${column} nobody lives to see`,
     ask: update('rn_invoices', { [column]: '2199-01-04' }, () => at.invoice),

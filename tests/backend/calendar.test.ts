@@ -177,3 +177,36 @@ test('a note is changed by its writer or an admin, and stays its writer’s', as
     { body: 'Open', created_by: null },
   ])
 })
+
+test('a visit has made its planned call once it is saved, and no other', async () => {
+  const shop = await aStore(backend, north)
+  for (const planned_on of ['2026-03-02', '2026-03-09', '2026-03-16'])
+    await aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: north.id, account_id: shop.id, planned_on })
+  const visit = (id: string, visit_date: string, visited_by: string | null) => ({
+    p_visit: {
+      id,
+      distributor_id,
+      account_id: shop.id,
+      territory_id: north.id,
+      visit_date,
+      week_ending: '2026-03-13',
+      source: 'app',
+      status: 'open',
+      visited_by,
+      updated_at: new Date().toISOString(),
+    },
+    p_lines: [],
+  })
+  const made = async () =>
+    (await backend.sql(`select status from rn_planned_calls where account_id = $1 order by planned_on`, [shop.id])).map(
+      ({ status }) => status as string,
+    )
+  // Opened for goods that came in: nobody has been there.
+  await aCall(backend, shop, { visit_date: '2026-03-10', status: 'open' })
+  expect(await made()).toEqual(['planned', 'planned', 'planned'])
+  const id = crypto.randomUUID()
+  for (const day of ['2026-03-11', '2026-03-17']) {
+    expect((await rep.client.rpc('rn_visit_save', visit(id, day, rep.id))).error).toBe(null)
+    expect(await made()).toEqual(['planned', 'done', 'planned'])
+  }
+})

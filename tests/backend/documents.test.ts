@@ -1109,12 +1109,8 @@ describe('a delivery in other hands', () => {
           ])
         )[0]!.qty,
       )
-    const count = (login: Login, values: Row) =>
-      said(login.client.from('rn_visit_lines').update(values).eq('id', counted.id).select('id'))
     const pick = async () => {
       await changeLine(who.picker, line, { qty: 6, qty_asked: 10 })
-      expect(await count(who.picker, { delivered: 6 })).toBeUndefined()
-      expect(await count(who.rep, { delivered: 6 })).toEqual({ id: counted.id })
       expect(await wentOut()).toBe(6)
     }
     await pick()

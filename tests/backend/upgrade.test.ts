@@ -119,7 +119,15 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
 test('books move to another database with every row, and go on there', async () => {
   const [from, to] = [await freshEngine({ seeded: true }), await freshEngine()]
   const before = await shape(to)
-  await copyRows(from.pool, to.pool)
+  // Written before anybody guarded that column.
+  await from.pool.query(`alter table rn_products drop constraint figures`)
+  await from.pool.query(
+    `update rn_products set description = repeat('.', 30000) where id = (select id from rn_products limit 1)`,
+  )
+  await from.pool.query(`call private.guard_figures('rn_products')`)
+  const told: number[] = []
+  await copyRows(from.pool, to.pool, percent => told.push(percent))
+  expect([told.length > 5, told.at(-1)]).toEqual([true, 100])
   expect(await shape(to)).toEqual(before)
   const { rows: tables } = await from.pool.query<{ name: string }>(
     `select oid::regclass::text as name from pg_class where relkind = 'r' and relnamespace in ('public'::regnamespace, 'auth'::regnamespace)`,

@@ -201,6 +201,12 @@ test('a call keeps the source and the moment it began with', async () => {
   expect(data).toMatchObject([{ source: 'import', created_at: '2026-01-05T10:00:00+00:00', notes: 'seen' }])
 })
 
+test('a call that a page saves without its week counts in that of its day', async () => {
+  const call = { distributor_id, account_id: store.id, visit_date: '2026-03-02', source: 'app' }
+  const { data } = await visits(who.rep).insert(call).select('week_ending')
+  expect(data).toEqual([{ week_ending: '2026-03-06' }])
+})
+
 test('whoever does not work the store reads nothing, changes nothing, and is told why an insert is refused', async () => {
   const job = count({ 'K7-5': { ordered: 1 } })
   await send(who.rep, job)

@@ -83,7 +83,7 @@ describe('a suggested load', () => {
       await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: 'K7' })
       return store
     }
-    // Orders 4 now. Over its two finished calls it took 6 and brought 3 back: 3 a call, for one of the two calls ahead.
+    // Phoned for 4. Over its two finished calls it took 6 and brought 3 back: 3 a call, of which the first ahead brings those 4.
     const waiting = await shelved()
     const open = await aCall(backend, waiting, { status: 'open' })
     await ordered(open, 'k7 ', 4)
@@ -106,7 +106,15 @@ describe('a suggested load', () => {
     const driven = await shelved()
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
     await ordered(await aCall(backend, driven, { status: 'open' }), 'K7-5', 100)
-    await ordered(await aCall(backend, await shelved(), { status: 'open', carried_by_rep: true }), 'K7-5', 100)
+    // The rep carries this one himself.
+    const carried = await shelved()
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: carried.id, is_delivery: true })
+    await ordered(await aCall(backend, carried, { status: 'open', carried_by_rep: true }), 'K7-5', 2)
+    // A draft has taken nothing off the van.
+    const drafted = await aCall(backend, await shelved(), { status: 'open' })
+    const { id: visit_line_id } = await ordered(drafted, 'K7-5', 1)
+    const { id: invoice_id } = await aDocument(backend, carried, { visit_id: drafted.id, status: 'draft' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id, visit_line_id, part_no: 'K7-5', qty: 1 })
     const billed = await shelved()
     const paid = await aCall(backend, billed, { status: 'open' })
     await ordered(paid, 'K7-5', 100)
@@ -117,18 +125,18 @@ describe('a suggested load', () => {
     expect((await ask(rep, 'rn_suggest_load', 1.5)).data).toEqual([
       {
         part_no: 'K7-5',
-        committed: 4,
-        forecast: 12,
+        committed: 7,
+        forecast: 12.5,
         on_hand: 2.5,
         case_qty: 12,
-        load_qty: 14,
-        why: '4 ordered on 1 call · 12 expected on 2 calls ahead · 2.5 on the van',
+        load_qty: 17,
+        why: '7 ordered on 3 calls · 12.5 expected on 3 calls ahead · 2.5 on the van',
       },
     ])
 
     await stocked(van, 'K7-5', 100)
     expect((await ask(rep)).data).toEqual([])
-    const covered = [{ part_no: 'K7-5', description: null, committed: 4, forecast: 8, on_hand: 102.5, case_qty: 12 }]
+    const covered = [{ part_no: 'K7-5', description: null, committed: 7, forecast: 8, on_hand: 102.5, case_qty: 12 }]
     expect((await ask(keeper, 'rn_stock_order_suggest')).data).toEqual(covered)
     expect((await ask(rep, 'rn_stock_order_suggest')).error?.message).toBe('Your role does not build the stock order.')
     const stranger = await backend.login({ role: 'admin', distributor_id: (await aDistributor(backend)).id })
@@ -486,6 +494,107 @@ describe('a stock order', () => {
     expect(await backend.sql('select status, loaded_at from rn_special_orders where id = $1', [wanted.id])).toEqual([
       { status: 'fulfilled', loaded_at: null },
     ])
+  })
+
+  const specialOf = async ({ id }: Row) =>
+    (
+      await backend.sql('select status, loaded_at is not null as rides, van_id from rn_special_orders where id = $1', [
+        id,
+      ])
+    )[0]
+  const aTicket = async () => {
+    const at = { id: crypto.randomUUID(), distributor_id, location_id: van.id, kind: 'load', status: 'draft' }
+    await rep.client.from('rn_stock_docs').insert(at).throwOnError()
+    return at.id
+  }
+  const toBuy = async () =>
+    (await keeper.client.rpc('rn_stock_order_specials')).data.map((row: Row) => [row.part_no, row.status])
+
+  test('a part that falls off its ticket rides on the next one, and is nobody else’s until then', async () => {
+    const wanted = await special(await aStore(backend, territory), 'X1', 2)
+    const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
+    await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
+    const {
+      data: [first],
+    } = (await rep.client.from('rn_stock_docs').select('id').eq('kind', 'load')) as { data: Row[] }
+    await rep.client.from('rn_stock_docs').delete().eq('id', first!.id).throwOnError()
+    expect([await specialOf(wanted), await toBuy()]).toEqual([
+      { status: 'fulfilled', rides: false, van_id: null },
+      [['X1', 'fulfilled']],
+    ])
+
+    const second = await aTicket()
+    const [line] = await linesOf(second)
+    expect(line).toMatchObject({ part_no: 'X1', qty_requested: 2, special_order_id: wanted.id })
+    await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', second).throwOnError()
+    const receiveLoad = async (load: string, received: number) => {
+      const [{ id, part_no, qty_requested, qty_received }] = (await linesOf(load)) as [Row]
+      const p_lines = [{ id, part_no, asked: qty_requested, received }]
+      const p_seen = [{ id, qty_requested, qty_received }]
+      await rep.client.rpc('rn_load_receive', { p_load: load, p_lines, p_seen }).throwOnError()
+    }
+    await receiveLoad(second, 0)
+    expect(await specialOf(wanted)).toEqual({ status: 'fulfilled', rides: false, van_id: null })
+
+    const third = await aTicket()
+    await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', third).throwOnError()
+    expect(await specialOf(wanted)).toEqual({ status: 'fulfilled', rides: true, van_id: null })
+    await receiveLoad(third, 2)
+    expect([await specialOf(wanted), await toBuy()]).toEqual([{ status: 'fulfilled', rides: true, van_id: van.id }, []])
+    expect(await linesOf(await aTicket())).toEqual([])
+  })
+
+  test('a part that the warehouse has needs no supplier: it is set aside for the oldest request', async () => {
+    await stocked(warehouse, 'X1', 3)
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
+    const store = await aStore(backend, territory)
+    const asked = [
+      await special(store, 'X1', 2, { approved_at: null }),
+      await special(store, 'x 1', 2, { approved_at: null }),
+    ]
+    for (const { id } of asked)
+      await admin.client.from('rn_special_orders').update({ approved_at: '2026-03-01' }).eq('id', id).throwOnError()
+    expect(await Promise.all(asked.map(specialOf))).toEqual([
+      { status: 'fulfilled', rides: true, van_id: null },
+      { status: 'approved', rides: false, van_id: null },
+    ])
+    expect(await toBuy()).toEqual([
+      ['X1', 'fulfilled'],
+      ['x 1', 'approved'],
+    ])
+  })
+
+  test('a part for a store that a driver serves goes out with the delivery, and then lies nowhere any more', async () => {
+    const store = await aStore(backend, territory)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
+    const wanted = await special(store, 'X1', 2)
+    const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
+    const { data: said } = await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
+    expect(said.skipped).toMatchObject([{ part: 'X1', why: 'it goes out with a delivery' }])
+    expect(await linesOf(await aTicket())).toEqual([])
+    const {
+      data: [call],
+    } = (await rep.client.from('rn_visits').select('id, status').eq('account_id', store.id)) as { data: Row[] }
+    expect(call).toMatchObject({ status: 'open' })
+
+    const delivery = await aDocument(backend, store, {
+      visit_id: call!.id,
+      status: 'ordered',
+      ordered_at: '2026-03-02',
+    })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 2 })
+    const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
+    const driver = await backend.login({ role: 'driver', distributor_id })
+    for (const change of [ink, { status: 'signed' }])
+      await driver.client.from('rn_invoices').update(change).eq('id', delivery.id).throwOnError()
+    expect(
+      await backend.sql(
+        'select location_id, sum(qty)::float as qty from rn_stock_moves where distributor_id = $1 group by 1',
+        [distributor_id],
+      ),
+    ).toEqual([{ location_id: warehouse.id, qty: 0 }])
+    expect(await toBuy()).toEqual([])
   })
 
   test('opens calls only for what came, is still wanted and has no call or paper yet', async () => {

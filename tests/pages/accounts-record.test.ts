@@ -389,7 +389,8 @@ test('a link to one of its cards opens that card and shows it from its top', asy
     addEventListener('DOMContentLoaded', () => {
       const card = document.getElementById('cardEquip')!
       card.hidden = false
-      card.innerHTML = '<div class="head"><h2>Equipment</h2></div><div style="height: 2000px">Machines</div>'
+      card.innerHTML =
+        '<div class="head"><h2>Equipment</h2></div><div id="eqList" style="height: 2000px">Machines</div>'
     }),
   )
   await page.goto(`accounts.html?a=${acme.id}#equipment`)

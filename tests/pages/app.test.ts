@@ -260,6 +260,18 @@ describe('without signal', () => {
     await soon(() => bar.isVisible()).toBe(false)
   })
 
+  test('nobody signs out without a word: they could not get in again', async () => {
+    const page = await enter(rep)
+    await soon(() => heading(page)).toBe('Territory 12')
+    await site.line.cut()
+    await page.locator('#signout').click()
+    await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out without signal?')
+    await page.keyboard.press('Enter')
+    await site.line.mend()
+    await page.reload()
+    await soon(() => heading(page)).toBe('Territory 12')
+  })
+
   test('what opened without signal fills once that is back, Home also when somebody was elsewhere', async () => {
     const page = await enter(admin)
     await soon(() => badges(page, 'orgterr', 'orgwh')).toEqual(['3 territories', 'nothing to deliver'])

@@ -338,7 +338,7 @@ test('counts kept as text are read, and what nobody can read is named in place o
   const unread =
     "3 cells can't be read, Pricing row 5: 3,7,5; Runsheet row 9: a formula without its answer; Runsheet row 8: n/a"
   await line('creates it').getByText(unread).waitFor()
-  expect(await imported()).toMatch(new RegExp(`^! Main Street Motors — .*${unread} — left out`))
+  expect(await imported()).toMatch(new RegExp(`^! Main Street Motors — .*${unread} .* — left out`))
   expect(await words(page, '#bulkBanner')).toContain('Something on 1 card could not be read and was left out')
   expect(
     await stored(`select l.part_no, counted::float, ordered::float, advisor_incentive::float as pays from rn_visit_lines l

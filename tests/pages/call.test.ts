@@ -92,7 +92,7 @@ test('a new call that was saved without its stock levels stays one, and they go 
   await openStore()
   await box('A1').fill('1')
   await box('A1', 'par').fill('4')
-  site.line.by(refusing('rn_account_products', 'POST'))
+  site.line.by(refusing('rn_account_products', 'POST', 400))
   await save('Visit saved, but the stock level changes failed: out of order')
   await box('A1').fill('2')
   await reload()
@@ -112,7 +112,7 @@ test('what is typed after a stop was closed, though its stock levels were refuse
   await box('A1').fill('1')
   await box('A1', 'order').fill('')
   await box('B2', 'par').fill('4')
-  site.line.by(refusing('rn_account_products', 'POST'))
+  site.line.by(refusing('rn_account_products', 'POST', 400))
   await page.locator('#noSaleBtn').click()
   await page.locator('#lostWhy').selectOption('Store closed')
   await page.locator('#saveLost').click()
@@ -283,7 +283,7 @@ test('whoever is at another store by then keeps what they do there', async () =>
 test('a save that fails later is told where the rep is, with its store’s name', async () => {
   await openStore()
   const writes = gate()
-  const refusal = refusing('rpc/rn_visit_save', 'POST')
+  const refusal = refusing('rpc/rn_visit_save', 'POST', 400)
   const late: Way = async (call, pass) => {
     if (call.method === 'POST') await writes.opened
     return refusal({ ...call, path: call.path.replace(/(rn_visit_save)$/, '$1?') }, pass)

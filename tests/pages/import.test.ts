@@ -556,9 +556,9 @@ test('cells that nobody can read leave the prices that stand, and the preview na
   const summary = await text('summary')
   expect(summary).toContain(
     "5 cells can't be read, West row 2: #N/A; West row 3: $9.10; West row 4: 12,50; West row 5: 9.50 USD; " +
-      'West row 6: a formula without its answer — what is on file there stays as it is',
+      'West row 6: a formula without its answer (open the workbook in Excel and save it: that fills them in) — what is on file',
   )
-  expect(summary).toContain('West: the price is read from “Cost”, and not from “Price”')
+  expect(summary).toContain('West: the price is read from “Cost”. “Price” could be meant, too')
   expect(await sum('of those, actually changing')).toBe('2 changing · 0 new to a list · 5 unchanged')
   await applied()
   const of = async (wanted: string) =>

@@ -118,13 +118,13 @@ export function pathOf({ path, body }: Call): string {
 export const writes = (call: Call, table: string): boolean =>
   !['GET', 'HEAD', 'OPTIONS'].includes(call.method) && pathOf(call).split('?')[0] === `/rest/v1/${table}`
 
-/** A way on which the database refuses what is asked of this table. */
+/** A way on which the database refuses what is asked of this table. With a status of 500 that says nothing about what was sent. */
 export const refusing =
-  (table: string, method = 'GET'): Way =>
+  (table: string, method = 'GET', status = 500): Way =>
   async (call, pass) => {
     if (call.method !== method || pathOf(call).split('?')[0] !== `/rest/v1/${table}`) return pass()
     const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
-    return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
+    return { status, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
   }
 
 /** A way on which calls arrive and their answers are lost. Browsers may send such a call once more by themselves. */

@@ -136,6 +136,20 @@ test('an invoice says on its first sheet how many there are, and none is without
   expect([told[0], told.at(-1)! > 2]).toEqual([1, true])
 })
 
+test('no style stands within another: an iPad would print without it', async () => {
+  await open()
+  const nested = await page.evaluate(() => {
+    const within = (rules: CSSRuleList): string[] =>
+      [...rules].flatMap(rule => {
+        const inner = (rule as CSSGroupingRule).cssRules
+        return inner ? (rule instanceof CSSStyleRule && inner.length ? rule.selectorText : within(inner)) : []
+      })
+    window.rnPaperStyle!()
+    return [...document.styleSheets].flatMap(({ cssRules }) => within(cssRules))
+  })
+  expect(nested).toEqual([])
+})
+
 test('on a tablet that never says that it has printed, the page comes back with a tap, but not with the one that asked', async () => {
   await open(tablet)
   await page.clock.install()

@@ -193,6 +193,35 @@ test('a tracking workbook sets up the year and speaks for its weeks, but not for
   expect(await page.getByRole('button', { name: 'Bring it in', exact: true }).isDisabled()).toBe(true)
 })
 
+test('a figure on the workbook that nobody can read leaves the stored one', async () => {
+  for (const [week_ending, sales] of [
+    ['2025-11-07', 100],
+    ['2025-11-14', 200],
+    ['2025-11-21', 300],
+  ])
+    await aRow(site.backend, 'rn_sales_weeks', {
+      distributor_id: north.distributor_id,
+      territory_id: north.id,
+      week_ending,
+      sales,
+      source: 'import',
+    })
+  await openAs(admin)
+  const week = (day: number, sales: Cells[0][0], oem: Cells[0][0] = null): Cells[0] =>
+    Object.assign(Array<Cells[0][0]>(16).fill(null), { 0: day, 7: sales, 15: oem })
+  const heading = Object.assign(week(0, 'Weekly Sales'), { 0: 'Date' })
+  const rows = [heading, week(45_968, '12,50'), week(45_975, '1.2.3', 40), week(45_982, 350)]
+  await page.locator('#bookFile').setInputFiles({ name: 'North.xlsx', mimeType: '', buffer: workbook({ Sales: rows }) })
+  await settles(() => words(page, '#bookSays')).toContain("2 cells can't be read, row 2: 12,50; row 3: 1.2.3")
+  await page.getByRole('button', { name: 'Bring it in', exact: true }).click()
+  await settles(() => words(page, '#topMsg')).toContain('Brought in 2 weeks')
+  expect((await stored()).map(({ sales, oem_sales }) => [sales, oem_sales])).toEqual([
+    [100, null],
+    [200, 40],
+    [350, null],
+  ])
+})
+
 test('a year is set up once, however often it is sent, and a change leaves what another device has changed', async () => {
   await openAs(admin)
   await page.getByRole('button', { name: 'Set up fiscal 2026' }).click()

@@ -868,6 +868,29 @@ describe('held work', () => {
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
   })
 
+  test('that the system has deleted is named until somebody has read it, and no store is called ready', async () => {
+    await site.line.cut()
+    const page = await open()
+    await hold(page, aWholeCall())
+    await page.evaluate(() => {
+      localStorage.setItem('rn.warmed.6', '{"a store": 1}')
+      return new Promise((done, failed) => {
+        const request = indexedDB.deleteDatabase('runsheet')
+        request.onsuccess = done
+        request.onerror = failed
+      })
+    })
+    const said = async (reads: boolean) => {
+      const told = (await open()).locator('#rnSay')
+      await settles(() => told.textContent()).toContain('Alder Ford, 2026-03-06 · 2 documents, 2 signed · $25.00 paid')
+      if (reads) await told.getByRole('button').click()
+    }
+    await said(false)
+    await said(true)
+    const list = () => page.evaluate(() => ['rn.held', 'rn.warmed.6'].map(key => localStorage.getItem(key)))
+    await settles(list).toEqual([null, null])
+  })
+
   test('takes a line off its call also when the device has an older copy of the call', async () => {
     await stopTime(device)
     const page = await open()

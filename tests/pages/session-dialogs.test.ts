@@ -317,13 +317,13 @@ describe('a short pick', () => {
     await pick(page, ['6', ''])
     await said(page, 'Nothing changed.')
     await pick(page, ['5.4'], 'one kit short')
-    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5' })
     await start(page)
     await pick(page, ['4', '0'])
-    expect(await answerOf(page)).toEqual({ n: 2, said: '115 6 → 4, 2040 12 → 0', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 2, said: '115 6 → 4, 2040 12 → 0' })
     await start(page)
     await pick(page, [], 'two kits short')
-    expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 0, said: '' })
     expect(await stored()).toEqual([
       { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 },
       { part_no: '2040', qty: 0, asked: 12, note: 'two kits short', delivered: 0 },
@@ -342,16 +342,15 @@ describe('a short pick', () => {
     await aDelivery()
     const page = await open(rep)
     await start(page)
-    loseAnswers(path => path.includes('rn_visit_lines'))
+    loseAnswers(path => path.includes('rn_invoice_lines'))
     await pick(page, ['5', ''], 'one kit short')
     await said(page, `115: ${noSignal}`)
     site.line.by()
-    await site.backend.sql('update rn_visit_lines set delivered = null')
     await press(page, 'record')
-    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5' })
     await start(page)
     await pick(page, ['', '10'], 'two kits short')
-    expect(await answerOf(page)).toEqual({ n: 1, said: '2040 12 → 10', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 1, said: '2040 12 → 10' })
     expect(await stored()).toEqual([
       { part_no: '115', qty: 5, asked: 6, note: 'one kit short', delivered: 5 },
       { part_no: '2040', qty: 10, asked: 12, note: 'two kits short', delivered: 10 },
@@ -373,17 +372,13 @@ describe('a short pick', () => {
       await press(page, 'cancel')
       expect(await answerOf(page)).toEqual(
         there
-          ? { n: 1, said: `115 ${asked} → ${going}`, visitNote: '' }
+          ? { n: 1, said: `115 ${asked} → ${going}` }
           : {
               error: `${noSignal} Whether all of the short pick was recorded is not known: look at the document before anybody signs it.`,
             },
       )
       site.line.by()
     }
-    await inPage(page, ({ data }) => data.rnBackOnline())
-    await start(page)
-    await press(page, 'record')
-    expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
     expect(await stored()).toMatchObject([
       { qty: 4, delivered: 4 },
       { qty: 12, delivered: null },
@@ -401,21 +396,17 @@ describe('a short pick', () => {
     await said(page, '2040: No signal. Try again when you are back in signal. (1 line already recorded)')
     site.line.by()
     await press(page, 'cancel')
-    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5' })
 
-    // Whoever pulls the order may shorten the delivery, but not rewrite the call.
+    // Whoever pulls the order may not rewrite its call, which counts what goes out all the same.
     await aGrant(site.backend, marsh.id, 'warehouse_manager', 'pull_orders')
     const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: marsh.id })
     await page.context().close()
     const there = await open(warehouse)
     await start(there)
     await pick(there, ['3', '11'])
-    expect(await answerOf(there)).toEqual({
-      n: 2,
-      said: '115 6 → 3, 2040 12 → 11',
-      visitNote:
-        "2 count lines could not be updated from this login — the delivery is right; the call's history still says the asked quantity.",
-    })
+    expect(await answerOf(there)).toEqual({ n: 2, said: '115 6 → 3, 2040 12 → 11' })
+    expect(await stored()).toMatchObject([{ delivered: 3 }, { delivered: 11 }])
     await site.backend.sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, [document.id])
     await start(there)
     await pick(there, ['1'])

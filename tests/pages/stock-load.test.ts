@@ -206,6 +206,24 @@ test('a ticket that was left after a lost answer is told of when the next one be
   await settles(() => words('#loadsWait li .words')).toBe('Written 2026-10-13 · 2 lines on it')
 })
 
+test('a special order that waits in the warehouse joins the ticket as it is saved', async () => {
+  const { id: account_id } = await aStore(site.backend, territory, { name: 'Ridge Auto' })
+  const special = { distributor_id, account_id, part_no: 'C', qty: 2, requested_by: admin.id }
+  await aRow(site.backend, 'rn_special_orders', { ...special, fulfilled_at: '2026-10-12' })
+  await enter()
+  await ask({ A: '12' })
+  await save()
+  expect(await box('C').inputValue()).toBe('2')
+  expect(await row('C').locator('.reason').textContent()).toBe('Special order for Ridge Auto')
+  // It is nobody's unsaved work.
+  await page.locator('#loadCancel').click()
+  await shows('hand')
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', asked: 12 },
+    { part_no: 'C', asked: 2 },
+  ])
+})
+
 test('a later save takes off what the rep took off, and nothing that others put on', async () => {
   await enter()
   await ask({ A: '12', B: '3', C: '2' })
@@ -659,7 +677,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   ])
   await row('A').locator('.why').click()
   expect(await words('#loadRows .reason:not([hidden])')).toBe(
-    '13 ordered on 1 call · 1 on the van · Far Out ordered 7 on Oct 12 — you are carrying it',
+    '20 ordered on 2 calls · 1 on the van · Far Out ordered 7 on Oct 12 — you are carrying it',
   )
 
   await page.locator('#loadRestock').click()

@@ -241,7 +241,7 @@ test('a page that is left during the first save of a call finds what had not arr
 
 test('a first save that was refused half way is the same call when it is tried again', async () => {
   await begin(`?a=${store.id}`)
-  site.line.by(refusing('rn_account_products', 'POST'))
+  site.line.by(refusing('rn_account_products', 'POST', 400))
   await box('109', 'par').fill('4')
   await box('109', 'count').fill('1')
   await save(/^Visit saved, but the stock level changes failed: out of order/)
@@ -495,7 +495,7 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   await dialog.locator('#saveLost').click()
   await settles(() => words('#lostMsg')).toBe('Say why nothing was sold.')
   await dialog.locator('#lostWhy').selectOption('Store closed')
-  site.line.by(refusing('rpc/rn_visit_save', 'POST'))
+  site.line.by(refusing('rpc/rn_visit_save', 'POST', 400))
   await dialog.locator('#saveLost').click()
   await settles(() => words('#lostMsg')).toContain('out of order')
   site.line.by()

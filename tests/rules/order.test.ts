@@ -118,6 +118,19 @@ describe('the lines of an order', () => {
     expect(line!.specials).toHaveLength(2)
   })
 
+  test.each<[string, number[], number]>([
+    ['is free for nobody else', [9], 3],
+    ['is bought anew where the shelf lacks it', [1], 11],
+    ['is not missed where nobody has ever counted', [], 7],
+  ])('what is set aside %s', (_, counted, need) => {
+    const asked = {
+      territories: [{ name: '12', windows: through(null, null, [7, 0, 0]) }],
+      specials: [special({ status: 'fulfilled' })],
+      shelf: new Map(counted.map(qty => ['Z9', qty])),
+    }
+    expect(build(asked)).toMatchObject([{ need, special: 0 }])
+  })
+
   test('a typed quantity stays as long as somebody waits for the part, or could not be asked', () => {
     const lacks = { territories: [{ name: '12', windows: through(null, null, [3, 0, 0]) }] }
     const typed = build(lacks).map(line => ({ ...line, own: true, order: '30' }))

@@ -36,9 +36,10 @@ describe('the status bar', () => {
     expect(offlineRemark({ what: 'accounts', served: true, at: null }).text).toBe(
       'Offline — showing what was loaded earlier.',
     )
-    expect(offlineRemark({ what: 'accounts', served: true, at: new Date(2026, 2, 6, 9, 4).getTime() }).text).toMatch(
-      /^Offline — showing what was loaded at 09:04( AM)?\.$/,
-    )
+    const loaded = { what: 'accounts', served: true, at: new Date(2026, 2, 6, 9, 4).getTime() }
+    const shown = (day: number) => offlineRemark(loaded, new Date(2026, 2, day, 23)).text
+    expect(shown(6)).toMatch(/^Offline — showing what was loaded at 09:04( AM)?\.$/)
+    expect(shown(7)).toMatch(/^Offline — showing what was loaded on Friday, 03\/06 at 09:04( AM)?\.$/)
     expect(offlineRemark({ what: 'accounts', served: false, at: null }).tone).toBe('bad')
   })
 })

@@ -5,7 +5,7 @@ import { readReport, tabOf as reportTab } from '../../public/accounts/incentives
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
 import { membershipRows } from '../../public/import/apply/rows.ts'
 import { readTabs } from '../../public/import/workbook/read.ts'
-import { partColumns, tabsOf } from '../../public/import/workbook/tabs.ts'
+import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { gather } from '../../public/roster-import/paid.ts'
 import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
 import { dressed, figureIn, openWorkbook, rowsOf, undressed } from '../../public/session/index.ts'
@@ -33,6 +33,8 @@ const broken: [Cells[0][0], string, number?][] = [
   ['9.50 USD', '9.50 USD', 9.5],
   ['1.234,50', '1.234,50', 1234.5],
 ]
+/** Somebody typed 5-12, or 12.5 where a point parts the day from the month. */
+const madeDate: (typeof broken)[0] = [{ t: 'n', v: 46154, z: 'd-mmm' }, 'May 12, 2026']
 const unclear = broken.filter(([, , meant]) => meant === undefined)
 
 test('a number is read, a blank is nothing, and anything else is neither', () => {
@@ -58,7 +60,7 @@ test('an empty answer is an answer', async () => {
   expect(rowsOf(Sheets.A!)).toEqual([['', 1]])
 })
 
-describe.each(broken)('%j', (cell, named) => {
+describe.each([...broken, madeDate])('%j', (cell, named) => {
   test('in a price list leaves the price, the spiff, the short number and the contents that stand', async () => {
     const { SheetNames, Sheets } = await opened({
       A: [
@@ -68,10 +70,7 @@ describe.each(broken)('%j', (cell, named) => {
         ['310', '310', 'Wax', 1, null],
       ],
     })
-    const sheets = SheetNames.map(name => {
-      const rows = rowsOf(Sheets[name]!)
-      return { name, rows: rowsOf(Sheets[name]!, partColumns(name, rows)) }
-    })
+    const sheets = SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, () => true) }))
     const parsed = readTabs(tabsOf(sheets, new Set(), [], 2026), {
       withPricing: true,
       priceFrom: '2026-09-25',
@@ -117,7 +116,7 @@ describe.each(broken)('%j', (cell, named) => {
     expect(equipment!.notes).toEqual([`Alder row 6: cost "${named}" is not a number — left blank`])
   })
 
-  test('is nobody’s payout account and no date at the bank', async () => {
+  test.skipIf(cell === madeDate[0])('is nobody’s payout account and no date at the bank', async () => {
     const { SheetNames, Sheets } = await opened({
       Paid: [
         ['Name', 'Account #', 'Date', 'Amount'],
@@ -139,7 +138,7 @@ describe.each(broken)('%j', (cell, named) => {
 })
 
 /** People write their cards by hand. */
-describe.each(broken)('%j on a runsheet', (cell, named, meant) => {
+describe.each([...broken, madeDate])('%j on a runsheet', (cell, named, meant) => {
   const put = (rows: Cells, row: number, column: number, value: Cells[0][0]) => {
     rows[row - 1] = Object.assign([...rows[row - 1]!], { [column - 1]: value })
   }

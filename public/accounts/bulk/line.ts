@@ -58,6 +58,16 @@ function twinNote(row: Reviewed): Markup | false {
     <b>${name}</b> ${isOurs(twin) && act('twin', `update ${number}'s account instead`)}`)
 }
 
+/** One customer under two names is one store, most of the time. */
+function sameNumberNote(row: Reviewed): Markup | false {
+  const other = sameNumber(row, bulk.CARDS, onFile())
+  return (
+    !!other &&
+    gold(html`${other.name} has this customer number, too: this makes a second store under it
+      ${isOurs(other.account) && act('same', `update ${other.name} instead`)}`)
+  )
+}
+
 /** Only what people put on a shelf by hand stays there when a card does not list it. */
 export function goneNote({ exists, shelf, done }: Reviewed): Markup | false {
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
@@ -69,12 +79,12 @@ export function goneNote({ exists, shelf, done }: Reviewed): Markup | false {
   )
 }
 
-const becomes = (row: Reviewed): Markup =>
+export const becomes = (row: Reviewed): Markup =>
   row.done
     ? html`<span class="pill good">${row.done}</span>`
     : html`
   ${row.exists ? html`<span class="pill">updates existing</span>` : html`<span class="pill good">creates it</span>`}
-  ${twinNote(row)}
+  ${twinNote(row)}${sameNumberNote(row)}
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
   ${row.unread.length > 0 && gold(unreadWords(row.unread))}
@@ -88,10 +98,6 @@ export function numberNote(row: Reviewed): Markup {
       ? gold(`replaces ${stored} on file with what you typed`)
       : quiet(`${stored} on file is kept · type here to replace it`)
   }
-  const other = sameNumber(row, bulk.CARDS, onFile())
-  if (other)
-    return gold(html`${other.name} has this customer number, too: this makes a second store under it
-      ${isOurs(other.account) && act('same', `update ${other.name} instead`)}`)
   if (typed) return html``
   return gold(
     isDistributor() || row.exists

@@ -4,7 +4,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { cells, goneNote, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { becomes, cells, goneNote, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
@@ -138,6 +138,8 @@ function wireRows(): void {
       row.noTyped = true
       box.classList.toggle('wanted', lacksNumber(row))
       note(at, 'number', numberNote(row))
+      draw(at.querySelector('.becomes')!, becomes(row))
+      draw(at.querySelector('.gone')!, html`${goneNote(row)}`)
     } else if (box.matches('[data-list]')) {
       row.list = box.value || null
       box.classList.toggle('wanted', !row.list)

@@ -56,7 +56,8 @@ const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || reques
 
 function drawSummary(): void {
   const done = [...wasDone(), FREQ_SAID].filter(Boolean).map(what => html`<span class="msg ok">${what}</span>`)
-  draw($('listSub'), joined([joined([...done, summary(stores, showsRetired)], ' '), ...requested(page.REQS, mayClear)]))
+  const stands = page.UNREAD ? `Could not read the accounts: ${page.UNREAD}` : summary(stores, showsRetired)
+  draw($('listSub'), joined([joined([...done, stands], ' '), ...requested(page.REQS, mayClear)]))
 }
 
 const onShow = () => stores.filter(({ isRetired }) => isRetired === showsRetired)

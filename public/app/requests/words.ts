@@ -169,9 +169,8 @@ function backTo(request: Request): string {
 function since(request: Request & { kind: 'special_order' }): string {
   if (request.refused_at) return 'turned down by the customer'
   if (request.invoiced_at) return `invoiced ${dateOf(request.invoiced_at)}`
-  return request.loaded_at
-    ? `on the rep's load ticket since ${dateOf(request.loaded_at)} — the invoice is raised when the load is received`
-    : 'not yet delivered'
+  if (request.van_id) return "on the rep's van"
+  return request.loaded_at ? `on the rep's load ticket since ${dateOf(request.loaded_at)}` : 'not yet delivered'
 }
 
 /** What became of it: a line, and smaller ones under it. */

@@ -43,7 +43,7 @@ export const distributorAdmin: Guide = {
       steps: [
         html`Read down <b>Waiting</b>: special orders and those turned down at the counter, new accounts, store logins, time off, and changes to terms and incentives, each with who asked and when.`,
         html`Press <kbd>Approve</kbd> or <kbd>Decline</kbd>. Nothing is sent: the rep sees the answer where it was asked for, and reads your reason for time off and new accounts. For a new account you also enter its customer number. For a store’s login you are shown a password, once: pass it on to the rep.`,
-        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. One that came with a stock order is marked by itself when the order is received.`,
+        html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. What lies free on the warehouse’s shelf is marked as you approve it, and what came with a stock order when that is received: it rides on the van’s next load.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
       know: ['To enter a special order on a rep’s behalf, open that territory’s Inventory and raise it there.'],
@@ -87,7 +87,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orginv',
       tab: 'Home › Inventory',
       steps: [
-        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. You see how many prices change before you press “Apply to database”.`,
+        html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. Before you press “Apply to database” you see how many prices change, and which cells can’t be read: there the price stays as it is.`,
         html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
       ],
     },

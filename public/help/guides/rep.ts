@@ -144,7 +144,7 @@ export const rep: Guide = {
         html`On a call, ask from the order summary. Without one, open <b>Special orders</b> here.`,
         html`Choose the account, the part, how many and by when, and press <kbd>Raise the request</kbd>.`,
         html`As long as it waits for approval you can press <kbd>Change…</kbd> beside it. <kbd>Withdraw request</kbd> is there, too.`,
-        html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van.`,
+        html`When it has come in, it stands on the Visits tab under “Special orders arrived”, and a visit is started for it once it is on your van. What a driver delivers stays in the warehouse, and its visit is started at once: submit that for delivery.`,
         html`The customer no longer wants it? On that visit press “Turn down…” and say why.`,
       ],
       know: [

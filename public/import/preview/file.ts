@@ -7,7 +7,7 @@ import { forecast, type PricePlan } from '../forecast.ts'
 import { readInForce, readLists, readSpellings } from '../reads.ts'
 import { changed, page } from '../state.ts'
 import { readTabs, type Parsed } from '../workbook/read.ts'
-import { partColumns, tabsOf, type Sheet } from '../workbook/tabs.ts'
+import { tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
 /** Counts the wishes: a newer one drops the reading under way. */
@@ -88,7 +88,7 @@ async function read(file: File, mine: number): Promise<string | Found> {
 
 async function sheetsOf(file: File): Promise<Sheet[]> {
   const { SheetNames, Sheets } = await openWorkbook(file, dressed)
-  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, partColumns(name, rowsOf(Sheets[name]!))) }))
+  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, () => true) }))
 }
 
 /** What could not be read counts as not on file: the forecast only informs. */

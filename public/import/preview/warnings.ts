@@ -1,6 +1,6 @@
 // What somebody should know about a workbook before it is written.
-import { unreadWords } from '../../session/index.ts'
-import { html, type Markup } from '../../theme/index.ts'
+import { unreadWords, writtenIn } from '../../session/index.ts'
+import { html, listed, type Markup } from '../../theme/index.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
 interface Ambiguous {
@@ -21,11 +21,9 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
     .filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
-const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
-
 export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
   const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
-  const lost = dates.map(({ tab, date }) => `${day.format(date)} (${tab})`)
+  const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous
     .slice(0, 6)
@@ -37,7 +35,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ...[...prices].flatMap(([list, { read, others }]) =>
       others.length && !matrix.includes(list)
-        ? html`<b>${list}: the price is read from “${read}”</b>, and not from ${others.map(other => `“${other}”`).join(', ')}`
+        ? html`<b>${list}: the price is read from “${read}”</b>. ${listed(others.map(other => `“${other}”`))} could be meant, too`
         : [],
     ),
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,

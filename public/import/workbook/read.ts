@@ -148,9 +148,12 @@ function readOem(tab: Tab, { oem, notes }: Parsed): number {
   const price = dealerCost.lastIndexOf(true)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const [i, row] of rows.entries()) {
+    const { text, money } = readerOf(tab, i, notes)
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
-    const { money } = readerOf(tab, i, notes)
-    if (textIn(row[0])) oem.set(textIn(row[0]), { price: money(row[price]), incentive: money(row[incentive]) })
+    const part = row[0] instanceof Date ? null : text(row[0])
+    // The headings may stand below a title.
+    const isHeading = price >= 0 && textIn(row[price]) === headings[price]
+    if (part && !isHeading) oem.set(part, { price: money(row[price]), incentive: money(row[incentive]) })
   }
   return oem.size
 }

@@ -43,14 +43,6 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
   return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
 }
 
-/** Tells in which columns of a tab part numbers stand. */
-export function partColumns(name: string, rows: Cell[][]): (column: number) => boolean {
-  if (name.trim() === OEM_TAB) return column => column === 0
-  const { headings } = headingsOf(rows)
-  // A kit of one part has nothing but its number under "Contains".
-  return column => [HDR.part_no, HDR.part_short, HDR.contains].some(heading => heading.test(headings[column] ?? ''))
-}
-
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
   return sheets
     .filter(({ rows }) => rows.length)

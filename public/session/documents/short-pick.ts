@@ -9,14 +9,9 @@ export interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
   said: string
-  /** What to add when the call's count lines could not follow. */
-  visitNote: string
 }
 
-type Line = Pick<
-  Row<'rn_invoice_lines'>,
-  'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'visit_line_id'
->
+type Line = Pick<Row<'rn_invoice_lines'>, 'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note'>
 
 /** A line as it stands now, beside the quantity that it had when the dialog opened. */
 interface Going {
@@ -27,8 +22,6 @@ interface Going {
   note: string | null
   /** A write of it got no answer: it is written once more, whatever it seems to be. */
   unsure: boolean
-  /** Its count line could not follow. */
-  missed: boolean
 }
 
 function goingOf(line: Line): Going {
@@ -40,7 +33,6 @@ function goingOf(line: Line): Going {
     qty,
     note: line.short_note,
     unsure: false,
-    missed: false,
   }
 }
 
@@ -56,37 +48,14 @@ function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }:
 
 function outcome(lines: Going[]): ShortPick {
   const changed = lines.filter(({ qty, before }) => qty !== before)
-  const missed = lines.filter(going => going.missed)
-  const login = missed.some(({ unsure }) => unsure) ? '' : ' from this login'
   return {
     n: changed.length,
     said: changed.map(({ line, asked, qty }) => `${line.part_no} ${asked} → ${qty}`).join(', '),
-    visitNote: missed.length
-      ? `${counted(missed.length, 'count line')} could not be updated${login} — ${stillRight}`
-      : '',
   }
 }
 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
-const stillRight = "the delivery is right; the call's history still says the asked quantity."
-
-/** An earlier short pick may have lost its signal before the count line: that one follows with this pick. */
-async function findBehind(client: Client, lines: Going[]): Promise<void> {
-  const short = lines.filter(({ line }) => line.visit_line_id && line.qty_asked !== null)
-  if (!short.length) return
-  const { data } = await client
-    .from('rn_visit_lines')
-    .select('id, delivered')
-    .in(
-      'id',
-      short.map(({ line }) => line.visit_line_id!),
-    )
-  for (const going of short) {
-    const counted = data?.find(({ id }) => id === going.line.visit_line_id)
-    going.missed = !!counted && (counted.delivered === null || Number(counted.delivered) !== going.qty)
-  }
-}
 
 /** Answers null when nothing was recorded. */
 export async function rnShortPick(
@@ -97,14 +66,13 @@ export async function rnShortPick(
   const read = () =>
     client
       .from('rn_invoice_lines')
-      .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id')
+      .select('id, part_no, description, qty, qty_asked, short_note')
       .eq('invoice_id', invoiceId)
       .order('sort')
   const { data, error, status } = await read()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(goingOf)
-  await findBehind(client, lines)
 
   const dialog = openDialog<ShortPick | null>('rnShort', {
     title: 'Short pick',
@@ -131,7 +99,7 @@ export async function rnShortPick(
   const { box, part, say } = dialog
   const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
 
-  /** Writes a line and then its count line; answers what kept them from being written. */
+  /** Answers what kept it from being written. */
   async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
     going.unsure = true
@@ -147,25 +115,10 @@ export async function rnShortPick(
     assign(going, { qty, note })
     // From here on there is news for the caller, even when something later fails and the person leaves it at that.
     dialog.result = outcome(lines)
-    await follow(going)
-    dialog.result = outcome(lines)
-    return going.unsure ? `${line.part_no}: ${noSignal}` : null
+    return null
   }
 
-  async function follow(going: Going): Promise<void> {
-    const { line, qty } = going
-    if (!line.visit_line_id) return
-    const { data, status } = await client
-      .from('rn_visit_lines')
-      .update({ delivered: qty })
-      .eq('id', line.visit_line_id)
-      .select('id')
-      .abortSignal(patience())
-    going.unsure = !status
-    going.missed = !data?.length
-  }
-
-  /** Somebody leaves after an answer was lost: the caller hears what is on file, and the count lines follow that. */
+  /** Somebody leaves after an answer was lost: the caller hears what is on file. */
   async function found(): Promise<ShortPick | { error: string } | null> {
     const { data: now, status } = await read().abortSignal(patience())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
@@ -174,7 +127,6 @@ export async function rnShortPick(
       if (line) assign(going, { qty: Number(line.qty), note: line.short_note })
       return going.qty !== going.before || going.note !== going.line.short_note
     })
-    for (const going of changed) if (going.unsure) await follow(going)
     return changed.length ? outcome(lines) : null
   }
 
@@ -189,8 +141,7 @@ export async function rnShortPick(
         return boxes[i]!.focus()
       }
       if (qty === null) continue
-      if (qty !== going.qty || going.unsure || going.missed || (qty < going.asked && note !== going.note))
-        changes.push([going, qty])
+      if (qty !== going.qty || going.unsure || (qty < going.asked && note !== going.note)) changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
     const refused = await dialog.hold(async () => {

@@ -1,6 +1,6 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
-import { RN_DATA, rnKeepStorage, type Client, type Row } from '../../data/index.ts'
+import { RN_DATA, rnKeepStorage, rnProbe, type Client, type Row } from '../../data/index.ts'
 import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { RN_RECOVERY_LINK } from './reset-link.ts'
@@ -181,8 +181,20 @@ const mayLeave = async (): Promise<boolean> =>
     danger: true,
   })
 
+/** Without signal nobody gets in again, and the day's work is over. */
+async function mayGetIn(): Promise<boolean> {
+  if (!RN_DATA.wasOffline) await rnProbe()
+  return (
+    !RN_DATA.wasOffline ||
+    rnConfirm(
+      'Sign out without signal?\n\nNobody can sign in on this device again before it is back. What is saved here stays, and is sent then.',
+      { ok: 'Sign out', cancel: 'Stay signed in', danger: true, costs: true },
+    )
+  )
+}
+
 export async function rnSignOut(client: Client): Promise<void> {
-  if (!(await mayLeave())) return
+  if (!(await mayLeave()) || !(await mayGetIn())) return
   signingOut = true
   // Shop wifi may never answer; whatever comes of it, this device is signed out.
   const patience = new Promise(done => setTimeout(done, 8000))

@@ -1,7 +1,7 @@
 // The one reader of numbers in files. A cell says a number, or nothing, or it can't be read: taken for one of the others, that would end a
 // price or empty a week.
 import { counted } from '../../theme/words.ts'
-import type { Cell } from './workbook.ts'
+import { UNANSWERED, type Cell } from './workbook.ts'
 
 /** What can't be read as a value: an error, a formula that was saved without its answer, or a name that became a date. */
 export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string | number | boolean | null> =>
@@ -15,7 +15,8 @@ const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', y
 /** What stands in a cell, to tell people which one is meant. */
 export function writtenIn(cell: Cell | undefined): string {
   if (!isBroken(cell)) return textIn(cell)
-  return cell instanceof Date ? day.format(cell) : cell.error
+  if (!(cell instanceof Date)) return cell.error
+  return Number.isNaN(cell.getTime()) ? 'a date' : day.format(cell)
 }
 
 const isPlain = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
@@ -47,8 +48,12 @@ export function undressed(cell: Cell | undefined): Cell | undefined {
   return meant ? minus + meant : cell
 }
 
-/** "12 cells can't be read, row 14: 12,50; row 15: #N/A and 10 more" */
+/** "12 cells can't be read, row 14: 12,50; row 15: #N/A" */
 export function unreadWords(cells: string[]): string {
-  const some = cells.slice(0, 8).join('; ')
-  return `${counted(cells.length, 'cell')} can't be read, ${some}${cells.length > 8 ? ` and ${cells.length - 8} more` : ''}`
+  const told = [...new Set(cells)]
+  const more = told.length > 8 ? ' and more' : ''
+  const hint = cells.some(cell => cell.endsWith(UNANSWERED))
+    ? ' (open the workbook in Excel and save it: that fills them in)'
+    : ''
+  return `${counted(cells.length, 'cell')} can't be read, ${told.slice(0, 8).join('; ')}${more}${hint}`
 }

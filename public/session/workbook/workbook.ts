@@ -64,12 +64,14 @@ function readArchive(
   if (!entries.has('[Content_Types].xml')) throw new Error('it does not hold an Excel workbook')
   const archive = CFB.utils.cfb_new()
   for (const [name, content] of entries) {
-    const isSheet = !settings.cellFormula && /sheet[^/]*\.xml$/i.test(name)
+    const isSheet = !settings.cellFormula && /sheet.*\.xml$/i.test(name)
     CFB.utils.cfb_add(archive, name, isSheet ? markUnanswered(content) : content, { unsafe: true })
   }
   const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
   return whole(() => parse_zip(archive, settings), settings)
 }
+
+export const UNANSWERED = 'a formula without its answer'
 
 /** A cell with its formula, and behind that no answer or an empty one. */
 const unanswered =
@@ -82,7 +84,7 @@ function markUnanswered(content: Uint8Array): Uint8Array {
     // An empty text is an answer.
     answer && /\st=["']str["']/.test(tag)
       ? cell
-      : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>a formula without its answer</${prefix}v></${prefix}c>`,
+      : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>${UNANSWERED}</${prefix}v></${prefix}c>`,
   )
   return marked === text ? content : new TextEncoder().encode(marked)
 }
@@ -116,14 +118,14 @@ const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"
 const errors = -2_146_820_000
 
 /**
- * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns of names, such as part numbers, and the
- * words for errors need a workbook that was opened with `dressed`.
+ * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns without dates, of part numbers or money, and
+ * the words for errors need a workbook that was opened with `dressed`.
  */
-export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
+export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
     if (!cell) return null
     if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < errors)) return { error: cell.w ?? 'an error' }
-    return cell.t === 'n' && isName(column) ? nameOf(cell) : (cell.v ?? null)
+    return cell.t === 'n' && isDateless(column) ? typedIn(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
@@ -138,8 +140,8 @@ export function textsOf(sheet: WorkSheet): string[][] {
 /** Has each cell tell how it is shown. */
 export const dressed: ParsingOptions = { cellText: true }
 
-/** A name that a spreadsheet took for a number: leading zeros that it shows are its own, and one that became a date is lost. */
-function nameOf(cell: CellObject): Cell {
+/** What somebody typed and the spreadsheet took for a number: leading zeros that it shows are its own, and what became a date is lost. */
+function typedIn(cell: CellObject): Cell {
   const { v, w = '' } = cell
   if (/[dmyhs]/i.test(formatOf(cell))) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
   const digits = w.replace(/\..*|\D/g, '')

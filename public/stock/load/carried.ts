@@ -1,4 +1,4 @@
-// Orders of the calls that the rep carries in person. Nobody else packs them, and the suggested load leaves them out.
+// Orders of the calls that the rep carries in person: whose they are is said beside what the suggested load has of them.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'
@@ -8,8 +8,8 @@ import { page } from '../state.ts'
 
 export interface Carried {
   calls: number
-  /** By the parts' keys. */
-  parts: Map<string, { part_no: string; qty: number; why: string }>
+  /** By the parts' keys: who has ordered how many. */
+  parts: Map<string, string>
   /** Why some of it could not be read. */
   unread: string | null
 }
@@ -38,11 +38,8 @@ export async function carriedDemand(): Promise<Carried> {
     if (!(qty > 0)) continue
     const { account_id, visit_date } = visits.get(visit_id)!
     const why = `${names.get(account_id) || 'an account'} ordered ${tidy(qty)} on ${day(visit_date)} — you are carrying it`
-    const part = parts.get(keyOf(part_no))
-    parts.set(
-      keyOf(part_no),
-      part ? { ...part, qty: part.qty + qty, why: `${part.why} · ${why}` } : { part_no, qty, why },
-    )
+    const before = parts.get(keyOf(part_no))
+    parts.set(keyOf(part_no), before ? `${before} · ${why}` : why)
   }
   return { calls: visits.size, parts, unread: (stores.error ?? all.error ?? lines.error)?.message ?? null }
 }

@@ -14,7 +14,7 @@ export type OnFile = Pick<
   'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'
 >
 
-const readLines = (ticket: string) =>
+export const readLines = (ticket: string) =>
   client
     .from('rn_stock_doc_lines')
     .select('id, part_no, qty_requested, qty_received, sort, note, special_order_id')

@@ -8,6 +8,7 @@ import { tidy } from '../figures.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { settle, signature } from './leave.ts'
+import { lineOf, readLines } from './open.ts'
 import { drawLoad } from './show.ts'
 import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
 
@@ -223,6 +224,14 @@ export async function lookForEarlier(): Promise<string> {
     : ''
 }
 
+/** Special orders that waited in the warehouse ride on the next ticket of their van. */
+async function readJoined({ id, had }: Load): Promise<LoadLine[]> {
+  const { data } = await readLines(id)
+  const joined = (data ?? []).filter(line => line.special_order_id && !had.has(line.id))
+  for (const line of joined) had.add(line.id)
+  return joined.map(line => lineOf(line, false))
+}
+
 async function write(load: Load): Promise<boolean> {
   const before = new Map(page.LROWS.map(line => [line, signature(line)]))
   const said = page.LROWS.filter(isSaid)
@@ -252,8 +261,9 @@ async function write(load: Load): Promise<boolean> {
     if (page.LOAD === load) await sayUnwritten(why, load.isFilled)
     return false
   }
-  load.isFilled = true
   const removed = await removeLines(load, wanted)
+  const joined = load.isFilled ? [] : await readJoined(load)
+  load.isFilled = true
   void changed('waiting')
   if (page.LOAD !== load) return true
 
@@ -261,7 +271,7 @@ async function write(load: Load): Promise<boolean> {
   const isProposed = (line: LoadLine) => before.has(line) && !isSaid(line) && line.from !== 'manual'
   const there = new Set(page.LROWS)
   const written = [...said, ...blank].filter(line => there.has(line))
-  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line))
+  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line)).concat(joined)
   const clean = [...said, ...blank].map(line => {
     const isUntouched = signature(line) === before.get(line)
     if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request
@@ -269,7 +279,7 @@ async function write(load: Load): Promise<boolean> {
   })
   if (!isShowing('load')) return true
   drawLoad()
-  settle(clean)
+  settle([...clean, ...joined.map(signature)])
   tell('loadMsg', ...outcome(blank, tooLate(changes), removed))
   return true
 }

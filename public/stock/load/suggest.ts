@@ -2,10 +2,8 @@
 import { boxOf, client, tell } from '../../page/index.ts'
 import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
-import { exactly } from '../figures.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
 import { page } from '../state.ts'
-import { requestFor } from './cases.ts'
 import { carriedDemand, type Carried } from './carried.ts'
 import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
@@ -54,33 +52,16 @@ function withSuggested(rows: Suggested[], carried: Carried) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
     else add(lineOf(row))
   }
-  for (const [key, { part_no, qty, why }] of carried.parts) {
-    const [line, have] = [lines.get(key)?.[0], page.VANQTY.get(key) ?? 0]
-    if (line && line.from !== 'suggest') {
-      kept.add(key)
-    } else if (line) {
-      line.demand! += qty
-      line.need = Math.max(0, line.demand! + line.forecast! - have)
-      line.request = requestFor(line.part_no, line.need, line.cq)
+  // Their quantities are reckoned with the others.
+  for (const [key, why] of carried.parts) {
+    const line = lines.get(key)?.[0]
+    if (!line) {
+      counts.covered += 1
+    } else if (line.from === 'suggest') {
       line.why = [line.why, why].filter(Boolean).join(' · ')
       counts.carried += 1
-    } else if (qty > have) {
-      const need = exactly(qty - have)
-      add(
-        newLine(part_no, {
-          demand: qty,
-          forecast: 0,
-          have,
-          need,
-          cq: caseOf(part_no),
-          why,
-          from: 'suggest',
-          request: requestFor(part_no, need),
-        }),
-      )
-      counts.carried += 1
     } else {
-      counts.covered += 1
+      kept.add(key)
     }
   }
   const all = [...lines.values()].flat()

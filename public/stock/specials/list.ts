@@ -37,13 +37,13 @@ const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
 const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
 function whereItIs(order: SpecialOrder): string {
-  const { status, refused_at, invoiced_at, loaded_at, stock_order_id, rn_invoices: paper } = order
+  const { status, refused_at, invoiced_at, loaded_at, van_id, stock_order_id, rn_invoices: paper } = order
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
   if (status !== 'fulfilled') return ''
   if (refused_at) return ' · turned down by the customer'
   if (invoiced_at)
     return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
-  return loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
+  return van_id ? ' · on your van' : loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
 }
 
 const tones: Record<string, string> = { requested: ' gold', approved: ' good', declined: ' bad', revoked: ' bad' }

@@ -8,7 +8,16 @@ import { page, type PastVisit } from '../state.ts'
 
 export type Arrived = Pick<
   Row<'rn_special_orders'>,
-  'id' | 'account_id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'loaded_at' | 'invoiced_at' | 'invoice_id'
+  | 'id'
+  | 'account_id'
+  | 'part_no'
+  | 'description'
+  | 'qty'
+  | 'fulfilled_at'
+  | 'loaded_at'
+  | 'van_id'
+  | 'invoiced_at'
+  | 'invoice_id'
 > & { doc: Doc | null }
 type Doc = Pick<
   Row<'rn_invoices'>,
@@ -66,7 +75,7 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
       client
         .from('rn_special_orders')
         .select(
-          `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, invoiced_at, invoice_id,
+          `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, invoiced_at, invoice_id,
           rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at)`,
         )
         .in('account_id', some)

@@ -12,15 +12,15 @@ import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
 const openOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
 function arrivedRow(order: Arrived): Markup {
-  const { account_id, part_no, description, qty, fulfilled_at, loaded_at, doc } = order
+  const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
   const isOpen = openOf(account_id).length > 0
-  const where = doc
-    ? html` · <span class="good">${rnDocName(doc)} raised when the load was received — the product is
-      on your van; sign it at the shop</span>`
-    : loaded_at && isOpen
-      ? html` · <span class="good">on your van — a visit is started for it; resume it, add what else the store needs, then Invoice — or Submit for
-        delivery on a delivery account</span>`
-      : loaded_at && ' · on your load ticket'
+  const lies = van_id ? 'on your van' : loaded_at ? 'on your load ticket' : 'in the warehouse'
+  const next = doc
+    ? ` — ${rnDocName(doc)} has it`
+    : isOpen && van_id
+      ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
+      : ''
+  const where = van_id ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>

@@ -39,6 +39,5 @@ export async function shortPick(): Promise<void> {
   if (!picked) return
   if ('error' in picked) return say(id, picked.error)
   await again(id)
-  const words = picked.n ? `Short pick recorded: ${picked.said}.` : 'Note saved.'
-  say(id, `${words} ${picked.visitNote}`.trim(), 'ok')
+  say(id, picked.n ? `Short pick recorded: ${picked.said}.` : 'Note saved.', 'ok')
 }

@@ -1,6 +1,6 @@
 // The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
-import { client, signBox, still, type SignBox } from '../../page/index.ts'
+import { client, mayGoFree, signBox, still, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -23,6 +23,7 @@ export async function openSign(): Promise<void> {
   if (drop?.id !== id) return
   if (page.DROP_UNREAD) return say(id, unread())
   if (!isToSign(drop)) return moved(id, MOVED)
+  if (drop.may_see_prices !== false && !(await mayGoFree([{ ...drop, lines: page.DROPLINES }]))) return
   isBehind &&= signing.id === id
   signing = { id, mark: drop.mark!, ink_id: isBehind ? signing.ink_id : crypto.randomUUID() }
   box.begin(drop.received_by)

@@ -93,7 +93,7 @@ function markupBeside(setUp: Rows, figureAt: ReturnType<typeof figuresOn>): numb
 }
 
 export function parseCard(book: WorkBook): CardReading {
-  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet'), rowsNamed(book, 'info sheet')]
+  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet', () => true), rowsNamed(book, 'info sheet')]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 

@@ -28,9 +28,9 @@ export function sheetOf(book: WorkBook, name: string): WorkSheet | undefined {
 }
 
 /** None for a tab that is not there. */
-export const rowsNamed = (book: WorkBook, name: string): Rows | null => {
+export const rowsNamed = (book: WorkBook, name: string, isDateless?: (column: number) => boolean): Rows | null => {
   const sheet = sheetOf(book, name)
-  return sheet ? rowsOf(sheet) : null
+  return sheet ? rowsOf(sheet, isDateless) : null
 }
 
 /** Counted from 1, as a sheet counts: column 1 is A. */

@@ -71,7 +71,7 @@ function rowWith(rows: Rows, text: RegExp, below: number, last: number): number 
 const isPart = (text: string) => /^(?=.*\d)[a-z\d][a-z\d/-]*$/i.test(text)
 
 export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
-  const rows = rowsNamed(book, 'pricing')
+  const rows = rowsNamed(book, 'pricing', () => true)
   if (!rows) return { ok: false, why: 'no Pricing tab' }
   const heads = rowWith(rows, /^part\s*#/i, 0, 12)
   if (!heads) return { ok: false, why: 'no "Part #" column on the Pricing tab' }

@@ -46,7 +46,7 @@ const stockLevel = (par: number | null): number | null =>
 const aboveZero = (figure: number | null): number | null => (figure !== null && figure > 0 ? figure : null)
 
 export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
-  const rows = rowsNamed(book, 'set up sheet')
+  const rows = rowsNamed(book, 'set up sheet', () => true)
   if (!rows) return { ok: false, why: 'no Set Up Sheet' }
   const heads = [8, 9, 10, 11, 12, 13, 14].find(row => /part\s*numbers?/i.test(cell(rows, row, 2))) ?? 11
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())

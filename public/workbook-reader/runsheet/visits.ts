@@ -3,6 +3,7 @@ import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
+import { UNANSWERED } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 
@@ -128,7 +129,7 @@ function dateWords(rows: Rows, row: number, from: number): string {
   const isInWords = words.slice(1).every(Boolean) && cells.slice(1).some(value => typeof value === 'string')
   const isInOne = words.some(text => /^\d+[-/.]\d+([-/.]\d+)?$/.test(text))
   // Below the calls stand averages, which may be errors.
-  const isUnanswered = cells.some(value => isBroken(value) && !writtenIn(value).startsWith('#'))
+  const isUnanswered = words.includes(UNANSWERED)
   return isInWords || isInOne || isUnanswered ? [...new Set(words)].filter(Boolean).join(' ') : ''
 }
 
@@ -139,7 +140,8 @@ export function parseVisits(
   keyOf: KeyOf,
   check: DateCheck,
 ): Visits | (Unread & { odd?: string[] }) {
-  const rows = rowsNamed(book, 'runsheet')
+  // Dates stand before the parts.
+  const rows = rowsNamed(book, 'runsheet', column => column > 5)
   if (!rows) return { ok: false, why: 'no Runsheet sheet' }
   const parts = new Map(shelf.map(({ part_no }) => [keyOf(part_no), part_no]))
   const { heads, columns: found } = headingsOf(rows, text => (text ? parts.get(keyOf(text)) : undefined))

@@ -48,7 +48,7 @@ const figures = [6, 7, 10]
 
 /** Codes are read as they are shown, and figures as they are: shown, 1,234 may be either of two. */
 export function tabOf(name: string, sheet: WorkSheet): Tab {
-  const values = rowsOf(sheet)
+  const values = rowsOf(sheet, () => true)
   const textAt = (text: string, row: number, column: number) =>
     figures.includes(column) ? writtenIn(values[row]?.[column]) : text
   return { name, rows: textsOf(sheet).map((row, i) => row.map((text, column) => textAt(text, i, column))) }

@@ -1,6 +1,6 @@
 // The workbook on which a territory kept its weekly sales before: which cells say what.
 import type { WorkBook } from '@e965/xlsx'
-import { figureIn, rowsOf, sum, textIn, toCents, writtenIn, type Cell } from '../../../session/index.ts'
+import { figureIn, isBroken, rowsOf, sum, textIn, toCents, writtenIn, type Cell } from '../../../session/index.ts'
 import type { Kind } from '../figure.ts'
 
 /** A figure that can't be read is undefined: the stored one stays. */
@@ -48,7 +48,7 @@ function splitOf(at: FigureAt, quota: number | null): number[] | null {
 /** The first sheet that has its headings and a dated row; null when none has. */
 export function readBook(book: WorkBook): Book | null {
   for (const sheet of book.SheetNames) {
-    const rows = rowsOf(book.Sheets[sheet]!)
+    const rows = rowsOf(book.Sheets[sheet]!, column => column > 0)
     const at: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
     const unread: string[] = []
     const figure: FigureAt = (column, row) =>
@@ -63,7 +63,7 @@ export function readBook(book: WorkBook): Book | null {
       if (date) return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
       // Sums stand under words; under anything else a week is meant.
       const written = writtenIn(at('A', row))
-      if (/^\d+[-/.]|^#|^a formula/.test(written) && (at('H', row) || at('P', row)))
+      if ((isBroken(at('A', row)) || /^\d+[-/.]/.test(written)) && (at('H', row) || at('P', row)))
         unread.push(`row ${row}: ${written}`)
       return []
     })

@@ -78,7 +78,13 @@ const writeWeeks = (weeks: BookWeek[]) =>
   client
     .from('rn_sales_weeks')
     .upsert(
-      weeks.map(({ date, ...figures }) => ({ ...owner(), ...figures, week_ending: date, source: 'import' })),
+      weeks.map(({ date, sales, oem_sales }) => ({
+        ...owner(),
+        week_ending: date,
+        ...(sales !== undefined && { sales }),
+        ...(oem_sales !== undefined && { oem_sales }),
+        source: 'import',
+      })),
       { onConflict: 'territory_id,week_ending' },
     )
     .select('id')

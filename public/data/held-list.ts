@@ -1,0 +1,46 @@
+// What is held, in short, in the device's other storage. Where the system clears the one that holds a rep's work, this tells what is gone.
+import { counted, device, parsed, rnSay } from '../theme/index.ts'
+import { rnTx } from './device.ts'
+import type { Job } from './outbox.ts'
+
+const key = 'rn.held'
+const listed = () => parsed<Record<string, string>>(device.read(key)) ?? {}
+const keep = (list: Record<string, string>) =>
+  Object.keys(list).length ? device.write(key, JSON.stringify(list)) : device.remove(key)
+
+function inShort(job: Job): string {
+  const { account, visit_date } = job.label
+  const docs = job.kind === 'invoice' ? (job.payload.docs ?? []) : []
+  const signed = docs.filter(({ ink }) => ink).length
+  const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
+  return [
+    `${account}, ${visit_date}`,
+    docs.length > 0 && `${counted(docs.length, 'document')}${signed ? `, ${signed} signed` : ''}`,
+    paid > 0 && `$${paid.toFixed(2)} paid`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** Once the device has taken it. */
+export const listHeld = (job: Job): void => void keep({ ...listed(), [job.id]: inShort(job) })
+
+/** Before it is taken off. */
+export function unlistHeld(id: string): void {
+  const { [id]: _, ...others } = listed()
+  keep(others)
+}
+
+/** Says what the list names and the device no longer has, until somebody has read it. */
+export async function tellGone(): Promise<void> {
+  const before = listed()
+  const there = await rnTx('outbox', 'readonly', store => store.getAllKeys())
+  // Another page may have held or sent something meanwhile.
+  const gone = Object.entries(listed()).filter(([id]) => id in before && there && !there.includes(id))
+  if (!gone.length) return
+  await rnSay(
+    'Work that waited here is gone',
+    `The system of this device has deleted it before it was sent:\n\n${gone.map(([, what]) => what).join('\n\n')}\n\nEnter it again, and tell the office what was signed and paid.`,
+  )
+  for (const [id] of gone) unlistHeld(id)
+}
