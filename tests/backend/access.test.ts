@@ -853,6 +853,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
     rn_payouts: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
+    rn_shelf_names: { p_account: far.account_id, p_year: 2026 },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
     rn_my_account_lines: { p_account: far.account_id },
     rn_my_account_spans: { p_account: far.account_id },

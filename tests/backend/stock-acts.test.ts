@@ -418,7 +418,14 @@ describe('a count', () => {
 
     test('a load has left the warehouse once it is pulled; what is added to it leaves when it is fetched', async () => {
       const load = await paper('load', warehouse, van, 12)
+      const onTheWay = (by: Login, { id }: Row) => call(by, 'rn_on_the_way', { p_location: id })
+      expect(await onTheWay(rep, van)).toEqual({ gone: [], coming: [] })
       await change(puller, load, { pulled_by: puller.id })
+      const goods = [{ part_no: 'A', qty: 12 }]
+      expect([await onTheWay(puller, warehouse), await onTheWay(rep, van)]).toEqual([
+        { gone: goods, coming: [] },
+        { gone: [], coming: goods },
+      ])
       await lies(warehouse, 100, 88)
       const added = {
         distributor_id,
