@@ -24,7 +24,10 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 
 let writing: Promise<unknown> = Promise.resolve()
 
-const boxes = () => [...$('eqList').querySelectorAll<HTMLInputElement>('[name=description], [name=serial_no]')]
+/** None where the record's markup is gone: somebody may leave from there, too. */
+const boxes = () => [
+  ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
+]
 const fieldOf = (box: HTMLInputElement) => {
   const machine = machineWith(box.closest('tr')?.dataset.id)
   return machine && { machine, field: box.name as Field, key: `${machine.id} ${box.name}` }
