@@ -6008,6 +6008,9 @@ Functions: {
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
 },
+"rn_levels_save":
+{ Args: { "p_rows": Json }; Returns: undefined
+},
 "rn_line_figures":
 { Args: { "additional_parts": number,
 "advisor": number,

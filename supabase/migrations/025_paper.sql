@@ -574,7 +574,7 @@ begin
   if answer ->> 'newer' is not null then return answer; end if;
 
   begin
-    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
+    perform rn_levels_save(p_save -> 'levels');
     step := 'joining';
     perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
   exception when others then

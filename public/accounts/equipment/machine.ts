@@ -1,5 +1,5 @@
 // What is done to a single machine on its own line.
-import { saveRows } from '../../data/index.ts'
+import { saveRows, standsNow, TYPE_AGAIN, type Telling } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
@@ -16,7 +16,8 @@ export type Field = keyof typeof words
 async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>): Promise<string | null> {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
-  const why = refusal(await saveRows(client, 'rn_account_equipment', [row]), 0)
+  const telling: Telling = (field, stands) => standsNow(words[field as Field] ?? 'Gone', stands)
+  const why = refusal(await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN), 0)
   // An act may have brought the register anew meanwhile.
   if (why === null) assign(machineWith(id) ?? machine, values)
   return why

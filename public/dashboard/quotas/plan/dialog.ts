@@ -64,10 +64,7 @@ function write(row: PlanRow, moved: ReturnType<typeof movedOn>) {
     return saveRows(client, 'rn_sales_plans', [{ key: { id: edited.id }, now: row, known: opened }, ...others])
   }
   const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
-  return client
-    .from('rn_sales_plans')
-    .upsert({ id: idOf(row.fiscal_year), ...ours, ...row })
-    .select('id')
+  return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
 }
 
 /** Each week belongs to one year, so a longer or shorter one moves the next. */
