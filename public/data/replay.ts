@@ -273,7 +273,7 @@ export async function sendDocuments(
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
     const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed
-    for (const doc of followed?.docs ?? []) doc.isCleared = cleared.includes(doc.id)
+    for (const doc of followed?.docs ?? []) doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
     if (refused) {
       const { kind, step: at, why } = refused
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')

@@ -802,6 +802,34 @@ test('what has arrived since the summary was opened is billed and not asked for 
   ).toEqual([{ n: 1 }])
 })
 
+test('a signature that the office has cleared before the tablet heard of it stays off, and the rep reads so', async () => {
+  const { backend, line } = site
+  await onVan({ A: 10 })
+  await countInTheDark()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#heldDocMsg')).toBe('Recorded — signed on the printed copy. Submit commits it.')
+  await line.mend()
+  line.by(losing('rpc/rn_paper_land'))
+  await page.locator('#heldSendNow').click()
+  await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
+  await backend.sql('update rn_invoices set signed_on_paper = false where account_id = $1', [store.id])
+  line.by()
+  await page.locator('#heldSendNow').click()
+  await page.waitForURL('**/invoice.html*')
+  await page.goto(`visit.html?t=${store.territory_id}`)
+  await settles(() => words('#fixedList')).toMatch(
+    /The signature on the invoice \S+ \(draft\) was cleared after it had arrived, so it has to be signed again\./,
+  )
+  expect(await backend.sql('select signed_on_paper from rn_invoices where account_id = $1', [store.id])).toEqual([
+    { signed_on_paper: false },
+  ])
+})
+
 test('paper that landed unheard is not made a second time without signal', async () => {
   const { line } = site
   await onVan({ A: 10 })
