@@ -108,7 +108,7 @@ test('a store pays for what it signs for, whichever document the window was open
   const ticks = page.locator('#signDocs input[type=checkbox]:enabled')
   await page.locator('#payRef').fill('77')
   await ticks.last().uncheck()
-  expect([...(await shown()), await value('#payRef')]).toEqual(['The document totals $127.50.', '127.50', '77'])
+  expect([...(await shown()), await value('#payRef')]).toEqual(['The invoice totals $127.50.', '127.50', '77'])
   await ticks.first().uncheck()
   expect(await page.locator('#payWrap').isVisible()).toBe(false)
   for (const tick of await ticks.all()) await tick.check()

@@ -24,7 +24,12 @@ let DUES: Due[] = []
 /** What they come to. */
 let total = 0
 
-const totals = () => (total ? `${DUES.length > 1 ? 'The invoices total' : 'The document totals'} ${money(total)}.` : '')
+function totals(): string {
+  if (!total) return ''
+  const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
+  const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
+  return `${what} ${money(total)}.`
+}
 const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const note = (words: string) => {
