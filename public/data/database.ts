@@ -6008,6 +6008,9 @@ Functions: {
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
 },
+"rn_levels_save":
+{ Args: { "p_rows": Json }; Returns: undefined
+},
 "rn_line_figures":
 { Args: { "additional_parts": number,
 "advisor": number,
@@ -6117,6 +6120,10 @@ Functions: {
 { Args: { "p_prefix": string,
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
+},
+"rn_shelf_names":
+{ Args: { "p_account": string,
+"p_year": number }; Returns: Json
 },
 "rn_shelf_parts":
 { Args: { "p_location": string }; Returns: Json

@@ -564,7 +564,7 @@ begin
   if answer ->> 'newer' is not null then return answer; end if;
 
   begin
-    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
+    perform rn_levels_save(p_save -> 'levels');
     step := 'joining';
     perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
   exception when others then
@@ -611,8 +611,8 @@ end $$;
 
 -- A signature
 
--- Pages neither delete money nor change that of goods which have changed hands, but who signs anew states what was handed over. Where that is
--- nothing after all, what had moved here from void paper goes back.
+-- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over. Where that is nothing after all, what
+-- had moved here from void paper goes back.
 create function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -629,7 +629,8 @@ begin
   update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
 end $$;
 
--- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already.
+-- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
+-- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
 -- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
 create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
 declare
@@ -647,7 +648,9 @@ begin
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;
-  elsif not was_held and stands.id <> paid.id or document.delivered_at is not null and not anew and stands.invoice_id = document.id
+  elsif not was_held and stands.id <> paid.id
+    or document.delivered_at is not null and not anew and stands.invoice_id = document.id
+      and (paid.amount is null or private.is_turned_in(stands) and not private.is_admin())
     or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
     return stands.amount;
   elsif stands.invoice_id = document.id then
