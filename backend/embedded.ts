@@ -1,8 +1,9 @@
 // The embedded engine, as seen from here: a thread that speaks Postgres's own protocol, and the folder that its data is in.
 import { on, once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
+import { join } from 'node:path'
 import { Duplex } from 'node:stream'
 import { Worker } from 'node:worker_threads'
 import type pg from 'pg'
@@ -196,8 +197,20 @@ export const damaged = (folder: string, why: string) =>
       'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
   )
 
-const lost = (folder: string) =>
-  stopWith(
+/** What `npm run move` leaves of a folder, and the file in it that names the server. */
+export const movedFrom = (folder: string): string => `${folder}-moved`
+export const movedTo = 'moved-to'
+
+function lost(folder: string): never {
+  const note = join(movedFrom(folder), movedTo)
+  // Put back from a copy, they would be a second set of books.
+  if (existsSync(movedFrom(folder)))
+    stopWith(
+      `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +
+        'Start with the DATABASE_URL that they were moved to.',
+    )
+  return stopWith(
     `The database in ${folder} is gone: its keys are still beside it. ` +
       'Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
   )
+}

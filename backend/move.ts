@@ -1,7 +1,8 @@
 // `npm run move`: the books leave the embedded engine for the Postgres server in DATABASE_URL.
-import { renameSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'
+import { movedFrom, movedTo } from './embedded.ts'
 import { openEngine, transaction } from './engine.ts'
 import { takeFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
@@ -88,9 +89,11 @@ async function move(): Promise<void> {
   await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
   await Promise.all([from.close(), to.close()])
   // A start that forgets DATABASE_URL must not go on with these.
-  renameSync(dataDir, `${dataDir}-moved`)
+  renameSync(dataDir, movedFrom(dataDir))
+  const { host, pathname } = new URL(url)
+  writeFileSync(join(movedFrom(dataDir), movedTo), host + pathname)
   console.log(
-    `The books are in DATABASE_URL now: start with it from here on. What they were stays in ${dataDir}-moved.`,
+    `The books are in DATABASE_URL now: start with it from here on. What they were stays in ${movedFrom(dataDir)}.`,
   )
 }
 

@@ -40,3 +40,20 @@ export const dollars = (price: number): string => `$${cents.format(price)}`
 
 /** A price as its box holds it. */
 export const inBox = (price: number | null): string => (price === null ? '' : cents.format(price))
+
+/** The price, and what it pays advisors and technicians. */
+export type NewPrice = [price: number | null, advisor: number | null, technician: number | null]
+
+/** How a product comes onto a list on that day; with nothing typed it does not, or no longer. */
+export const newPrice = (
+  price_list_id: string,
+  { id: product_id, distributor_id }: Pick<Row<'rn_products'>, 'id' | 'distributor_id'>,
+  effective_from: string,
+  [price, advisor_spiff, tech_spiff]: NewPrice,
+) => ({
+  key: { price_list_id, product_id, effective_from },
+  now: [price, advisor_spiff, tech_spiff].every(one => one === null) ? null : { price, advisor_spiff, tech_spiff },
+  known: null,
+  along: { price_source: price === null ? null : 'manual' },
+  rest: { distributor_id },
+})

@@ -18,7 +18,8 @@ import { changed, page } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
 const askAccounts = early(async (distributor: string, territory: string | null) => {
-  const accounts = () => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor)
+  const accounts = () =>
+    client.from('accounts').select('id, name, territory_id, archived_at').eq('distributor_id', distributor)
   return Promise.all([
     rnFetchAll(() => (territory ? accounts().eq('territory_id', territory) : accounts())),
     rnInternalRead(client),

@@ -5,7 +5,7 @@ import type { CheckinPeriod, Profile, SlipValue, Territory } from '../session/in
 import type { SoldPart } from './cards/sold-rows.ts'
 import type { CardWeek } from './runsheets.ts'
 
-export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { archived_at?: string | null }
 
 export type Doc = Pick<
   Row<'rn_invoice_summary'>,

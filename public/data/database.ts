@@ -2170,6 +2170,7 @@ Row: {
 "status": string,
 "tax_amount": number | null,
 "territory_id": string | null,
+"unread_by": string | null,
 "visit_id": string | null,
 "voided_at": string | null,
 "warehouse_confirmed_at": string | null,
@@ -2225,6 +2226,7 @@ Insert: {
 "status"?: string,
 "tax_amount"?: number | null,
 "territory_id"?: string | null,
+"unread_by"?: string | null,
 "visit_id"?: string | null,
 "voided_at"?: string | null,
 "warehouse_confirmed_at"?: string | null,
@@ -2279,6 +2281,7 @@ Update: {
 "status"?: string,
 "tax_amount"?: number | null,
 "territory_id"?: string | null,
+"unread_by"?: string | null,
 "visit_id"?: string | null,
 "voided_at"?: string | null,
 "warehouse_confirmed_at"?: string | null,
@@ -6005,6 +6008,9 @@ Functions: {
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
 },
+"rn_levels_save":
+{ Args: { "p_rows": Json }; Returns: undefined
+},
 "rn_line_figures":
 { Args: { "additional_parts": number,
 "advisor": number,
@@ -6114,6 +6120,10 @@ Functions: {
 { Args: { "p_prefix": string,
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
+},
+"rn_shelf_names":
+{ Args: { "p_account": string,
+"p_year": number }; Returns: Json
 },
 "rn_shelf_parts":
 { Args: { "p_location": string }; Returns: Json

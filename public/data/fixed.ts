@@ -8,8 +8,9 @@ interface FixedPaper {
   visit: string
   account_id: string
   doc: FollowedPaper
-  /** What is ordered and stands on no document, told with the first one. */
+  /** What is ordered and stands on no document, and what is still to be asked for: told with the first one. */
   missing?: string[]
+  unasked?: string[]
 }
 
 const key = 'rn.fixedPaper'
@@ -19,12 +20,12 @@ export const rnFixedPaper = {
   all: (): FixedPaper[] => parsed<FixedPaper[]>(device.read(key)) ?? [],
   /** What the last save of a call answered counts. Without that, somebody is reading it. */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
-    const { docs = [], missing = [] } = followed ?? {}
+    const { docs = [], missing = [], unasked = [] } = followed ?? {}
     const fixed = docs.filter(({ says }) => says.length)
-    const told = fixed.length || !missing.length ? fixed : docs.slice(0, 1)
+    const told = fixed.length || !(missing.length || unasked.length) ? fixed : docs.slice(0, 1)
     keep([
       ...rnFixedPaper.all().filter(({ visit }) => visit !== id),
-      ...told.map((doc, i) => ({ visit: id, account_id, doc, missing: i ? [] : missing })),
+      ...told.map((doc, i) => ({ visit: id, account_id, doc, ...(i === 0 && { missing, unasked }) })),
     ])
   },
   /** The same for a job that was held. */

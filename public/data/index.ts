@@ -18,13 +18,20 @@ export {
 export { rnFixedPaper } from './fixed.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export {
+  amendRow,
+  asSeen,
   changesOf,
+  DELETED,
   inDoubt,
   isHeard,
+  isUnsure,
   NOT_ALLOWED,
   possible,
+  REMOVE_AGAIN,
   saveRows,
   standsNow,
+  TYPE_AGAIN,
+  UNHEARD,
   type FormRow,
   type Telling,
 } from './known.ts'

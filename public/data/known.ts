@@ -44,12 +44,17 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
     Object.entries(now).filter(([name, value]) => !isSame(value, known[name as keyof F])),
   ) as Partial<F>
 
+/** What has to stand as it was seen while something else of its row is written. */
+export const asSeen = <F extends object>(fields: F): F =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possible(value) }])) as F
+
 export interface FormRow<Name extends keyof Tables> {
   /** What finds it on file. */
   key: Partial<Insert<Name>>
-  /** Its fields as they stand on the form, and as they are known to stand on file. */
-  now: Partial<Insert<Name>>
-  known?: Partial<Insert<Name>>
+  /** Its fields as they stand on the form. Null: it was taken off there. */
+  now: Partial<Insert<Name>> | null
+  /** The same as they are known to stand on file. Null: there is no such row, for all that is known. */
+  known?: Partial<Insert<Name>> | null
   /** What goes along when anything was changed. */
   along?: Partial<Insert<Name>>
   /** What it needs besides if it is not on file. Without it none is made. */
@@ -61,6 +66,9 @@ export interface FormRow<Name extends keyof Tables> {
  * fault says nothing of the first.
  */
 export const isHeard = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
+
+/** Nobody heard what became of it. */
+export const UNHEARD = 'No answer, so it may have been done or not. It shows once you are back in signal.'
 
 /** Rows that a login may not touch are left alone without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
@@ -77,6 +85,10 @@ function leaveOpen(place: string, value: unknown): void {
   open.set(place, [...(open.get(place) ?? []), value])
 }
 
+/** Whether this field was sent, and nothing says what became of it. */
+export const isUnsure = (table: keyof Tables, key: object, field: string): boolean =>
+  open.has(placeOf(table, key as Fields, field))
+
 /** Every state in which these fields may stand on file, for all that is known. */
 function statesOf(fields: [string, unknown[]][]): Fields[] {
   const most = Math.max(0, ...fields.map(([, values]) => values.length))
@@ -85,64 +97,157 @@ function statesOf(fields: [string, unknown[]][]): Fields[] {
   )
 }
 
-function toSend<Name extends keyof Tables>(table: Name, { key, now, known, along, rest }: FormRow<Name>) {
-  const stood: Fields = { ...known }
-  for (const field of Object.keys(now)) {
+interface Sent {
+  key: Fields
+  /** None where it is taken off. */
+  changes: Fields | undefined
+  seen: Fields[]
+  gone?: true
+  rest?: Fields
+}
+
+function toSend<Name extends keyof Tables>(
+  table: Name,
+  { key, now, known, along, rest }: FormRow<Name>,
+): Sent | undefined {
+  const fields = Object.keys(now ?? known ?? {})
+  const stood: Fields = known ? { ...known } : {}
+  if (known === null) for (const field of fields) stood[field] = null
+  for (const field of fields) {
     const others = open.get(placeOf(table, key, field))
     if (others) stood[field] = { oneOf: [...possible(stood[field]), ...others] } satisfies Doubt
   }
-  const changes: Fields = changesOf<Fields>(now, stood)
-  if (!Object.keys(changes).length) return []
-  const seen = Object.keys(changes).filter(field => field in stood)
+  const changes: Fields = changesOf<Fields>(now ?? {}, stood)
+  const isThere = known === null ? !now : !!now
+  // Whether it stands at all is in doubt as well, once that was sent without an answer.
+  if (isThere && !Object.keys(changes).length && !open.has(placeOf(table, key, ''))) return undefined
+  const seen = Object.keys(now ? changes : stood).filter(field => field in stood)
   const states = statesOf(seen.map(field => [field, possible(stood[field])]))
-  return [{ key, changes: { ...changes, ...along }, seen: states, ...(rest && { rest: { ...now, ...rest } }) }]
+  if (!now) return { key, changes: undefined, seen: states, gone: true }
+  return { key, changes: { ...changes, ...along }, seen: states, ...(rest && { rest: { ...now, ...rest } }) }
 }
 
 interface Other {
   key: Fields
   field: string
-  stands: unknown
+  /** Undefined where the row is gone. */
+  stands?: unknown
 }
 
 /** How a field stands by now, in the words of its form. */
 export type Telling = (field: string, stands: unknown, key: Fields) => string
 
 export function standsNow(label: string, stands: unknown): string {
+  if (stands === undefined) return `${label} is gone now`
   if (typeof stands === 'boolean') return `${label} is ${stands ? '' : 'not '}ticked now`
   if (typeof stands === 'number' || (typeof stands === 'string' && !/^[\da-f-]{36}$/.test(stands)))
-    return `${label} is ${stands || 'blank'} now`
+    return `${label} is ${stands === '' ? 'blank' : stands} now`
   return `${label} is ${stands === null ? 'blank' : 'another one'} now`
 }
 
-function tell(table: string, others: Other[], telling: Telling): string {
-  for (const { key, field, stands } of others) leaveOpen(placeOf(table, key, field), stands)
+const inFull: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands)
+const SAVE_AGAIN = 'Save again to put yours in its place.'
+/** For boxes that are saved as they are left: they show what the other one has put there. */
+export const TYPE_AGAIN = 'Type yours again to put it in its place.'
+/** For what is taken off by itself. */
+export const REMOVE_AGAIN = 'Press again to take it off all the same.'
+
+function tell(table: string, others: Other[], telling: Telling, again: string): string {
+  for (const { key, field, stands = null } of others) leaveOpen(placeOf(table, key, field), stands)
   const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
-  return `This has changed meanwhile: ${fields.join(', ')}. Save again to put yours in its place.`
+  return `This has changed meanwhile: ${fields.join(', ')}. ${again}`
+}
+
+interface Saved<Name extends keyof Tables> {
+  /** The rows that were written, as they stand now. */
+  data: Row<Name>[] | null
+  error: { message: string; code?: string } | null
+  status: number
+  /** What somebody else has changed, where that kept the save from being made. */
+  others?: Other[]
+}
+
+/** Whoever saves it has seen it. */
+export const DELETED = 'This has been deleted meanwhile.'
+
+/** Notes what a write leaves open, and what it has settled. */
+function settleSent(table: string, sent: Sent[], answer: { status?: number }, isDone: boolean): void {
+  for (const { key, changes, seen } of sent) {
+    if (!isHeard(answer)) {
+      leaveOpen(placeOf(table, key, ''), true)
+      for (const [field, value] of Object.entries(changes ?? {})) leaveOpen(placeOf(table, key, field), value)
+    } else if (isDone)
+      for (const field of ['', ...Object.keys({ ...seen[0], ...changes })]) open.delete(placeOf(table, key, field))
+  }
 }
 
 /**
- * Writes what was changed on a form, and leaves the rest as others have made it. Answers the rows that were written, as they stand now. Where
- * somebody else has changed the same field meanwhile nothing is written, and the error says so. What had no answer is written again by the next
- * save; a form that tells its unsaved work goes on from `inDoubt`.
+ * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves the rest as others have made it.
+ * Where somebody else has changed the same field meanwhile nothing is written, and the error says so. What had no answer is written again by the
+ * next save; a form that tells its unsaved work goes on from `inDoubt`.
  */
 export async function saveRows<Name extends keyof Tables>(
   client: Client,
   table: Name,
   rows: FormRow<Name>[],
-  telling: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands),
-): Promise<{ data: Row<Name>[] | null; error: { message: string; code?: string } | null; status: number }> {
-  const sent = rows.flatMap(row => toSend(table, row))
+  telling: Telling = inFull,
+  again = SAVE_AGAIN,
+): Promise<Saved<Name>> {
+  const sent = rows.flatMap(row => toSend(table, row) ?? [])
   if (!sent.length) return { data: [], error: null, status: 200 }
-  const fields = sent.flatMap(({ key, changes }) =>
-    Object.entries(changes).map(([field, value]) => ({ place: placeOf(table, key, field), value })),
-  )
   const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent) })
   const { error, status } = answer
-  if (!isHeard(answer)) for (const { place, value } of fields) leaveOpen(place, value)
+  const said = answer.data as unknown as { rows?: Row<Name>[]; refused?: boolean; others?: Other[]; deleted?: true }
+  settleSent(table, sent, answer, !!said?.rows)
   if (error) return { data: null, error, status }
-  const { rows: written = [], others } = answer.data as unknown as { rows?: Row<Name>[]; others?: Other[] }
-  if (others) return { data: null, error: { message: tell(table, others, telling) }, status }
-  for (const { place } of fields) open.delete(place)
-  const isWhole = written.length === sent.length
-  return { data: written, error: isWhole ? null : { message: NOT_ALLOWED }, status }
+  const { others, rows: written = null, refused, deleted } = said
+  if (others) return { data: null, error: { message: tell(table, others, telling, again) }, status, others }
+  if (deleted) return { data: null, error: { message: DELETED, code: 'deleted' }, status }
+  return { data: written, error: refused ? { message: NOT_ALLOWED } : null, status }
+}
+
+const isBlank = (value: unknown) => value === null || value === undefined || value === ''
+const textOf = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : `${value as string | number}`)
+const isAlike = (one: unknown, other: unknown) => (isBlank(one) ? isBlank(other) : textOf(one) === textOf(other))
+
+/**
+ * The same for one row that has a status: it is written while `key`, which names that status, too, finds it. Answers no row and no error when it
+ * has moved on.
+ */
+export async function amendRow<Name extends keyof Tables>(
+  client: Client,
+  table: Name,
+  row: FormRow<Name>,
+  telling: Telling = inFull,
+  again = SAVE_AGAIN,
+): Promise<Saved<Name>> {
+  const sent = toSend(table, row)
+  const rows = () => client.from(table as 'accounts')
+  // A document carries its ink, which nobody needs back.
+  const columns = Object.keys({ ...row.key, ...row.now }).join()
+  const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
+  if (!sent?.changes) return reading()
+  const { changes, seen } = sent
+  let write = rows()
+    .update(changes as Partial<Insert<'accounts'>>)
+    .match(row.key)
+  for (const field of Object.keys(seen[0] ?? {})) {
+    const stood = seen.map(one =>
+      isBlank(one[field]) ? `${field}.is.null` : `${field}.eq.${JSON.stringify(textOf(one[field]))}`,
+    )
+    write = write.or([...new Set(stood)].join())
+  }
+  const answer = (await write.select(columns)) as unknown as Saved<Name>
+  settleSent(table, [sent], answer, !!answer.data?.length)
+  if (answer.error || answer.data!.length) return answer
+  const there = await reading()
+  const stands = there.data?.[0] as Fields | undefined
+  if (!stands) return there
+  const differing = Object.keys(row.now!).filter(field => field in changes && !isAlike(stands[field], changes[field]))
+  const others = differing
+    .filter(field => !seen.some(one => isAlike(one[field], stands[field])))
+    .map(field => ({ key: row.key, field, stands: stands[field] }))
+  if (others.length) return { ...there, data: null, error: { message: tell(table, others, telling, again) }, others }
+  // Sent twice by the browser, it has landed before.
+  return differing.length ? { ...there, data: null, error: { message: NOT_ALLOWED } } : there
 }

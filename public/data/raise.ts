@@ -51,6 +51,8 @@ export interface Followed {
   several: string[]
   /** What is ordered and stands on no document: 3 × A. */
   missing: string[]
+  /** Special orders that nobody has asked for yet, named likewise. */
+  unasked: string[]
   /** Why nothing was written. */
   refused?: string
 }

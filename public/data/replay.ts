@@ -217,7 +217,7 @@ async function sendRest(
     throw stopped({ ok: false, where: refusedShelf[of], error: why, status: 400 })
   }
   if (raised) return { ok: true, saved, merged, followed, shelf: raised.shelf, raised }
-  if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), refusedShelf.levels)
+  if (parRows.length) await step(client.rpc('rn_levels_save', { p_rows: asJson(parRows) }), refusedShelf.levels)
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
     const joined = await step(

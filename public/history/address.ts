@@ -31,8 +31,11 @@ export function replaceRung(): void {
 /** What the address names, as far as there is such a thing. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
-  chosen.terr = [...page.DEALERS.values()].some(one => one.terr === terr) ? terr! : null
-  chosen.dealer = page.DEALERS.has(dealer ?? '') ? dealer! : null
+  const named = page.DEALERS.get(dealer ?? '')
+  chosen.dealer = named?.key ?? null
+  // It may have moved since the address was made.
+  const where = terr && named ? named.terr : terr
+  chosen.terr = [...page.DEALERS.values()].some(one => one.terr === where) ? where! : null
   if (isSegment(segment)) chosen.segment = segment
   chosen.direction = null
   chooseProductAndGroup()

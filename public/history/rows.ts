@@ -8,20 +8,26 @@ type Amount = number | string | null
 /** Some months, as 202608, how often somebody called in each, and what was bought in it. */
 type Months = [months: number[], visits: Amount[], cost: Amount[]]
 
-/** What a dealer bought, after its territory, name, account, segment, manufacturer and group. */
-export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months]
+/** What a dealer bought, after its territory, name, account, segment, manufacturer and group; and what its store is called by now. */
+export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months, called?: Words]
 
 /** Year, code and name of a product, its months and their sum, the price of a service, how many there were, and what one costs. */
 type Product = [number, Words, Words, Amount[] | null, Amount, Amount, Amount, Amount]
 
-/** What a dealer sold, after its territory, name and account. */
-export type Seller = [Words, Words, string, Words, Product[]]
+/** What a dealer sold, after its territory, name and account; and what its store is called by now. */
+export type Seller = [Words, Words, string, Words, Product[], called?: Words]
 
 export const figure = (value: unknown): number => Number(value) || 0
 export const figureOrNone = (value: unknown): number | null =>
   value === null || value === undefined ? null : Number(value)
 
 export const dealerKey = (code: string | null, name: string): string => `${code ?? ''}|${name}`
+
+/** The territory's code and the name under which the old sheets have a dealer. */
+export function onSheets(key: string): { territory_code: string | null; dealer_name: string } {
+  const [code = ''] = key.split('|', 1)
+  return { territory_code: code || null, dealer_name: key.slice(code.length + 1) }
+}
 
 /** A part number without case, punctuation and leading zeros. */
 export const cleaned = (part: string | null | undefined): string =>
@@ -48,13 +54,10 @@ export function productName(product: string, sales: SalesRow[]): string {
   return first?.product_name || first?.product_code || product
 }
 
-export const correctionKey = ({
-  territory_code,
-  dealer_name,
-  product_code,
-  year,
-}: Pick<Correction, 'territory_code' | 'dealer_name' | 'product_code' | 'year'>): string =>
-  `${dealerKey(territory_code, dealer_name)}|${product_code ?? ''}|${year}`
+type Corrected = Pick<Correction, 'territory_code' | 'dealer_name' | 'product_code' | 'year'> & { dealer?: string }
+
+export const correctionKey = ({ dealer, territory_code, dealer_name, product_code, year }: Corrected): string =>
+  `${dealer ?? dealerKey(territory_code, dealer_name)}|${product_code ?? ''}|${year}`
 
 export const noMonths = (): number[] => Array.from({ length: 12 }, () => 0)
 
@@ -77,9 +80,15 @@ export function purchaseRows(
   return [...years.values()]
 }
 
-export const salesRows = (sellers: Seller[], reportAs: Map<string, string>): SalesRow[] =>
-  sellers.flatMap(([territory_code, , dealer_name, , products]) => {
-    const dealer = dealerKey(territory_code, dealer_name)
+/** `dealers`: as they are called and where they belong by now. */
+export const salesRows = (
+  sellers: Seller[],
+  reportAs: Map<string, string>,
+  dealers: ReadonlyMap<string, Pick<Dealer, 'terr' | 'name'>> = new Map(),
+): SalesRow[] =>
+  sellers.flatMap(([code, , sold, , products]) => {
+    const dealer = dealerKey(code, sold)
+    const { terr: territory_code, name: dealer_name } = dealers.get(dealer) ?? { terr: code, name: sold }
     return products.map(([year, product_code, product_name, monthly, total, price, units, unit_cost]): SalesRow => {
       const months = (monthly ?? []).map(figure)
       return {

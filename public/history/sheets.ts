@@ -1,7 +1,24 @@
 // The old sheets: what dealers bought by them comes first, and what they sold, many times as much to read, once that is drawn.
+import { grouped } from '../theme/index.ts'
 import { mergeLive } from './live.ts'
 import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
 import { page, type Dealer } from './state.ts'
+
+/** What each territory is called: the code whose dealers are mostly its own. */
+let codes = new Map<string, string>()
+
+function takeCodes(buyers: Buyer[]): void {
+  codes = new Map()
+  const few = (a: unknown[], b: unknown[]) => a.length - b.length
+  for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => few(a[1], b[1]))) {
+    const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => few(b[1], a[1]))[0]!
+    if (code && owner) codes.set(owner, code)
+  }
+}
+
+/** A store that has moved stands in the territory that looks after it now. */
+const codeOf = (code: string | null, territory_id: string | null): string | null =>
+  codes.get(territory_id ?? '') ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? code
 
 function addDealer(dealer: Dealer): Dealer {
   if (page.REACHES && !page.REACHES(dealer)) dealer.isFar = true
@@ -11,24 +28,30 @@ function addDealer(dealer: Dealer): Dealer {
 
 /** What dealers bought, in the order of the history. */
 export function takePurchases(buyers: Buyer[]): void {
+  takeCodes(buyers)
   page.DEALERS = new Map()
   page.PURCHASES = buyers.flatMap(buyer => {
-    const [terr, territory_id, name, account_id, segment, manufacturer, dealer_group, ...months] = buyer
-    const key = dealerKey(terr, name)
-    const sheetsTo = Math.floor(Math.max(...months[0]) / 100)
-    const facts = { terr, territory_id, account_id, segment, manufacturer, dealer_group, sheetsTo }
-    return purchaseRows(addDealer({ key, name, ...facts }), months)
+    const [code, territory_id, name, account_id, segment, manufacturer, dealer_group, months, visits, cost, called] =
+      buyer
+    const sheetsTo = Math.floor(Math.max(...months) / 100)
+    const facts = { territory_id, account_id, segment, manufacturer, dealer_group, sheetsTo }
+    const terr = codeOf(code, territory_id)
+    return purchaseRows(addDealer({ key: dealerKey(code, name), name: called || name, terr, ...facts }), [
+      months,
+      visits,
+      cost,
+    ])
   })
 }
 
 /** What dealers sold. Those who only did that are known from now on, and a store's documents may belong to one of them. */
 export function takeSales(sellers: Seller[], reportAs: Map<string, string>): void {
-  page.SALES = salesRows(sellers, reportAs)
   mergeLive([])
-  for (const [terr, territory_id, name, account_id] of sellers) {
-    const key = dealerKey(terr, name)
-    const facts = { terr, territory_id, account_id, segment: null, manufacturer: null, dealer_group: null }
-    if (!page.DEALERS.has(key)) addDealer({ key, name, ...facts })
+  for (const [code, territory_id, name, account_id, , called] of sellers) {
+    const key = dealerKey(code, name)
+    const facts = { territory_id, account_id, segment: null, manufacturer: null, dealer_group: null }
+    if (!page.DEALERS.has(key)) addDealer({ key, name: called || name, terr: codeOf(code, territory_id), ...facts })
   }
+  page.SALES = salesRows(sellers, reportAs, page.DEALERS)
   mergeLive(page.LIVE.stores)
 }

@@ -1,17 +1,21 @@
 // What is done to a document wherever somebody has it in hand, and how its signature is put into words.
+import { amendRow, isHeard, isUnsure, standsNow } from '../data/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { refusal } from './written.ts'
 
 const table = () => client.from('rn_invoices')
 
-/** Answers why the customer's purchase order is not on file; null when it is. */
-export async function writePo(id: string, po: string | null): Promise<string | null> {
-  const answer = await table().update({ customer_po: po }).eq('id', id).select('id')
-  if (answer.status) return refusal(answer)
-  // It may have landed all the same.
-  const { data } = await table().select('customer_po').eq('id', id).maybeSingle()
-  return data && data.customer_po === po ? null : refusal(answer)
+/** Whether a purchase order of this document was sent and nobody knows whether it landed: then what its box says is to be written, whatever that is. */
+export const isPoOpen = (id: string): boolean => isUnsure('rn_invoices', { id }, 'customer_po')
+
+/** Answers why the customer's purchase order is not on file; null when it is. `known` is the one that was. */
+export async function writePo(id: string, customer_po: string | null, known: string | null): Promise<string | null> {
+  const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
+  const save = () => amendRow(client, 'rn_invoices', row, (_, stands) => standsNow('it', stands))
+  const answer = await save()
+  // It may have landed all the same, and the line be back.
+  return refusal(isHeard(answer) ? answer : await save())
 }
 
 /** Prints what shows. The printer needs no signal, so the record of it is not waited for long. */

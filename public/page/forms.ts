@@ -46,7 +46,7 @@ export const filledWith = (form: string, names: string[]): Record<string, Value>
   Object.fromEntries(names.map(name => [name, stood.get(`${form} ${name}`) ?? '']))
 
 /** A column as its control is called. */
-function called(form: string, column: string): string {
+export function called(form: string, column: string): string {
   const box = $<HTMLFormElement>(form).elements.namedItem(column) as HTMLInputElement | null
   const label = box?.labels?.[0]
   return (
@@ -66,16 +66,23 @@ interface Saved<Name extends keyof Tables> {
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
   /** What is on file otherwise than the form was filled; null where nobody knows. */
   known?: Partial<Insert<Name>> | null
+  /** There is nothing left on it that its row would be kept for. */
+  isBare?: boolean
 }
 
 /** Writes what was changed on a form, with its button `<form>Save` out of reach. Answers why it did not, or null. */
 export async function saveForm<Name extends keyof Tables>(
   form: string,
-  { table, key, typed, columnsOf, known }: Saved<Name>,
+  { table, key, typed, columnsOf, known, isBare }: Saved<Name>,
 ): Promise<string | null> {
   const filled = Object.entries(filledWith(form, Object.keys(typed)))
   const stood = columnsOf(Object.fromEntries(filled.map(([name, value]) => [name, possible(value)[0] as Value])))
-  const row = { key, now: columnsOf(typed), known: known === null ? {} : { ...stood, ...known }, rest: {} }
+  const row = {
+    key,
+    now: isBare ? null : columnsOf(typed),
+    known: known === null ? {} : { ...stood, ...known },
+    rest: {},
+  }
   const answer = await pressed(`${form}Save`, null, () =>
     saveRows(client, table, [row], (column, stands) => standsNow(called(form, column), stands)),
   )

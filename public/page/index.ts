@@ -29,12 +29,12 @@ export {
   working,
   type Tone,
 } from './controls.ts'
-export { missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
+export { isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
 export { takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { holdFocus, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'
-export { doubt, fill, filledWith, onSubmit, readForm, saveForm, settle, ticksOf, unsettled } from './forms.ts'
+export { called, doubt, fill, filledWith, onSubmit, readForm, saveForm, settle, ticksOf, unsettled } from './forms.ts'
 export { grid } from './grid.ts'
 export { handOver } from './handover.ts'
 export { guard } from './leave.ts'

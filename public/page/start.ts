@@ -34,15 +34,15 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   const card = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
-    const {
-      data: { session },
-    } = await client.auth.getSession()
-    if (!session) {
+    const login = async () => (await client.auth.getSession()).data.session
+    const session = await login()
+    const { data, error } = session ? await rnProfile(client, session) : {}
+    // The server may know this login no more, however much of its time is left.
+    if (!session || (error && !(await login()))) {
       forgetHeader()
       card.showLogin()
       return
     }
-    const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }
     card.hideLogin()
     document.querySelector('header')!.classList.remove('out')

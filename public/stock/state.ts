@@ -17,7 +17,7 @@ export interface OnHand {
 }
 
 /** What a full van carries of a part. */
-type StockLevel = Pick<Row<'rn_van_par'>, 'id' | 'part_no' | 'par'>
+type StockLevel = Pick<Row<'rn_van_par'>, 'part_no' | 'par'>
 
 /** What the count sheet is open for. */
 export type CountMode = 'count' | 'transfer' | 'receive' | 'order'

@@ -1,6 +1,6 @@
 // What is pressed on the page, and the browser's own Back and Forward.
 import { rnFixedPaper } from '../data/index.ts'
-import { boxOf, pressed, tell } from '../page/index.ts'
+import { boxOf, client, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { loadCanon } from './catalogue.ts'
@@ -11,7 +11,7 @@ import { timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { isListWhole, loadList, loadStock } from './list/load.ts'
+import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
@@ -47,7 +47,7 @@ async function save(): Promise<void> {
 function pickClick(event: Event): void {
   const target = event.target as Element
   const button = target.closest<HTMLElement>('[data-open], [data-new], [data-past], [data-cancel], [data-doc]')
-  const { open, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
+  const { open, visit: resumes, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
@@ -55,18 +55,20 @@ function pickClick(event: Event): void {
   } else if (past) void showHistory(past)
   else if (doc) {
     rnFixedPaper.seen(doc)
-    goToDoc(doc, '', account)
+    const isNews = NEWS.some(({ id }) => id === doc)
+    const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
+    void Promise.resolve(read).finally(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
-    if (id) void openAccount(id)
+    if (id) void openAccount(id, { resumes })
   }
 }
 
 function pastClick({ target }: Event): void {
   const row = (target as Element).closest<HTMLElement>('[data-visit]')
   if (!row) return
-  if (row.dataset.state === 'open') void openAccount(page.ACCOUNT!.id)
+  if (row.dataset.state === 'open') void openAccount(page.ACCOUNT!.id, { resumes: row.dataset.visit })
   else void viewVisit(row.dataset.visit!)
 }
 

@@ -75,9 +75,10 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
   | 'line_count'
   | 'invoice_total'
   | 'created_at'
->
+> &
+  Partial<Pick<Row<'rn_invoices'>, 'product_kind' | 'again'>>
 
-export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty'>
+export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty' | 'qty_asked'>
 
 /** A request to the distributor for a part that no van carries, and one that has arrived. */
 export type SpecialOrder = Pick<
@@ -152,8 +153,9 @@ export const page = {
   /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
-  /** The special orders that were asked for on this call, and those of the store that have arrived, by the part's key. */
+  /** By the part's key the latest special order that was asked for on this call, how many were in all, and what has arrived for the store. */
   REQS: new Map<string, SpecialOrder>(),
+  ASKED: new Map<string, number>(),
   ARRIVED: new Map<string, Arrival>(),
   /** Why they are not known, when they could not be read. */
   REQS_ERROR: null as string | null,

@@ -51,7 +51,7 @@ end $$;
 
 -- Saves what was changed on a form, and nothing else of its rows: two people at one record both keep theirs. Of each row `key` finds it on
 -- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
--- that never came. `rest` is what the row needs besides where it is not on file; without it none is made.
+-- that never came. `rest` is what the row needs besides where it is not on file; without it none is made. A row with `gone` is taken off.
 -- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
 -- What has a status, a call, paper, a request, is no form: it has acts of its own.
 create function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
@@ -68,6 +68,7 @@ declare
   names text;
   others jsonb := '[]';
   written jsonb := '[]';
+  refused boolean := false;
 begin
   perform private.check(exists (
     select from pg_class c where oid = to_regclass('public.' || quote_ident(p_table)) and relkind = 'r'
@@ -76,34 +77,58 @@ begin
   perform pg_advisory_xact_lock(hashtextextended(p_table || private.my_distributor(), 0));
   for sent in select * from jsonb_array_elements(p_rows) loop
     -- As the columns hold them: a price of 9.5 is one of 9.50.
-    execute format('select to_jsonb(f), to_jsonb(jsonb_populate_record(null::%1$I, $1 -> ''changes'')),
-                           (select jsonb_agg(to_jsonb(s)) from jsonb_populate_recordset(null::%1$I, $1 -> ''seen'') s)
-                    from %1$I f where %2$s for no key update', p_table, its) into stands, typed, seen using sent;
+    execute format('select to_jsonb(jsonb_populate_record(null::%1$I, $1 -> ''changes'')),
+                           (select jsonb_agg(to_jsonb(s)) from jsonb_populate_recordset(null::%1$I, $1 -> ''seen'') s)', p_table)
+    into typed, seen using sent;
+    execute format('select to_jsonb(f) from %1$I f where %2$s for no key update', p_table, its) into stands using sent;
+    -- What may only be read is no row to that.
+    if stands is null then execute format('select to_jsonb(f) from %1$I f where %2$s', p_table, its) into stands using sent; end if;
+    continue when stands is null and sent ? 'gone';
+    if stands is null and not sent ? 'rest' then return '{"deleted": true}'; end if;
     others := others || (
-      select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
+      select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field)
+        || case when stands is null then '{}' else jsonb_build_object('stands', stands -> field) end), '[]')
       from jsonb_object_keys(sent #> '{seen,0}') field
-      where translate(stands ->> field, blanks, '') <> '' and stands -> field <> typed -> field
-        and not exists (select from jsonb_array_elements(seen) one
-                        where one -> field = stands -> field
-                          or translate(one ->> field, blanks, '') = translate(stands ->> field, blanks, '')));
+      where case when stands is null
+        -- A row by an id was there if anything of it was seen; of others a form may show what holds without them.
+        then sent -> 'key' ? 'id' and not exists (select from jsonb_array_elements(seen) one where jsonb_strip_nulls(one) = '{}')
+        else (sent ? 'gone' or stands -> field <> typed -> field) and not exists (
+          select from jsonb_array_elements(seen) one
+          where one -> field = stands -> field
+            or translate(coalesce(one ->> field, ''), blanks, '') = translate(coalesce(stands ->> field, ''), blanks, '')
+            -- An empty column reads as no tick, or as none.
+            or stands ->> field is null and one ->> field ~ '^(false|[0.]+)$') end);
   end loop;
   if others <> '[]' then return jsonb_build_object('others', others); end if;
 
   for sent in select * from jsonb_array_elements(p_rows) loop
+    if sent ? 'gone' then
+      execute format('delete from %1$I f where %2$s', p_table, its) using sent;
+      execute format('select to_jsonb(f) from %1$I f where %2$s', p_table, its) into stands using sent;
+      refused := refused or stands is not null;
+      continue;
+    end if;
     names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent -> 'changes') name);
+    stands := null;
     -- Whoever comes second has seen the first: theirs is the later save, whatever the clocks say.
-    execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes'')) %3$s
-                    where %4$s returning to_jsonb(f)',
-      p_table, names, case when is_dated then ', updated_at = greatest(now(), f.updated_at)' end, its) into stands using sent;
-    if stands is null and sent ? 'rest' then
+    if names is not null then
+      execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes'')) %3$s
+                      where %4$s returning to_jsonb(f)',
+        p_table, names, case when is_dated then ', updated_at = greatest(now(), f.updated_at)' end, its) into stands using sent;
+    end if;
+    if stands is null then
+      execute format('select to_jsonb(f) from %1$I f where %2$s', p_table, its) into stands using sent;
+      refused := refused or stands is not null and names is not null;
+    end if;
+    if stands is null then
       sent := (sent -> 'rest') || (sent -> 'changes') || (sent -> 'key') || case when is_dated then '{"updated_at": "now"}' else '{}' end::jsonb;
       names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent) name);
       execute format('insert into %1$I as f (%2$s) select %2$s from jsonb_populate_record(null::%1$I, $1) returning to_jsonb(f)',
         p_table, names) into stands using sent;
     end if;
-    if stands is not null then written := written || stands; end if;
+    written := written || stands;
   end loop;
-  return jsonb_build_object('rows', written);
+  return jsonb_build_object('rows', written, 'refused', refused);
 end $$;
 
 -- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.

@@ -257,6 +257,56 @@ alter table territories enable row level security;
 create policy reads on territories for select using (distributor_id = (select private.my_distributor()));
 call private.admins_write('territories', 'Only a distributor admin can add a territory.');
 
+-- Tables whose rows name a store (`account_id`) or a territory (`territory_id`), as long as they hang on no other row that does. Found by the
+-- column, so that one of a later migration is found as well. Left out is what only the database writes, and what goes on without the name.
+create function private.tables_naming(link text) returns setof text language sql stable as $$
+  select c.relname::text
+  from pg_class c join pg_attribute a on a.attrelid = c.oid and a.attname = link
+  where c.relnamespace = 'public'::regnamespace and c.relkind = 'r'
+    and exists (select from pg_policy where polrelid = c.oid and polpermissive and polcmd in ('a', '*'))
+    and not exists (
+      select from pg_constraint k
+      where k.conrelid = c.oid and k.contype = 'f' and (a.attnum = any (k.conkey) and k.confdeltype = 'n' or k.confdeltype = 'c' and exists (
+        select from pg_attribute where attrelid = k.confrelid and attname = link)
+        and (select bool_and(attnotnull) from pg_attribute where attrelid = c.oid and attnum = any (k.conkey))))
+  order by 1 $$;
+
+-- What goes along with them, because nobody misses it. Calls and documents of a store are judged by themselves, and so is a territory's van.
+create function private.goes_along(link text) returns text[] language sql immutable as $$
+  select case link when 'account_id' then '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_rates,
+      rn_planned_calls,rn_account_settings,rn_visits,rn_invoices}'
+    else '{accounts,rn_stock_locations,rn_territory_settings,rn_territory_price_lists,rn_territory_counts,rn_calendar_notes}' end::text[] $$;
+
+-- What somebody still needs of a store or a territory that is about to go, as pairs of a table and its number of rows. Requests count for as long
+-- as they wait, special orders until their goods are on paper. What is a store's is no longer its territory's.
+create function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
+declare
+  name text;
+  columns text[];
+  n integer;
+  needed jsonb := '[]';
+begin
+  for name in select t from private.tables_naming(link) t where t <> all (private.goes_along(link)) loop
+    columns := array(select attname from pg_attribute where attrelid = format('public.%I', name)::regclass);
+    execute format('select count(*) from %I where %I = $1', name, link)
+      || case when link = 'territory_id' and 'account_id' = any (columns) then ' and account_id is null' else '' end
+      || case when name = 'rn_special_orders' then ' and invoiced_at is null and refused_at is null and status in (''requested'', ''approved'', ''fulfilled'')'
+              when 'requested_at' = any (columns) then ' and status = ''requested''' else '' end
+      into n using id;
+    if n > 0 then needed := needed || jsonb_build_array(jsonb_build_array(name, n)); end if;
+  end loop;
+  return needed;
+end $$;
+-- Binds every login, and nobody who works on the database itself.
+create function private.refuse_needed(link text, id uuid, what text) returns void language plpgsql as $$
+declare
+  left_there text := (
+    select string_agg(format('%s × %s', n ->> 1, replace(regexp_replace(n ->> 0, '^rn_', ''), '_', ' ')), ', ')
+    from jsonb_array_elements(private.still_needed(link, id)) n where auth.uid() is not null);
+begin
+  perform private.check(left_there is null, format('This %s can''t go: %s exist only there.', what, left_there));
+end $$;
+
 -- A territory's throw-away account goes with it, unless it has been used.
 create function private.keep_busy_territory() returns trigger language plpgsql as $$
 declare
@@ -275,6 +325,7 @@ begin
       and (exists (select from rn_stock_moves where location_id = l.id)
         or exists (select from rn_stock_docs where l.id in (location_id, counterparty_location_id)))),
     'This territory''s van has stock on the books, so the territory stays. Rename it instead.');
+  perform private.refuse_needed('territory_id', old.id, 'territory');
   delete from accounts where id = any (own);
   return old;
 end $$;

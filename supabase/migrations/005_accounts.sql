@@ -97,6 +97,7 @@ begin
     'This account still has calls, documents or payout runs. Clear them first.');
   perform private.check(not exists (select from profiles where dealer_id = old.id),
     'This account still has store logins. Move or remove them first.');
+  perform private.refuse_needed('account_id', old.id, 'account');
   return old;
 end $$;
 create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();

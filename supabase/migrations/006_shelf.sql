@@ -186,3 +186,16 @@ cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l
   l.container_incentive, l.additional_parts, l.retail_price, coalesce(l.markup, a.markup, s.default_markup, 0.67), l.labor_time,
   coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any (d.lists)) is false) f
 where l.active;
+
+-- Stock levels from count sheets, which may have been opened long ago: of each line only what the sheet says of it. What has left the shelf
+-- since stays off it.
+create function rn_levels_save(p_rows jsonb) returns void language plpgsql as $$
+declare
+  written int;
+begin
+  update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
+  from jsonb_populate_recordset(null::rn_account_products, p_rows) l where l.id = p.id;
+  get diagnostics written = row_count;
+  perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(p_rows) l)),
+    'this login may not change this');
+end $$;

@@ -139,7 +139,7 @@ create function private.left_at(doc rn_stock_docs, line rn_stock_doc_lines) retu
 
 -- When goods changed places, which may be long before the ledger hears of it. Null: just now.
 create function private.happened_at(move rn_stock_moves) returns timestamptz
-language plpgsql stable security definer set search_path = public, pg_temp as $$
+language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   doc rn_stock_docs;
 begin
@@ -148,8 +148,12 @@ begin
   select * into doc from rn_stock_docs where id = move.stock_doc_id;
   return case
     when doc.kind in ('load', 'transfer') and move.qty < 0 then (
-      select max(coalesce(private.left_at(doc, l), 'infinity')) from rn_stock_doc_lines l
-      where stock_doc_id = doc.id and part_no = move.part_no and coalesce(qty_received, qty_requested) = -move.qty)
+      -- Of lines that are alike each movement takes another one.
+      select private.left_at(doc, l) from rn_stock_doc_lines l
+      where stock_doc_id = doc.id and part_no = move.part_no and coalesce(qty_received, qty_requested) = -move.qty
+      order by 1 limit 1 offset (
+        select count(*) from rn_stock_moves
+        where stock_doc_id = doc.id and location_id = move.location_id and part_no = move.part_no and qty = move.qty))
     when doc.kind = 'transfer' then doc.received_at
     -- What a machine never did is taken back as of then.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
@@ -387,9 +391,9 @@ begin
   -- A special order of which nobody has said anything came onto the ticket while it was being signed. One that was not there waits in the
   -- warehouse for the van's next ticket.
   for missed in
-    select l.special_order_id as id, l.qty_received is null as is_unseen
+    select o.id, l.qty_received is null and private.is_set_aside(o) as is_unseen
     from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id
-    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0 and private.is_set_aside(o)
+    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0
     order by is_unseen
   loop
     if missed.is_unseen then

@@ -272,7 +272,7 @@ begin
   update rn_invoices set visit_id = kept where visit_id = any (others);
   delete from rn_special_orders o using (
     select id, status, row_number() over (
-      partition by coalesce(product_id::text, (select p.id::text from private.product_of(part_no) p), private.part_name(null, part_no))
+      partition by private.part_of(product_id, part_no, distributor_id)
       order by status = 'requested', array_position(kept || others, visit_id), requested_at, id) as nth
     from rn_special_orders where visit_id = any (kept || others) and status in ('requested', 'approved')
   ) r

@@ -57,6 +57,8 @@ create table rn_invoices (
   is_test boolean not null default false,
   -- Made a second time by consent, where the call had nothing more to bill.
   again boolean not null default false,
+  -- Whoever raised it, until they have read that other paper of its call bills the same goods.
+  unread_by uuid,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
@@ -68,6 +70,7 @@ create index on rn_invoices (distributor_id, doc_date, created_at);
 create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
 create index on rn_invoices (account_id) where status in ('draft', 'ordered', 'issued');
+create index on rn_invoices (unread_by) where unread_by is not null;
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 
@@ -302,6 +305,7 @@ begin
     new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
   end if;
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
+  if new.unread_by is not null then new.unread_by := old.unread_by; end if;
   new.pulled_lines := case
     when new.pulled_by is not distinct from old.pulled_by then old.pulled_lines when new.pulled_by is not null then new.pulled_lines end;
 
@@ -337,7 +341,7 @@ begin
     allowed.received_by := new.received_by; allowed.paid_by := new.paid_by; allowed.ink_id := new.ink_id;
   end if;
 
-  allowed.customer_po := new.customer_po; allowed.notes := new.notes;
+  allowed.customer_po := new.customer_po; allowed.notes := new.notes; allowed.unread_by := new.unread_by;
   allowed.printed_at := new.printed_at; allowed.spiff_paid_outside_at := new.spiff_paid_outside_at;
   if new.customer_po is distinct from old.customer_po and was_inked and old.delivered_at is not null and old.status <> 'void' then
     perform private.check(private.is_admin()

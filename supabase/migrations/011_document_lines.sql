@@ -252,8 +252,10 @@ create trigger rn_invoice_lines_31_totals_update after update on rn_invoice_line
 create trigger rn_invoice_lines_31_totals_delete after delete on rn_invoice_lines referencing old table as written
   for each statement execute function private.add_up();
 
+-- Each document with its store as that is called by now, in the territory that looks after it.
 create view rn_invoice_summary with (security_invoker = true) as
-select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
+select i.id, i.distributor_id, i.account_id, coalesce((select a.territory_id from accounts a where a.id = i.account_id), i.territory_id) as territory_id,
+  i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
   i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
   i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref, i.customer_po, i.notes, i.tax_amount,
   i.signature, i.signed_on_paper, i.signed_at, i.received_by, i.signature_cleared_at, i.signature_cleared_by, i.signature_clears,

@@ -225,22 +225,30 @@ begin
     and not exists (select from rn_invoices where id = special.invoice_id and status in ('issued', 'signed'));
 end $$;
 
--- Drivers bring what these stores have ordered, straight from the warehouse.
+-- A driver brings what such a store has ordered straight from the warehouse, unless its rep has taken that over.
 create function private.is_driven_to(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
-  return exists (select from rn_account_settings where account_id = store and is_delivery);
+  return exists (select from rn_account_settings where account_id = store and is_delivery)
+    and not exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
 end $$;
 
--- Puts onto a ticket what is set aside for the stores of its van and rides on no other; with `only` that one alone.
+create function private.rides(special uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id where l.special_order_id = special and d.status = 'draft');
+end $$;
+
+-- Puts onto a ticket what is set aside for the stores of its van and rides on no other; or only this one.
 create function private.load_special_orders(ticket rn_stock_docs, only_this uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   with riding as (
     update rn_special_orders o set loaded_at = now()
     from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
-    where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.loaded_at is null and o.id = coalesce(only_this, o.id)
+    where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
       and private.is_set_aside(o) and not private.is_driven_to(a.id)
+      and not private.rides(o.id)
       and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
       and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
     returning o.*, a.name as store
@@ -273,6 +281,7 @@ begin
   join accounts a on a.id = o.account_id
   left join rn_stock_locations v on v.territory_id = a.territory_id
   where o.id = special;
+  if private.rides(special) then return null; end if;
   update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
   if private.is_driven_to(wanted.account_id) then
     perform private.open_calls(jsonb_build_array(jsonb_build_object('id', special, 'qty', wanted.qty)));
@@ -336,8 +345,7 @@ end $$;
 create trigger rn_special_orders_40_shelf after update on rn_special_orders
   for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();
 
--- A delivery takes its special orders from where they lie: out of the warehouse, or off the van that they were loaded on. Nothing else has put
--- other goods of a delivery on a van.
+-- A delivery takes its special orders from where they lie: out of the warehouse, or off the van that they were loaded on.
 create function private.hand_over_specials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

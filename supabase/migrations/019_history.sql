@@ -80,6 +80,18 @@ create index on rn_history_visits (dealer_name, visit_date);
 alter table rn_history_visits enable row level security;
 call private.reports_read('rn_history_visits');
 
+-- A store takes its history along to another territory. What it is called by now the bundle says, whose version this raises, too.
+create function private.carry_history() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_history_months set territory_id = new.territory_id where account_id = new.id;
+  update rn_history_products set territory_id = new.territory_id where account_id = new.id;
+  update rn_history_visits set territory_id = new.territory_id where account_id = new.id;
+  return null;
+end $$;
+create trigger accounts_60_history after update of name, territory_id on accounts for each row
+  when ((old.name, old.territory_id) is distinct from (new.name, new.territory_id)) execute function private.carry_history();
+
 -- The version of each distributor's history: any change to what the bundle holds raises it. No login reads it.
 create table rn_history_loads (
   distributor_id uuid primary key references distributors,
@@ -118,22 +130,25 @@ language sql stable security definer set search_path = public, pg_temp as $$
 
 -- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. `vm` is what each
 -- dealer bought, with its facts as its last month has them, `rv` what it reported selling of each product in each year. Values by position, and
--- what a dealer has many of together: names on every row would multiply the megabytes.
+-- what a dealer has many of together: names on every row would multiply the megabytes. Last comes what its store is called by now.
 create function rn_history_bundle(p_part text) returns json language sql stable as $$
   select case p_part
     when 'vm' then (
-      select coalesce(json_agg(json_build_array(l.territory_code, l.territory_id, l.dealer_name, l.account_id, l.segment, l.manufacturer,
-                                                l.dealer_group, d.months, d.visits, d.cost) order by d.first), '[]')
+      select coalesce(json_agg(json_build_array(l.territory_code, coalesce(a.territory_id, l.territory_id), l.dealer_name, l.account_id, l.segment, l.manufacturer,
+                                                l.dealer_group, d.months, d.visits, d.cost, a.name) order by d.first), '[]')
       from (
         select min(id) as first, max(id) as last, array_agg(year * 100 + month) as months, array_agg(visits) as visits, array_agg(cost) as cost
         from rn_history_months group by territory_code, dealer_name) d
-      join rn_history_months l on l.id = d.last)
+      join rn_history_months l on l.id = d.last
+      left join accounts a on a.id = l.account_id)
     when 'rv' then (
-      select coalesce(json_agg(json_build_array(territory_code, territory_id, dealer_name, account_id, products) order by first), '[]')
+      select coalesce(json_agg(json_build_array(territory_code, coalesce(a.territory_id, d.territory_id), dealer_name, account_id, products, a.name)
+                               order by first), '[]')
       from (
         select territory_code, territory_id, dealer_name, account_id, min(id) as first,
                json_agg(json_build_array(year, product_code, product_name, monthly, total, price, units, unit_cost) order by id) as products
-        from rn_history_products group by territory_code, territory_id, dealer_name, account_id) d) end $$;
+        from rn_history_products group by territory_code, territory_id, dealer_name, account_id) d
+      left join accounts a on a.id = d.account_id) end $$;
 
 -- Sums whose rows a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
 create table private.due_sums (

@@ -60,6 +60,28 @@ begin
 end $$;
 create trigger rn_plan_terms_guard before insert or update on rn_sales_plans for each row execute function private.plan_terms();
 
+-- A week's sales pay a bonus in one year: each begins with the week after the one before it has ended. Another day may have closed the week when
+-- either was set up. Asked once all that is saved together stands, because a longer year moves the next one on.
+create function private.keep_years_apart() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  one record;
+begin
+  for one in
+    select fiscal_year, first_week_ending + 7 * (weeks - 1) as ends, next_year, begins
+    from (select *, lead(fiscal_year) over years as next_year, lead(first_week_ending) over years as begins
+          from rn_sales_plans where territory_id = new.territory_id window years as (order by fiscal_year)) plan
+    where next_year is not null and new.fiscal_year in (fiscal_year, next_year)
+  loop
+    perform private.check(one.begins >= one.ends + 4 and (one.begins <= one.ends + 10 or one.next_year > one.fiscal_year + 1),
+      format('Fiscal %s ends with the week ending %s, and fiscal %s begins with the one ending %s. Each week belongs to one year.',
+        one.fiscal_year, to_char(one.ends, 'MM/DD/YYYY'), one.next_year, to_char(one.begins, 'MM/DD/YYYY')));
+  end loop;
+  return null;
+end $$;
+create constraint trigger rn_sales_plans_50_apart after insert or update on rn_sales_plans deferrable initially deferred
+  for each row when (private.from_page()) execute function private.keep_years_apart();
+
 create table rn_sales_weeks (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -221,6 +243,17 @@ create trigger rn_visits_30_shelf_update after update of account_id, visit_date,
   execute function private.call_moved();
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
 
+-- What each part is called that stores have on their shelves, or had in a year, by how it is written there.
+create function private.shelf_names(stores uuid[], in_year integer) returns table (part_no text, part text) language sql stable as $$
+  select w.part_no, private.part_name(c.part_no, w.part_no)
+  from (select part_no from rn_shelf_years where account_id = any (stores) and year = in_year
+        union select part_no from rn_account_products where account_id = any (stores)) w
+  left join private.product_of(w.part_no) c on true $$;
+
+-- The same of one store, for a page that adds up its lines.
+create function rn_shelf_names(p_account uuid, p_year integer) returns json language sql stable as $$
+  select coalesce(json_object_agg(part_no, part), '{}') from private.shelf_names(array[p_account], p_year) $$;
+
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
 -- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
 -- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
@@ -233,10 +266,7 @@ declare
 begin
   return (
     with name as materialized (
-      select w.part_no, private.part_name(c.part_no, w.part_no) as part
-      from (select part_no from rn_shelf_years where account_id = any (stores) and year = p_year
-            union select part_no from rn_account_products where account_id = any (stores)) w
-      left join private.product_of(w.part_no) c on true
+      select * from private.shelf_names(stores, p_year)
     ), kept as materialized (
       select account_id, part, max(sold) as sold, max(restocked) as restocked, count(*) as spellings
       from rn_shelf_years join name using (part_no) where account_id = any (stores) and year = p_year

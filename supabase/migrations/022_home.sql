@@ -145,13 +145,8 @@ create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language s
       where k.account_id = p_kept and k.visit_date = v.visit_date and k.week_ending is not distinct from v.week_ending)), '[]'))
   from rn_visits v where v.account_id = p_id $$;
 
--- What hangs on a store besides its calls and documents, in an order that carries the references between them.
-create function private.account_tables() returns text[] language sql immutable as $$
-  select '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
-    rn_spiff_rates,rn_equipment_returns,rn_equipment_agreements,rn_account_equipment,rn_planned_calls,rn_payments,rn_account_settings}'::text[] $$;
-
--- What somebody is shown before they delete a store: how many rows of each table, and what forbids it. `mark` changes with every write to any of
--- these rows, a signature included.
+-- What somebody is shown before they retire or delete a store: how many rows of each table, what forbids that it goes (`committed`, `logins`, and
+-- `needed`, which exists only there), and what is still open. `mark` changes with every write to any of these rows, a signature included.
 create function rn_account_attached(p_id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;
@@ -160,19 +155,25 @@ declare
   mark text := '';
   counts jsonb := '[]';
 begin
-  foreach name in array '{rn_visits,rn_invoices}' || private.account_tables() loop
-    execute format('select count(*), string_agg(id::text || xmin, '','' order by id) from %I where account_id = $1', name) into n, versions using p_id;
+  for name in select t from private.tables_naming('account_id') t order by array_position(private.goes_along('account_id'), t), t loop
+    execute format('select count(*), string_agg(ctid::text || xmin, '','' order by ctid) from %I where account_id = $1', name) into n, versions using p_id;
     counts := counts || jsonb_build_array(jsonb_build_array(name, n));
     mark := md5(concat(mark, versions));
   end loop;
   return jsonb_build_object('counts', counts, 'mark', mark,
     'committed', (select coalesce(jsonb_agg(document_no order by document_no), '[]') from rn_invoices
                   where account_id = p_id and status not in ('draft', 'void')),
-    'logins', (select count(*) from profiles where dealer_id = p_id));
+    'logins', (select count(*) from profiles where dealer_id = p_id),
+    'needed', private.still_needed('account_id', p_id),
+    'open', jsonb_build_object(
+      'calls', (select count(*) from rn_visits where account_id = p_id and status = 'open'),
+      'unsigned', (select count(*) from rn_invoices where account_id = p_id and status in ('draft', 'issued')),
+      'deliveries', (select count(*) from rn_invoices where account_id = p_id and status = 'ordered'),
+      'machines', (select count(*) from rn_account_equipment where account_id = p_id and ownership = 'loaned' and removed_on is null)));
 end $$;
 
--- Deletes a store with all that hangs on it. One with a history goes only as a copy, proven at this very moment: otherwise the proof that
--- failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever came since stops it. Null when
+-- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very
+-- moment: otherwise the proof that failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever came since stops it. Null when
 -- the store is gone, an earlier time included.
 create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
@@ -193,9 +194,9 @@ begin
   end if;
   perform private.check(
     (p_seen is null or p_seen = rn_account_attached(p_id) ->> 'mark') and (p_copy_of is not null or not exists (
-      select from rn_visits where account_id = p_id union all select from rn_invoices where account_id = p_id
-      union all select from rn_payments where account_id = p_id union all select from rn_spiff_runs where account_id = p_id)),
+      select from rn_visits where account_id = p_id union all select from rn_invoices where account_id = p_id)),
     'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.');
+  perform private.refuse_needed('account_id', p_id, 'account');
 
   step := 'Stock movements';
   delete from rn_stock_moves where invoice_id in (select id from rn_invoices where account_id = p_id);
@@ -203,9 +204,6 @@ begin
   delete from rn_invoices where account_id = p_id;
   step := 'Visits';
   delete from rn_visits where account_id = p_id;
-  foreach step in array private.account_tables() loop
-    execute format('delete from %I where account_id = $1', step) using p_id;
-  end loop;
   step := 'The account row';
   delete from accounts where id = p_id;
   return null;

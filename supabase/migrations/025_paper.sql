@@ -51,17 +51,18 @@ begin
       select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
       where i.status = 'draft' and i.kind = 'product'
     ), line as materialized (
-      select l.id, l.part_no, l.qty, place, l.sort, van, l.distributor_id, private.part_of(p.id, l.part_no, l.distributor_id) as part,
+      select l.id, l.part_no, l.qty, place, l.sort, van, l.distributor_id, p.part_no as own,
+             private.part_of(p.id, l.part_no, l.distributor_id) as part,
              array[private.part_name(null, coalesce(p.part_no, l.part_no)), private.part_name(null, p.part_short)] as names
       from document d
       join rn_invoice_lines l on l.invoice_id = d.id
       left join rn_products p on p.id = coalesce(l.product_id, (select id from private.product_of(l.part_no, l.distributor_id)))
     ), on_hand as (
       select van, part, sum(s.qty) as qty
-      from (select distinct van, part, names, distributor_id from line) l
-      -- The catalogue is asked only about numbers that may well be the same.
+      from (select distinct van, part, own, names, distributor_id from line) l
+      -- The catalogue is asked only about numbers that may well be the same, and are not its own.
       join private.stock s on s.location_id = van and s.name = any (names)
-      where private.part_of(null, s.part_no, distributor_id) = part
+      where s.part_no = own or private.part_of(null, s.part_no, distributor_id) = part
       group by van, part having bool_or(s.known)
     ), short as (
       select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
@@ -149,9 +150,10 @@ begin
       and (o.kind, coalesce(o.product_kind, 'product')) = (document.kind, coalesce(document.product_kind, 'product')));
 end $$;
 
--- What a call's paper bills, line by line, but for `free`, which is being written anew.
+-- What a call's paper bills, line by line, but for `free`, which is being written anew. Here and below each plan is kept: to plan anew for the ids
+-- that are handed in takes longer than the work.
 create function private.billed_on(call uuid, free uuid[]) returns table (document uuid, part_no text, sort integer, part text, back boolean, qty numeric)
-language plpgsql stable rows 20 as $$
+language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 begin
   return query
     select i.id, l.part_no, l.sort, private.part_of(coalesce(v.product_id, l.product_id), coalesce(v.part_no, l.part_no), l.distributor_id),
@@ -166,7 +168,7 @@ end $$;
 -- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. `awaited` is what no van carries and has not
 -- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one.
 create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
-language plpgsql stable rows 20 as $$
+language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
 begin
@@ -233,8 +235,10 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call has still to bill, as paper has it. What paper takes from a call stands here and in `take_over`, and nowhere else.
-create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line language plpgsql stable as $$
+-- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What paper takes from a call
+-- stands here and in `take_over`, and nowhere else.
+create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
+language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
   thrown constant boolean := private.is_thrown_away(visit.account_id);
@@ -245,7 +249,7 @@ begin
       select private.part_of(product_id, part_no, visit.distributor_id) as part, part_no, container_cost, incentive_per_container
       from rn_account_pricing where account_id = visit.account_id
     )
-    select case when o.qty < 0 then 'credit' when is_oem then 'oem' else 'product' end,
+    select case when o.awaited then 'request' when o.qty < 0 then 'credit' when is_oem then 'oem' else 'product' end,
       case when thrown and o.qty > 0 and not is_oem then coalesce(p.kind, 'product') else 'product' end,
       o.part, l.part_no, l.id, coalesce(p.bill_no, l.part_no), l.product_id, p.description, is_oem, o.qty,
       coalesce(c.container_cost, (select price from rn_current_prices where price_list_id = list and product_id = p.id and not is_oem)),
@@ -255,7 +259,7 @@ begin
     left join rn_products p on p.id = l.product_id
     cross join lateral (select coalesce(p.oem, '') <> '' as is_oem) k
     left join lateral (select * from price where not is_oem and part = o.part order by part_no = l.part_no desc limit 1) c on true
-    where o.qty <> 0 and not o.awaited
+    where o.qty <> 0
     order by l.sort, l.id;
 end $$;
 
@@ -298,8 +302,8 @@ begin
   ), gone as (
     delete from rn_invoice_lines where invoice_id = document.id and id not in (select id from pair)
   ), compared as (
-    select coalesce(nth, 1000 + t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood, t.qty as was, asks,
-      w.qty as now, not w.oem and w.unit_price is null as unpriced,
+    select row_number() over (order by nth, t.sort) as place, coalesce(t.part_no, w.part_no) as part_no, t.id is not null as stood,
+      t.qty as was, asks, w.qty as now, not w.oem and w.unit_price is null as unpriced,
       t.unit_price + coalesce(t.unit_incentive, 0) as billed, w.unit_price + coalesce(w.unit_incentive, 0) as costs
     from line w left join pair using (nth) full join there t using (id)
   )
@@ -312,24 +316,32 @@ begin
   return answer;
 end $$;
 
--- Paper that bills nothing any more stays on file, and its money is offered to the next. What was made just now, without a number yet, leaves no trace.
+-- Paper that bills nothing any more stays on file, its money is offered to the next, and whoever raised it is told. What was made just now, without
+-- a number yet, leaves no trace.
 create function private.withdraw_paper(paper rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if paper.document_no = paper.id::text then
     delete from rn_invoices where id = paper.id;
   else
-    update rn_invoices set status = 'void' where id = paper.id;
+    update rn_invoices set status = 'void', unread_by = nullif(raised_by, auth.uid()) where id = paper.id;
   end if;
 end $$;
 
--- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call without paper, else
+-- Goods that are signed for twice: whoever raised the other paper hears of it, too.
+create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
+  update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
+
+-- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
+-- without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
 --   gone     documents on which nothing was left
 --   several  kinds of which more than one document is still open, so that nobody can tell which is meant
 --   missing  what is ordered and stands on no paper
+--   unasked  special orders that nobody has asked for
 --   refused  why nothing was written
-create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb language plpgsql as $$
+create function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb
+language plpgsql set plan_cache_mode = force_generic_plan as $$
 declare
   own uuid[];
   free uuid[];
@@ -383,11 +395,13 @@ begin
       'several', to_jsonb(several),
       'missing', (
         select coalesce(jsonb_agg(trim_scale(abs(qty)) || ' × ' || ordered_as), '[]') from unnest(wanted) w
-        where w.kind <> all (several) and not exists (
-          select from rn_invoices where id = any (free) and (kind, coalesce(product_kind, 'product')) = (w.kind, w.product_kind)))));
+        where w.kind <> 'request' and w.kind <> all (several) and not exists (
+          select from rn_invoices where id = any (free) and (kind, coalesce(product_kind, 'product')) = (w.kind, w.product_kind))),
+      'unasked', (select coalesce(jsonb_agg(trim_scale(qty) || ' × ' || ordered_as), '[]') from unnest(wanted) where kind = 'request')));
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
-  return '{"docs": [], "gone": [], "several": [], "missing": []}' || jsonb_build_object('refused', sqlerrm);
+  perform private.settle_call(call);
+  return '{"docs": [], "gone": [], "several": [], "missing": [], "unasked": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
 -- Raising a call's paper
@@ -550,7 +564,7 @@ begin
   if answer ->> 'newer' is not null then return answer; end if;
 
   begin
-    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
+    perform rn_levels_save(p_save -> 'levels');
     step := 'joining';
     perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
   exception when others then
@@ -578,6 +592,10 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
+  if raised @> '[{"made": true}]' then
+    perform private.tell_others(array(
+      select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
+  end if;
   raised := (
     select coalesce(jsonb_agg(r || jsonb_build_object('changes', case when r -> 'made' = 'false' then (
       select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'id' = r -> 'id') end) order by nth), '[]')
@@ -593,8 +611,8 @@ end $$;
 
 -- A signature
 
--- Pages neither delete money nor change that of goods which have changed hands, but who signs anew states what was handed over. Where that is
--- nothing after all, what had moved here from void paper goes back.
+-- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over. Where that is nothing after all, what
+-- had moved here from void paper goes back.
 create function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -611,7 +629,8 @@ begin
   update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
 end $$;
 
--- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already.
+-- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
+-- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
 -- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
 create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
 declare
@@ -629,7 +648,9 @@ begin
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;
-  elsif not was_held and stands.id <> paid.id or document.delivered_at is not null and not anew and stands.invoice_id = document.id
+  elsif not was_held and stands.id <> paid.id
+    or document.delivered_at is not null and not anew and stands.invoice_id = document.id
+      and (paid.amount is null or private.is_turned_in(stands) and not private.is_admin())
     or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
     return stands.amount;
   elsif stands.invoice_id = document.id then

@@ -417,6 +417,12 @@ const lines: Line[] = [
     row: p => ({ ...store(p), return_date: day }),
     change: () => ({ signed_title: 'X' }),
   },
+  {
+    on: 'rn_account_equipment returned',
+    may: workers,
+    row: p => ({ ...store(p), part_no: 'K7', return_id: p.rows.rn_equipment_returns!.id, removed_on: day }),
+    change: () => ({ note: 'X' }),
+  },
 
   {
     on: 'rn_special_orders open',
@@ -847,6 +853,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
     rn_payouts: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
+    rn_shelf_names: { p_account: far.account_id, p_year: 2026 },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
     rn_my_account_lines: { p_account: far.account_id },
     rn_my_account_spans: { p_account: far.account_id },
@@ -968,11 +975,9 @@ const acts: {
     may: '* o o - - -',
     ask: ({ rows }) => ({
       p_paper: rows.rn_equipment_returns!.id,
-      p_seen: [],
+      p_seen: [{ id: rows['rn_account_equipment returned']!.id }],
       p_ink: { signed_on_paper: true, signed_at: day },
     }),
-    // It has none, and only whoever reads it learns that.
-    tells: () => 'No machine is left on this paper',
   },
   {
     name: 'rn_account_copy',

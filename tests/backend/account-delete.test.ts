@@ -29,7 +29,10 @@ const remove = async (who: Login, { id }: Row, copy?: Row, seen?: string) => {
 }
 /** What somebody is shown before they agree. */
 const attached = async ({ id }: Row) =>
-  (await admin.client.rpc('rn_account_attached', { p_id: id })).data as { mark: string; counts: [string, number][] }
+  (await admin.client.rpc('rn_account_attached', { p_id: id })).data as {
+    mark: string
+    needed: [string, number][]
+  }
 const stands = async ({ id }: Row) => (await backend.sql('select id from accounts where id = $1', [id])).length === 1
 const left = async (table: string, { id }: Row) =>
   (await backend.sql(`select id from ${table} where account_id = $1`, [id])).length
@@ -43,6 +46,13 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   const agreement = { jurisdiction: 'CO', agreement_date: '2026-03-04', terms_title: 'Loan', terms_body: 'One.' }
   const paper = await aRow(backend, 'rn_equipment_agreements', { ...hung, ...agreement, signed_on_paper: true })
   await aRow(backend, 'rn_account_equipment', { ...hung, part_no: 'EX-1', agreement_id: paper.id })
+  await aRow(backend, 'rn_special_orders', {
+    ...hung,
+    part_no: 'SO-1',
+    qty: 4,
+    requested_by: rep.id,
+    approved_at: '2026-10-14',
+  })
   // Its goods went off the van and came back.
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [invoice.id])
   for (const [reason, qty] of Object.entries({ sale: -6, return: 6 }))
@@ -65,8 +75,16 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   const { data } = await admin.client.rpc('rn_account_copy', { p_id: store.id, p_kept: kept.id })
   expect([data, await stands(store)]).toEqual([proven, true])
 
+  // Whatever exists only there stops it.
+  const needed = ['rn_account_equipment', 'rn_equipment_agreements', 'rn_payments', 'rn_special_orders']
+  expect((await attached(store)).needed.map(([table]) => table)).toEqual(needed)
+  const only =
+    "This account can't go: 1 × account equipment, 1 × equipment agreements, 1 × payments, 1 × special orders exist only there."
+  expect([await remove(admin, store, kept), await left('rn_invoices', store)]).toEqual([only, 2])
+  for (const table of needed) await backend.sql(`delete from ${table} where account_id = $1`, [store.id])
+
   expect(await remove(admin, store, kept)).toBeNull()
-  expect([await stands(store), await left('rn_visits', store), await left('rn_account_equipment', store)]).toEqual([
+  expect([await stands(store), await left('rn_visits', store), await left('rn_account_products', store)]).toEqual([
     false,
     0,
     0,
@@ -112,7 +130,9 @@ test('what happens at the same moment counts: a call, a signature, a payment', a
   const bare = await aStore(backend, counter.territory)
   const pay = `insert into rn_payments (id, distributor_id, account_id, method, amount, received_on) values ($1, $2, $3, 'cash', 5, '2026-10-14')`
   const paid = [randomUUID(), distributor_id, bare.id]
-  expect(await whileUncommitted(backend, rep, pay, paid, () => remove(admin, bare))).toMatch(/^Somebody has worked/)
+  expect(await whileUncommitted(backend, rep, pay, paid, () => remove(admin, bare))).toBe(
+    "This account can't go: 1 × payments exist only there.",
+  )
   expect(await stands(bare)).toBe(true)
 })
 
@@ -146,6 +166,7 @@ test('what came while the question stood open stops it, for a copy as for a stor
       true,
     ])
   }
+  await backend.sql('delete from rn_account_equipment where account_id = $1', [bare.id])
   const { mark } = await attached(bare)
   expect([await remove(admin, bare, undefined, mark), await stands(bare)]).toEqual([null, false])
 })
@@ -161,14 +182,11 @@ test('of two copies deleted for each other one stays, and nothing is written ont
   expect([await stands(store), await stands(kept)]).toEqual([false, true])
 
   const bare = await aStore(backend, counter.territory)
-  const machine = await aRow(backend, 'rn_account_equipment', { distributor_id, account_id: bare.id, part_no: '937' })
-  const out = { location_id: counter.van.id, part_no: '937', qty: -1, reason: 'placement', equipment_id: machine.id }
-  await aRow(backend, 'rn_stock_moves', { distributor_id, ...out })
   const row = { distributor_id, account_id: bare.id, visit_date: '2026-10-20', source: 'app' }
   const late = await whileUncommitted(backend, admin, press, [bare.id, null], () =>
     Promise.all([
       rep.client.from('rn_visits').insert(row),
-      rep.client.rpc('rn_equipment_delete', { p_account: bare.id, p_machine: machine.id }),
+      rep.client.rpc('rn_equipment_place', { p_account: bare.id, p_machines: [{ id: randomUUID(), part_no: '937' }] }),
     ]),
   )
   expect(late.map(({ error }) => error?.message)).toEqual(Array(2).fill('That store is outside your reach.'))

@@ -337,6 +337,7 @@ describe('freeze', () => {
     salesperson: ['X', kept],
     is_test: [true, kept],
     again: [true, kept],
+    unread_by: [randomUUID(), kept],
     created_at: [time, kept],
     signature_cleared_at: [time, kept],
     signature_cleared_by: [randomUUID(), kept],

@@ -323,3 +323,74 @@ test('saved, raised, pulled and signed at the same moment, twenty times over: ca
     )
   }
 })
+
+test('a call is complete once all that it orders is billed, lost or asked for', async () => {
+  const { distributor_id, store, products, rep } = at
+  await backend.sql(`update rn_products set special_order = true where id = $1`, [products[1]!.id])
+  const call = await called({ '002310': 2 })
+  const status = async () =>
+    (await backend.sql('select status from rn_visits where id = $1', [call.p_visit]))[0]!.status
+  await become(call, 'product', { ...signed(), status: 'signed' })
+  expect(await status()).toBe('complete')
+  const order = { '002310': 5, '77A': 3 }
+  const answer = await save(call, order)
+  expect([answer.visit.status, told(answer), answer.followed.unasked]).toEqual([
+    'open',
+    { missing: ['3 × 002310'] },
+    ['3 × 77A'],
+  ])
+
+  const next = press(at, rep, order, call)
+  const request = { id: randomUUID(), distributor_id, account_id: store.id, part_no: '77A', qty: 3 }
+  next.p_requests = [{ ...request, visit_id: call.p_visit, requested_by: rep.id }]
+  const raised = await raise(rep, next)
+  expect([raised.requests, await paper(call)]).toEqual([
+    [{ part_no: '77A', said: 'requested' }],
+    ['product 002310 2 $21.25', 'product 002310 3 $21.25'],
+  ])
+  await become(call, 'product', { ...signed(), status: 'signed' })
+  expect(await status()).toBe('complete')
+  // An arrival goes with the next call; what is taken back or grows is to be asked for again.
+  await backend.sql('update rn_special_orders set approved_at = now(), fulfilled_at = now() where id = $1', [
+    request.id,
+  ])
+  expect(await status()).toBe('complete')
+  await backend.sql('delete from rn_special_orders where id = $1', [request.id])
+  expect(await status()).toBe('open')
+  Object.assign(call, { p_save: next.p_save })
+  expect((await save(call, { '002310': 5 })).visit.status).toBe('complete')
+})
+
+test('what is ordered beyond a request that nobody has decided joins it, once', async () => {
+  const { distributor_id, store, products, rep } = at
+  await backend.sql(`update rn_products set special_order = true where id = $1`, [products[1]!.id])
+  const call = press(at, rep, { '77A': 2 })
+  const asks = (qty: number) => [
+    {
+      id: randomUUID(),
+      distributor_id,
+      account_id: store.id,
+      part_no: '77A',
+      qty,
+      visit_id: call.p_visit,
+      requested_by: rep.id,
+    },
+  ]
+  await raise(rep, { ...call, p_docs: [], p_requests: asks(2) })
+  const more = { ...press(at, rep, { '77A': 8 }, call), p_docs: [], p_requests: asks(6) }
+  for (const said of ['requested', 'already requested'])
+    expect((await raise(rep, more)).requests).toEqual([{ part_no: '77A', said }])
+  expect(await backend.sql('select qty::int from rn_special_orders where visit_id = $1', [call.p_visit])).toEqual([
+    { qty: 8 },
+  ])
+})
+
+test('whoever bought something did not leave without a sale', async () => {
+  const call = await called({ '002310': 2 })
+  await become(call, 'product', { ...signed(), status: 'signed' })
+  const { visit, lines, seen, gone } = press(at, at.rep, { '002310': 0 }, call).p_save!
+  Object.assign(visit, { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed' })
+  const answer = await ask(at.rep, 'rn_visit_save', { p_visit: visit, p_lines: lines, p_seen: seen, p_gone: gone })
+  expect([answer.visit.outcome, answer.visit.outcome_reason]).toEqual([null, null])
+  expect(told(answer)).toEqual({ product: '002310 still 2' })
+})

@@ -70,9 +70,10 @@ test('of two who change the same field the second is told, once', async () => {
   )
   expect(await save(second, { phone: '3' })).toBe(1)
   expect(await stands()).toMatchObject({ phone: '3' })
-  // A box that is blank on file takes nothing away from anybody, and the same words or figure, spelled otherwise, are nobody's change.
-  expect(await save(0, { city: 'Elko ' }, { ...stood, city: 'Reno' })).toBe(1)
-  expect(await save(1, { city: 'Reno' }, { ...stood, city: 'Elko' })).toBe(1)
+  // Emptied is changed, too. The same words or figure, spelled otherwise, are nobody's change.
+  expect(await save(0, { city: 'Elko ' }, { ...stood, city: second ? null : 'Reno' })).toBe(1)
+  expect(await save(1, { city: null }, { ...stood, city: 'Elko' })).toBe(1)
+  expect(await save(0, { city: 'Ely' }, { ...stood, city: 'Elko' })).toMatch('city is blank now')
   expect(await save(0, { labor_rate: 11 }, { ...stood, labor_rate: '9.50' as never })).toBe(1)
 })
 
@@ -87,4 +88,59 @@ test('what was sent without an answer is written again when it is typed back', a
   // Neither of the two that it may be: somebody else was there.
   await save(1, { labor_rate: 12 })
   expect(await save(0, {}, inDoubt(stood, sent))).toMatch('labor rate is 12 now')
+})
+
+test('what is taken off goes as it was seen, and what somebody else has taken off is told', async () => {
+  const { id: account_id, distributor_id } = await aStore(backend, territory)
+  const person = (name: string) =>
+    aRow(backend, 'rn_account_contacts', { distributor_id, account_id, name, role_label: 'Owner', sort: 0 })
+  const save = async (
+    who: number,
+    { id }: Row,
+    now: { name: string } | null,
+    known: { name: string } | null,
+    isNew = false,
+  ) => {
+    const rest = isNew ? { rest: { account_id, distributor_id, role_label: 'Owner' } } : {}
+    const { data, error } = await saveRows(people[who]!, 'rn_account_contacts', [{ key: { id }, now, known, ...rest }])
+    return error ? error.message : data!.map(({ name }) => name)
+  }
+  const names = async () =>
+    (await backend.sql('select name from rn_account_contacts where account_id = $1', [account_id])).map(
+      ({ name }) => name,
+    )
+
+  const ann = await person('Ann')
+  expect(await save(0, ann, { name: 'Otto' }, { name: 'Ann' })).toEqual(['Otto'])
+  expect(await save(1, ann, null, { name: 'Ann' })).toMatch('name is Otto now')
+  expect(await names()).toEqual(['Otto'])
+  expect([
+    await save(1, ann, null, { name: 'Ann' }),
+    await save(0, ann, null, { name: 'Otto' }),
+    await names(),
+  ]).toEqual([[], [], []])
+
+  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' })).toBe('This has been deleted meanwhile.')
+  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('name is gone now')
+  expect([await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true), await names()]).toEqual([['Ada'], ['Ada']])
+})
+
+test('a stock level from a count sheet brings back no part that has left the shelf since', async () => {
+  const { id: account_id, distributor_id } = await aStore(backend, territory)
+  const line = (part_no: string) =>
+    aRow(backend, 'rn_account_products', { distributor_id, account_id, part_no, par: 6 })
+  const [off, gone, here] = [await line('A'), await line('B'), await line('C')]
+  await backend.sql('update rn_account_products set active = false where id = $1', [off.id])
+  await backend.sql('delete from rn_account_products where id = $1', [gone.id])
+  const updated_at = new Date().toISOString()
+  const levels = [off, gone, here].map(({ id }) => ({ id, par: 8, updated_at }))
+  expect((await people[0]!.rpc('rn_levels_save', { p_rows: levels })).error).toBeNull()
+  expect(
+    await backend.sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by 1', [
+      account_id,
+    ]),
+  ).toEqual([
+    { part_no: 'A', par: 8, active: false },
+    { part_no: 'C', par: 8, active: true },
+  ])
 })

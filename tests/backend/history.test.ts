@@ -72,8 +72,11 @@ test('the history holds what the caller may read, by position and in the order o
     [202402, 202403],
     [1, null],
     [100.5, 7],
+    null,
   ])
-  const sales = [['33', south.id, 'MOVED MOTORS', moved.id, [[2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]]]]
+  // Its store is called otherwise by now, and belongs to another territory.
+  const products = [[2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]]
+  const sales = [['33', north.id, 'MOVED MOTORS', moved.id, products, 'Moved Motors']]
   expect((await store.client.rpc('rn_history_bundle', { p_part: 'rv' })).data).toEqual(sales)
   expect((await covering.client.rpc('rn_history_bundle', { p_part: 'rv' })).data).toEqual(sales)
   expect(await dealers(admin)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
@@ -100,6 +103,15 @@ test('the history holds what the caller may read, by position and in the order o
   expect(await versionOf(rep)).not.toBe(third)
   await backend.sql('update profiles set territory_id = $1 where id = $2', [north.id, rep.id])
   expect(await versionOf(rep)).toBe(third)
+
+  await backend.sql(`update accounts set name = 'Moving Motors' where id = $1`, [moved.id])
+  expect(await versionOf(rep)).not.toBe(third)
+  expect((await bought(rep)).map((row: unknown[]) => row.at(-1))).toContain('Moving Motors')
+  // Nobody is left behind with a store that is theirs no more.
+  await backend.sql('update accounts set territory_id = $2 where id = $1', [moved.id, south.id])
+  expect(await dealers(rep)).toEqual(['Alpha Auto'])
+  await backend.sql('update accounts set territory_id = $2, name = $3 where id = $1', [moved.id, north.id, moved.name])
+  expect(await dealers(rep)).toEqual(['MOVED MOTORS', 'Alpha Auto'])
 })
 
 test('live months count completed purchases since the last call that the history has of the store', async () => {

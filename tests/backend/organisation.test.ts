@@ -276,6 +276,14 @@ test('a territory goes with what hangs on it, but never from under a store or st
   ])
   await backend.sql('delete from rn_stock_docs where id = $1', [load.id])
 
+  // What a rep has asked for and spent there goes with nothing.
+  const there = { distributor_id: firm, territory_id: territory.id }
+  const waits = await aRow(backend, 'rn_account_requests', { ...there, name: 'Birch', requested_by: rep.id })
+  const sheet = await aRow(backend, 'rn_week_checkins', { ...there, week_ending: '2026-10-16', exp_gas: 88 })
+  expect(await remove(chief)).toBe("This territory can't go: 1 × account requests, 1 × week checkins exist only there.")
+  await backend.sql('delete from rn_account_requests where id = $1', [waits.id])
+  await backend.sql('delete from rn_week_checkins where id = $1', [sheet.id])
+
   // Its throw-away account came with it and goes with it, but not once it was used.
   const own = await aStore(backend, territory)
   await aRow(backend, 'rn_account_settings', { distributor_id: firm, account_id: own.id, internal_kind: 'writeoff' })

@@ -216,6 +216,34 @@ test('what a store has signed for without signal lands with its ink, whoever cha
   }
 })
 
+test('a colleague whose goods are billed by paper that comes later is told, until they have read it', async () => {
+  const held = press(at, at.rep, { '002310': 6 })
+  await raise(at.rep, { ...held, p_docs: [] })
+  const news = async () =>
+    (await at.mate.client.from('rn_invoices').select('id, status').eq('unread_by', at.mate.id).order('created_at')).data
+  const land = (asked: Press) => {
+    const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+    const p_docs = asked.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
+    return ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })
+  }
+  const draft = await raise(at.mate, { ...press(at, at.mate, { '002310': 6 }, held), p_save: null })
+  const landed = await land(held)
+  expect(landed.followed.gone).toMatchObject([{ id: draft.docs[0].id, kind: 'product' }])
+  expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])
+  expect(await news()).toEqual([{ id: draft.docs[0].id, status: 'void' }])
+  await at.mate.client.from('rn_invoices').update({ unread_by: null }).eq('id', draft.docs[0].id)
+  expect(await news()).toEqual([])
+
+  // Both are signed for by now, and stay.
+  await backend.sql('update rn_invoices set raised_by = $1 where id = $2', [at.mate.id, held.p_docs[0]!.head.id])
+  const twice = await land(press(at, at.rep, { '002310': 6 }, held))
+  expect(twice.followed.docs.map(({ says }: Row) => says)).toEqual([
+    [{ part_no: '002310', qty: 6 }],
+    [{ part_no: '002310', qty: 6 }],
+  ])
+  expect(await news()).toEqual([{ id: held.p_docs[0]!.head.id, status: 'draft' }])
+})
+
 test('what is refused says why, takes all paper back, and leaves the save', async () => {
   const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
     [

@@ -11,7 +11,7 @@ import { cardsOf } from '../../public/dashboard/runsheets.ts'
 import { booksOf, countedSlips, ownOf, slipSales, weeksOf } from '../../public/dashboard/sales.ts'
 import { spanWeeks } from '../../public/dashboard/span.ts'
 import { rnFetchAll } from '../../public/data/index.ts'
-import { filedWithin, rnInternalRead, rnKeyOf, sum, totOf } from '../../public/session/index.ts'
+import { filedWithin, rnInternalRead, sum, totOf } from '../../public/session/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -125,11 +125,12 @@ test('an account’s page and the database agree on what left its shelf', async 
       ),
       client.from('rn_account_pricing').select('part_no, total_service, revenue_per_container').eq('account_id', id),
     ])
+    const names = (await client.rpc('rn_shelf_names', { p_account: id, p_year: year })).data as Record<string, string>
     const parts = soldParts(
-      lines.data as unknown as ShelfLine[],
+      (lines.data as unknown as ShelfLine[]).map(line => ({ ...line, part_no: names[line.part_no]! })),
       new Map(
         prices.data!.map(({ part_no, total_service, revenue_per_container }) => [
-          rnKeyOf(part_no),
+          names[part_no!]!,
           { service: Number(total_service), container: Number(revenue_per_container) },
         ]),
       ),

@@ -316,16 +316,34 @@ test('what was handed over is stated with each signature, and counts once', asyn
   const answer = await sign({ p_docs: [shown(await read(other))], p_ink: inkBy(), p_payment: check(null) })
   expect(answer).toMatchObject({ recorded: 20, paper: { payments: [{ amount: 20 }] } })
 
-  // Once the goods are with the store, a cleared signature opens the signature alone.
+  // Once the goods are with the store, an amount that was mistyped is corrected with the next signature, and none is taken back.
   const [handed] = await paperFor({ '002310': 1 })
-  const last = check(30)
+  const last = check(3000)
   await sign({ p_docs: [shown(handed)], p_ink: inkBy(), p_payment: last, p_submit: handover() })
-  await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', handed.doc.id)
-  for (const amount of [1, null]) {
-    const anew = { p_docs: [shown(await read(handed))], p_ink: inkBy('Pat'), p_payment: { ...last, amount } }
-    expect(await sign(anew)).toMatchObject({ recorded: 30, paper: { payments: [{ amount: 30 }] } })
+  const signAnew = async (amount: number | null, by = at.rep) => {
     await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', handed.doc.id)
+    const anew = {
+      p_docs: [shown(await read(handed))],
+      p_ink: inkBy('Pat'),
+      p_payment: { ...last, amount },
+      p_submit: null,
+    }
+    const { recorded, paper } = await sign(anew, by)
+    return [recorded, ...paper.payments.map((one: Row) => one.amount)]
   }
+  expect(await signAnew(30)).toEqual([null, 30])
+  expect(await signAnew(null)).toEqual([30, 30])
+  // That of a turned-in week is the office's.
+  await aRow(backend, 'rn_week_checkins', {
+    distributor_id: at.distributor_id,
+    territory_id: at.territory.id,
+    week_ending: handed.doc.week_ending,
+    submitted_at: now(),
+  })
+  expect(await signAnew(3)).toEqual([30, 30])
+  expect(
+    await signAnew(3, await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })),
+  ).toEqual([null, 3])
 })
 
 test('money of a week that is turned in changes by an admin’s hand alone, and holds up no paper that was signed without signal', async () => {

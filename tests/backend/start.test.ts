@@ -61,7 +61,10 @@ test('each wrong setting ends the start with one sentence that names it', async 
   writeFileSync(join(cut, 'keys.json'), '{"publishable": "sb_pub')
   const unmounted = join(folder, 'unmounted')
   mkdirSync(join(unmounted, 'db'), { recursive: true })
-  writeFileSync(join(unmounted, 'keys.json'), JSON.stringify(newKeys()))
+  const moved = join(folder, 'moved')
+  mkdirSync(join(moved, 'db-moved'), { recursive: true })
+  writeFileSync(join(moved, 'db-moved', 'moved-to'), 'db.example/books')
+  for (const one of [unmounted, moved]) writeFileSync(join(one, 'keys.json'), JSON.stringify(newKeys()))
   writeFileSync(file, '')
   symlinkSync(folder, link)
   expect(takeFolder(folder)).toBe(true)
@@ -89,6 +92,10 @@ test('each wrong setting ends the start with one sentence that names it', async 
     [
       { DATA_DIR: cut },
       `The keys in ${cut}/keys.json are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`,
+    ],
+    [
+      { DATA_DIR: moved },
+      `The books of ${moved}/db were moved to a Postgres server: db.example/books. Start with the DATABASE_URL that they were moved to.`,
     ],
     [
       { DATA_DIR: unmounted },

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { rnAddDays } from '../../public/session/dates/dates.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
 
@@ -34,7 +35,7 @@ const plan = (territory: Row, values: Row = {}) => ({
   distributor_id: distributor,
   territory_id: territory.id,
   fiscal_year: 2027,
-  first_week_ending: '2026-11-06',
+  first_week_ending: rnAddDays('2026-11-06', 364 * (Number(values.fiscal_year ?? 2027) - 2027)),
   ...values,
 })
 const week = (territory: Row, values: Row = {}) => ({
@@ -81,6 +82,35 @@ test('quotas are set by who may, for territories in reach, once a year', async (
     ['another distributor', elsewhere, 0],
   ]
   for (const [who, one, plans] of readers) expect([who, await seen(one)]).toEqual([who, plans])
+})
+
+test('each week belongs to one year: one that overlaps its neighbour, or leaves a gap, is refused', async () => {
+  const territory = await aTerritory(backend, distributor)
+  const plans = () => admin.client.from('rn_sales_plans')
+  const enter = async (fiscal_year: number, values: Row = {}) =>
+    (await plans().insert(plan(territory, { fiscal_year, ...values }))).error?.message
+  const apart = (ends: string, begins: string) =>
+    `Fiscal 2026 ends with the week ending ${ends}, and fiscal 2027 begins with the one ending ${begins}. Each week belongs to one year.`
+  expect(await enter(2026)).toBeUndefined()
+  expect(await enter(2027, { first_week_ending: '2026-10-30' })).toBe(apart('10/30/2026', '10/30/2026'))
+  expect(await enter(2027, { first_week_ending: '2026-11-13' })).toBe(apart('10/30/2026', '11/13/2026'))
+  // Weeks end on a Thursday by then.
+  expect(await enter(2027, { first_week_ending: '2026-11-05' })).toBeUndefined()
+  const change = async (weeks: number) =>
+    (await plans().update({ weeks }).eq('territory_id', territory.id).eq('fiscal_year', 2026).select('id')).error
+      ?.message
+  expect(await change(53)).toBe(apart('11/06/2026', '11/05/2026'))
+  expect(await change(51)).toBe(apart('10/23/2026', '11/05/2026'))
+  const both = [
+    { key: { territory_id: territory.id, fiscal_year: 2026 }, changes: { weeks: 53 }, seen: [{ weeks: 52 }] },
+    {
+      key: { territory_id: territory.id, fiscal_year: 2027 },
+      changes: { first_week_ending: '2026-11-13' },
+      seen: [{ first_week_ending: '2026-11-05' }],
+    },
+  ]
+  const saved = await admin.client.rpc('rn_rows_save', { p_table: 'rn_sales_plans', p_rows: both })
+  expect([saved.error, (saved.data as { rows: Row[] }).rows.length]).toEqual([null, 2])
 })
 
 test("only a distributor admin moves what a year pays; everybody else's new year starts with the distributor's rates", async () => {

@@ -117,20 +117,16 @@ describe('the people of a store', () => {
     expect(await (await lineOf(other, 'Lyle')).locator('[data-column=phone]').inputValue()).toBe('2')
   })
 
-  test('are never emptied by a save that breaks: whoever was taken off goes last', async () => {
+  test('are never emptied by a save that breaks', async () => {
     await aPerson('Lyle')
     const page = await open()
     await (await lineOf(page, 'Lyle')).locator('[data-column=name]').fill('')
     await group(page, 'technician').locator('[data-act=add]').click()
     await page.keyboard.type('Kurt')
-    for (const [method, left] of [
-      ['GET', ['Lyle']],
-      ['POST', ['Lyle']],
-      ['DELETE', ['Lyle', 'Kurt']],
-    ] as const) {
+    for (const method of ['GET', 'POST']) {
       site.line.by(refusing('rn_account_employees', method))
       expect(await save(page)).toBe('Saved, but the people list failed: out of order')
-      expect(await people('name')).toEqual(left)
+      expect(await people('name')).toEqual(['Lyle'])
     }
     site.line.by()
     expect([await save(page), await people('name')]).toEqual(['Saved.', ['Kurt']])

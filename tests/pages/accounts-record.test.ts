@@ -473,7 +473,7 @@ describe('retiring', () => {
     await unfold(page)
     // A count that failed must not leave the calls on the calendar.
     for (const counts of [true, false]) {
-      if (!counts) site.line.by(refusing('rn_planned_calls', 'HEAD'))
+      if (!counts) site.line.by(refusing('rpc/rn_account_attached'))
       await page.locator('#retire').click()
       await page.locator('#mRemove.on').waitFor()
       expect((await text(page, '#removeBody')).includes('1 planned call will be deleted')).toBe(counts)
@@ -546,6 +546,26 @@ describe('deleting', () => {
       expect.stringMatching(/^Stopped: /),
       0,
     ])
+  })
+
+  test('is refused for what exists only there; retiring names what is open', async () => {
+    await add('rn_account_equipment', { part_no: '937' })
+    await add('rn_payments', { method: 'check', amount: 5, received_on: '2026-10-14' })
+    await add('rn_special_orders', { part_no: 'SO-1', qty: 4, requested_by: admin.id, approved_at: '2026-10-14' })
+    await aCall(site.backend, acme, { status: 'open' })
+    const page = await open()
+    await press(page)
+    expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()]).toEqual([
+      expect.stringMatching(
+        /^Acme Motors has 1 machine, 1 payment, 1 special order\. Nothing else on file tells of that\./,
+      ),
+      false,
+    ])
+    await page.locator('#removeCancel').click()
+    await page.locator('#retire').click()
+    await settles(() => text(page, '#removeBody')).toContain(
+      'Still open there, and left open: 1 call, 1 machine, 1 special order.',
+    )
   })
 
   test('removes an account without a history, whole or not at all', async () => {

@@ -346,7 +346,7 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
     ['310', null, null],
   ]
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
-  site.line.by(refusing('rn_account_products', 'DELETE'))
+  site.line.by(refusing('rn_account_products', 'POST'))
   await page.locator('[data-remove="1"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
   expect(await save(page)).toBe('Saved, but the shelf failed: out of order')

@@ -2,7 +2,17 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import {
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  type Row,
+} from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, writes, type Gate, type Way } from './line.ts'
@@ -10,6 +20,7 @@ import { gate, writes, type Gate, type Way } from './line.ts'
 const { site, open } = frame()
 
 let store: Row
+let invoice: Row
 const logins = {} as Record<'admin' | 'rep', Login>
 
 beforeAll(async () => {
@@ -20,7 +31,7 @@ beforeAll(async () => {
   const { id: territory_id } = territory
   logins.admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id, name: 'Ann' })
   logins.rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Rae' })
-  await aGrant(backend, distributor_id, 'distributor_admin', 'set_quotas', 'approve_term_change')
+  await aGrant(backend, distributor_id, 'distributor_admin', 'set_quotas', 'approve_term_change', 'pull_bulk')
   store = await aStore(backend, territory, { name: 'Acme Motors' })
   const ours = { account_id: store.id }
   await add('rn_account_settings', { ...ours, terms: 'Net 30', phone: '555 0100', po_required: false })
@@ -37,7 +48,8 @@ beforeAll(async () => {
   })
   await add('rn_account_products', { ...ours, part_no: 'A', product_id: product.id, par: 6, retail_price: 20 })
   await add('rn_account_equipment', { ...ours, part_no: '937', serial_no: 'S1', placed_on: '2026-01-05' })
-  const { id: location_id } = await aVan(backend, territory)
+  const van = await aVan(backend, territory)
+  const { id: location_id } = van
   await add('rn_stock_moves', { location_id, part_no: 'A', qty: 5, reason: 'count' })
   await add('rn_van_par', { location_id, part_no: 'A', par: 7 })
   const year = { territory_id, fiscal_year: 2026, first_week_ending: '2025-11-07', quota: 520_000 }
@@ -47,12 +59,39 @@ beforeAll(async () => {
   await add('rn_week_checkins', { territory_id, week_ending: '2026-10-02', exp_gas: 15 })
 
   await add('rn_distributor_settings', { document_prefix: 'MS', city: 'Provo', signatory_name: 'Eva' })
-  await add('rn_territory_settings', { territory_id, salesperson: 'rfenwick' })
+  await add('rn_territory_settings', { territory_id, salesperson: 'rfenwick', van_no: '4' })
   await add('role_capabilities', { role: 'distributor_admin', capability: 'manage_users' })
   await add('rn_shop_cards', { slot: 'newsletter', title: 'Wipers' })
   const day = '2099-10-05'
   await add('rn_calendar_events', { title: 'Stock count', from_date: day, to_date: day })
   await backend.login({ role: 'sales_manager', distributor_id, name: 'Sam' })
+
+  await add('rn_account_employees', { ...ours, kind: 'technician', name: 'Tim', sort: 1 })
+  await add('rn_account_spiff_columns', { ...ours, staff_group: 'technician', label: 'Flush', rate: 5 })
+  await add('rn_special_orders', { ...ours, part_no: 'A', qty: 2, requested_by: logins.admin.id })
+  const warehouse = await aWarehouse(backend, distributor_id)
+  const load = { kind: 'load', status: 'draft', notes: '1 lines requested', created_by: logins.admin.id }
+  for (const [part_no, doc_date] of [
+    ['A', '2026-09-28'],
+    ['B', '2026-09-21'],
+  ]) {
+    const places = { location_id, counterparty_location_id: warehouse.id }
+    const ticket = await add('rn_stock_docs', { ...load, ...places, doc_date })
+    await add('rn_stock_doc_lines', { stock_doc_id: ticket.id, part_no, qty_requested: 5, sort: 0 })
+  }
+  const checkin = await backend.sql('select id from rn_week_checkins')
+  await add('rn_week_checkin_items', {
+    checkin_id: checkin[0]!.id,
+    kind: 'misc',
+    description: 'glue',
+    amount: 4,
+    sort: 0,
+  })
+  const dates = { doc_date: '2026-09-28', week_ending: '2026-10-02' }
+  invoice = await aDocument(backend, store, { ...dates, status: 'draft', customer_po: 'PO-1' })
+  const machine = await add('rn_products', { part_no: 'M', kind: 'equipment' })
+  const sold = { invoice_id: invoice.id, product_id: machine.id, part_no: 'M', qty: 1, unit_price: 900 }
+  await add('rn_invoice_lines', { ...sold, serials: ['S1'] })
 })
 
 interface Form {
@@ -68,6 +107,8 @@ interface Form {
   /** A dialog that closes once it has. */
   closes?: string
   stands: string
+  /** What a colleague puts there between its opening and its saving. A tick has no third way to stand. */
+  theirs?: string
   who?: keyof typeof logins
 }
 
@@ -98,6 +139,7 @@ const forms: Record<string, Form> = {
     ...rules,
     box: '[name=short_van_allowance]',
     typed: '3',
+    theirs: '7',
     stands: ofDistributor('coalesce(short_van_allowance, 0) as n'),
   },
   'a rule that is ticked': {
@@ -110,6 +152,7 @@ const forms: Record<string, Form> = {
     page: 'app.html?v=orginvoice',
     box: '#letterhead [name=city]',
     typed: 'Orem',
+    theirs: 'Lehi',
     save: '#letterheadSave',
     said: '#letterheadMsg',
     stands: ofDistributor('city'),
@@ -118,6 +161,7 @@ const forms: Record<string, Form> = {
     page: 'app.html?v=orgequip',
     box: '[name=signatory_name]',
     typed: 'Ida',
+    theirs: 'Uma',
     save: '#equipSave',
     said: '#equipMsg',
     stands: ofDistributor('signatory_name'),
@@ -126,6 +170,7 @@ const forms: Record<string, Form> = {
     page: 'app.html?v=orgshop',
     box: '#shop-newsletter [name=title]',
     typed: 'Filters',
+    theirs: 'Tyres',
     save: '#shop-newsletterSave',
     said: '#shopMsg',
     stands: 'select title from rn_shop_cards',
@@ -143,15 +188,23 @@ const forms: Record<string, Form> = {
     before: press('#noticeRows button'),
     box: '#rnNotice [name=title]',
     typed: 'Sales meeting',
+    theirs: 'Closed',
     save: '#rnNotice [name=save]',
     said: '#rnNotice .msg, #noticeMsg',
     stands: 'select title from rn_calendar_events',
   },
-  "a territory's name": { ...ofTerritory, box: '#editName', typed: '13', stands: 'select name from territories' },
+  "a territory's name": {
+    ...ofTerritory,
+    box: '#editName',
+    typed: '13',
+    theirs: '14',
+    stands: 'select name from territories',
+  },
   "a territory's salesperson": {
     ...ofTerritory,
     box: '#editSalesperson',
     typed: 'ann',
+    theirs: 'uma',
     stands: 'select salesperson from rn_territory_settings',
   },
   "a territory's rep": {
@@ -176,9 +229,15 @@ const forms: Record<string, Form> = {
     said: '#capNote',
     stands: `select capability from rn_role_capabilities where role = 'driver'`,
   },
-  "a store's name": { ...settings, box: '#f_acct_name', typed: 'Acme', stands: 'select name from accounts' },
-  "a store's phone": { ...settings, box: '#f_phone', typed: '555 0199', stands: ofStore('phone') },
-  "a store's terms": { ...settings, box: '#f_terms', typed: 'COD', stands: ofStore('terms') },
+  "a store's name": {
+    ...settings,
+    box: '#f_acct_name',
+    typed: 'Acme',
+    theirs: 'Apex',
+    stands: 'select name from accounts',
+  },
+  "a store's phone": { ...settings, box: '#f_phone', typed: '555 0199', theirs: '555 0155', stands: ofStore('phone') },
+  "a store's terms": { ...settings, box: '#f_terms', typed: 'COD', theirs: 'Net 10', stands: ofStore('terms') },
   'terms that have to be asked for': {
     ...settings,
     who: 'rep',
@@ -191,6 +250,7 @@ const forms: Record<string, Form> = {
     ...settings,
     box: '#f_people [data-column=name]',
     typed: 'Otto',
+    theirs: 'Uma',
     stands: 'select name from rn_account_contacts',
   },
   'where somebody is paid': {
@@ -198,13 +258,15 @@ const forms: Record<string, Form> = {
     before: press('#cardPeople h2'),
     box: '#empGroups [data-column=account_number]',
     typed: '4712',
-    stands: 'select account_number from rn_account_employees',
+    theirs: '4747',
+    stands: `select account_number from rn_account_employees where kind = 'advisor'`,
   },
   'a line of a shelf': {
     ...record,
     before: press('#cardShelf h2'),
     box: '#shelfList [data-k=par]',
     typed: '60',
+    theirs: '7',
     stands: 'select par::float from rn_account_products',
   },
   'a machine': {
@@ -214,25 +276,35 @@ const forms: Record<string, Form> = {
     said: '#eqMsg',
     box: '#cardEquip [name=serial_no]',
     typed: 'S2',
+    theirs: 'S7',
     stands: 'select serial_no from rn_account_equipment',
   },
-  'a product': { ...catalogue, box: '#d_description', typed: 'Oil', stands: 'select description from rn_products' },
+  'a product': {
+    ...catalogue,
+    box: '#d_description',
+    typed: 'Oil',
+    theirs: 'Wax',
+    stands: `select description from rn_products where part_no = 'A'`,
+  },
   "a kit's contents": {
     ...catalogue,
     box: '#kit [data-qty]',
     typed: '20',
+    theirs: '7',
     stands: 'select qty::float from rn_product_components',
   },
   'a price': {
     ...catalogue,
     box: '#prices [data-row] [data-price]',
     typed: '95',
+    theirs: '7',
     stands: 'select price::float from rn_price_list_items',
   },
   "a week's figure": {
     page: 'dashboard.html',
     box: '[data-week="2025-11-14"][data-kind=sales]',
     typed: '9500',
+    theirs: '777',
     said: '#wkMsg',
     stands: `select sales::float from rn_sales_weeks`,
   },
@@ -241,6 +313,7 @@ const forms: Record<string, Form> = {
     before: press('#setQuotas'),
     box: '#plan [name=quota]',
     typed: '52000',
+    theirs: '777000',
     save: '#mPlan .go',
     said: '#planMsg, #topMsg',
     stands: 'select quota::float from rn_sales_plans',
@@ -250,6 +323,7 @@ const forms: Record<string, Form> = {
     before: press('[data-note]'),
     box: '#noteBody',
     typed: 'Gate 8',
+    theirs: 'Gate 7b',
     save: '#noteSave',
     said: '#noteMsg, #msg',
     stands: 'select body from rn_calendar_notes',
@@ -259,13 +333,111 @@ const forms: Record<string, Form> = {
     before: press('#handHead'),
     box: '#handRows [data-part=A] [data-level]',
     typed: '70',
+    theirs: '77',
     said: '#handSub .said',
     stands: 'select par::float from rn_van_par',
+  },
+  'a price list that a territory carries': {
+    ...ofTerritory,
+    box: '#editLists input',
+    typed: 'on',
+    stands: 'select price_list_id from rn_territory_price_lists',
+  },
+  'a called count': {
+    page: 'app.html?v=orginv',
+    before: press('#countOpen', '#tcNone'),
+    box: '#tcList input',
+    typed: 'on',
+    save: '#tcSave',
+    said: '#tcMsg',
+    closes: '#mCount',
+    stands: 'select territory_id from rn_territory_counts',
+  },
+  'what a column of incentives pays': {
+    page: 'accounts.html',
+    before: press('#cardSpiff h2', '#cardSpiff [data-group=technician] h3 button', '#cardSpiff [data-act=column]'),
+    box: '#spopRate',
+    typed: '50',
+    theirs: '7',
+    save: '#spopDone',
+    said: '#spopMsg',
+    closes: '#spiffPop',
+    stands: 'select rate::float from rn_account_spiff_columns',
+  },
+  'a special order': {
+    page: 'stock.html',
+    before: press('#soHead', '#soRows button'),
+    box: '#rnSoEdit [name=qty]',
+    typed: '20',
+    theirs: '7',
+    save: '#rnSoEdit [name=save]',
+    said: '#rnSoEdit .msg',
+    closes: '#rnSoEdit',
+    stands: 'select qty::float from rn_special_orders',
+  },
+  'a load ticket': {
+    page: 'stock.html',
+    before: press('#loadsWait li:has-text("2026-09-28") [data-act=open]'),
+    box: '#loadRows [data-box]',
+    typed: '50',
+    theirs: '7',
+    save: '#loadSave',
+    said: '#loadMsg',
+    stands: `select qty_requested::float from rn_stock_doc_lines where part_no = 'A'`,
+  },
+  'a pull sheet': {
+    page: 'warehouse.html',
+    before: press('#pullRows [data-load]:has-text("2026-09-21")'),
+    box: '#sheetRows input',
+    typed: '30',
+    theirs: '7',
+    save: '#sheetSave',
+    said: '#sheetMsg',
+    stands: `select coalesce(qty_received, 5)::float as n from rn_stock_doc_lines where part_no = 'B'`,
+  },
+  "the customer's PO": {
+    page: 'invoice.html',
+    box: '#poBox',
+    typed: 'PO-9',
+    theirs: 'PO-7',
+    save: '#poSave',
+    said: '#docMsg',
+    stands: 'select customer_po from rn_invoices',
+  },
+  'the serial number of a machine that is sold': {
+    page: 'invoice.html',
+    before: press('#serialsBtn'),
+    box: '#serialRows input',
+    typed: 'S9',
+    theirs: '{S7}',
+    save: '#serialSave',
+    said: '#serialMsg',
+    closes: '#mSerial',
+    stands: 'select serials from rn_invoice_lines',
+  },
+  'a receipt': {
+    page: 'checkin.html',
+    box: '#miscRows .what',
+    typed: 'tape',
+    theirs: 'rope',
+    save: '#save',
+    said: '#saveMsg',
+    stands: 'select description from rn_week_checkin_items',
+  },
+  "a van's number": {
+    page: 'checkin.html',
+    box: '#f_van',
+    typed: '9',
+    theirs: '7',
+    save: '#save',
+    said: '#saveMsg',
+    stands: 'select van_no from rn_territory_settings',
   },
   "a week's expenses": {
     page: 'checkin.html',
     box: '#f_exp_gas',
     typed: '150',
+    theirs: '77',
     save: '#save',
     said: '#saveMsg',
     stands: 'select exp_gas::float from rn_week_checkins',
@@ -302,34 +474,44 @@ const read = (page: Page, selector: string) =>
       return type === 'checkbox' ? (checked ? 'on' : 'off') : value
     })
 
-test.each(Object.entries(forms))('%s, typed back after its answer was lost, is written back', async (_, form) => {
-  const { box, typed, save, said, closes, stands, who = 'admin' } = form
-  const onFile = () => site.backend.sql(stands)
-  const account = form.page === 'accounts.html' ? `&a=${store.id}` : ''
-  const isHome = form.page.startsWith('app.html')
-  const page = await open(isHome ? form.page : `${form.page}?t=${store.territory_id}${account}`, {
+/** A page with the form open, and what is done to it. */
+async function opened({ page: address, before, box, save, said, closes, stands, who = 'admin' }: Form) {
+  const of = { 'accounts.html': `&a=${store.id}`, 'invoice.html': `&i=${invoice.id}` }[address] ?? ''
+  const isHome = address.startsWith('app.html')
+  const page = await open(isHome ? address : `${address}?t=${store.territory_id}${of}`, {
     who: logins[who],
     // What a manager covers begins on the database's own day.
-    now: isHome ? undefined : form.page === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
+    now: isHome ? undefined : address === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
   })
-  await form.before?.(page)
-  // It may be filled when the page has long been drawn.
+  await before?.(page)
+  // What it shows while it is out of reach is no answer, and it may be filled when the page has long been drawn.
+  await settles(() => page.locator(box).first().isEnabled()).toBe(true)
   await settles(() => read(page, box)).not.toBe('')
-  const [was, before] = [await read(page, box), await onFile()]
-  const send = async (value: string) => {
-    await put(page, box, value)
-    await (save ? page.locator(save).first().click() : page.locator(box).first().press('Tab'))
+  return {
+    page,
+    was: await read(page, box),
+    onFile: () => site.backend.sql(stands),
+    send: async (value: string) => {
+      const told = page.locator('#rnSayOk')
+      if (await told.isVisible()) await told.click()
+      await put(page, box, value)
+      await (save ? page.locator(save).first().click() : page.locator(box).first().press('Tab'))
+    },
+    /** Whether it says that it was saved; null while it says neither that nor that it was not. */
+    isSaved: async () =>
+      (!!closes && !(await page.locator(closes).isVisible())) ||
+      page.locator(said).evaluateAll(lines => {
+        const line = lines.find(one => one.textContent && !one.matches('.busy, .gold, .sub'))
+        return line ? line.matches('.ok') : null
+      }),
   }
-  /** Whether it says that it was saved; null while it says neither that nor that it was not. */
-  const isSaved = async () =>
-    (!!closes && !(await page.locator(closes).isVisible())) ||
-    page.locator(said).evaluateAll(lines => {
-      const line = lines.find(one => one.textContent && !one.matches('.busy, .gold, .sub'))
-      return line ? line.matches('.ok') : null
-    })
+}
 
+test.each(Object.entries(forms))('%s, typed back after its answer was lost, is written back', async (_, form) => {
+  const { was, onFile, send, isSaved } = await opened(form)
+  const before = await onFile()
   site.line.by(unheard())
-  await send(typed)
+  await send(form.typed)
   await settles(isSaved).toBe(false)
   expect(await onFile()).not.toEqual(before)
   site.line.by()
@@ -337,6 +519,32 @@ test.each(Object.entries(forms))('%s, typed back after its answer was lost, is w
   await settles(isSaved).toBe(true)
   expect(await onFile()).toEqual(before)
 })
+
+const shared = Object.entries(forms).filter(([, { theirs }]) => theirs)
+test.each(shared)(
+  '%s, saved by a colleague since it was opened, stays theirs until it is saved again',
+  async (_, form) => {
+    const { page, onFile, send, isSaved } = await opened(form)
+    const [, column, rest] = /^select (?:coalesce\()?(\w+).*? from (.*)/.exec(form.stands)!
+    const [table, where = ''] = rest!.split(' where ')
+    const set = (value: unknown) =>
+      site.backend.sql(`update ${table} set ${column} = $1${where && ` where ${where}`}`, [value])
+    const [before] = await site.backend.sql(`select ${column} as it from ${rest}`)
+    await set(form.theirs)
+    const theirs = await onFile()
+    await send(form.typed)
+    await settles(isSaved).toBe(false)
+    expect([await onFile(), (await page.locator(form.said).allTextContents()).join()]).toEqual([
+      theirs,
+      expect.stringContaining('changed meanwhile'),
+    ])
+    await send(form.typed)
+    await settles(isSaved).toBe(true)
+    const stands = Object.values((await onFile())[0]!)[0]
+    await set(before!.it)
+    expect(String(stands)).toBe(form.typed)
+  },
+)
 
 /** Of two who write to the same table neither is let through before the other has come. */
 function together(): Way {
@@ -387,7 +595,8 @@ test('two people who save one record at once both keep theirs, and of the same b
   expect(
     await site.backend
       .sql(`select s.phone, s.city, c.name, c.email, e.phone as cell, e.account_number, p.par::float, p.service_label
-      from rn_account_settings s join rn_account_contacts c using (account_id) join rn_account_employees e using (account_id)
+      from rn_account_settings s join rn_account_contacts c using (account_id) 
+      join (select * from rn_account_employees where kind = 'advisor') e using (account_id)
       join rn_account_products p using (account_id)`),
   ).toEqual([
     {

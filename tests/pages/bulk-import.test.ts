@@ -319,7 +319,7 @@ test('one customer number under two names is said before it makes a second store
   await line('creates it')
     .getByText('Alder Ford has this customer number, too: this makes a second store under it')
     .waitFor()
-  await page.getByRole('button', { name: 'update Alder Ford instead' }).click()
+  await page.getByRole('button', { name: 'update that one instead' }).click()
   await line('updates existing').getByText('Alder Ford has its customer number and another name').waitFor()
   await page.getByRole('button', { name: 'make it a second store' }).click()
   await line('creates it').waitFor()

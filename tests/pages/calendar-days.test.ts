@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { losing, refusing, writes } from './line.ts'
 import { now, onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
@@ -241,9 +241,9 @@ test('an answer that was lost is no second note, and no second request', async (
 
   // Nothing comes back from the first press on: written, but nobody can say so.
   let isLost = false
-  site.line.by(async ({ method, path }, pass) => {
+  site.line.by(async (call, pass) => {
     const reply = await pass()
-    isLost ||= method === 'POST' && /rn_calendar_notes|rn_time_off/.test(path)
+    isLost ||= ['rn_calendar_notes', 'rn_time_off'].some(table => writes(call, table))
     return isLost ? undefined : reply
   })
   await write(page, '2026-10-01', 'Van service')
@@ -267,7 +267,7 @@ test('without signal nothing is sent, and what is known stays', async () => {
   await press(page, 'offCancel')
   await page.locator('.note').click()
   await press(page, 'noteRemove')
-  await said(page, 'noteMsg').toBe('No connection — nothing was removed.')
+  await said(page, 'noteMsg').toBe('No connection — it may be gone or not. Press again.')
   await site.line.mend()
   await press(page, 'noteRemove')
   await said(page, 'msg').toBe('Removed the note on Tuesday 9/29.')

@@ -524,10 +524,14 @@ test('a call is not closed over paper that was raised meanwhile; once it is sign
     `update rn_invoices set status = 'signed', signed_on_paper = true, delivered_at = now() where id = $1`,
     [paper.id],
   )
-  await box('B2').fill('2')
+  await box('B2').fill('6')
   await save('Completed.')
   expect(await box('A1').inputValue()).toBe('9')
-  expect(await stored()).toEqual(['Main St. Motors complete: A1 9, B2 2'])
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 9, B2 6'])
+  // What is ordered after the signature is still to be billed.
+  await box('B2').fill('2')
+  await save(/4 × B2 is on no document yet/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 9, B2 2'])
 })
 
 test('what was typed on a new call beside a saved one is found again', async () => {

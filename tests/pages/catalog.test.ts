@@ -445,7 +445,7 @@ describe('prices', () => {
     let lost = true
     site.line.by(async (call, pass) => {
       const reply = await pass()
-      return lost && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : reply
+      return lost && writes(call, 'rn_price_list_items') ? undefined : reply
     })
     expect(await save(page)).toMatch(/^Failed adding to Fleet: /)
     lost = false
@@ -599,9 +599,7 @@ describe('what is new', () => {
     await page.locator('#np_part_no').fill('00b5')
     await page.getByLabel('Price on Standard').fill('7')
     let broken = true
-    site.line.by(async (call, pass) =>
-      broken && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : pass(),
-    )
+    site.line.by(async (call, pass) => (broken && writes(call, 'rn_price_list_items') ? undefined : pass()))
     await page.getByText('Create product').click()
     await settles(() => text(page, '#npMsg')).toMatch(
       /^Product created, but the prices failed: .+ Add them from the detail panel\.$/,

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, sheetsOf, tablet } from './kit.ts'
-import { gate, holding, losing, refusing } from './line.ts'
+import { gate, holding, losing, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -432,9 +432,7 @@ test('whoever comes back to the page sees what was paid out meanwhile', async ()
 test('a first save that never arrived takes nothing from the sheet that somebody else saved since', async () => {
   page = await enter()
   await box('ending_mileage').fill('41250.5')
-  site.line.by(async ({ method, path }, pass) =>
-    method === 'POST' && path.includes('rn_week_checkins') ? undefined : await pass(),
-  )
+  site.line.by(async (call, pass) => (writes(call, 'rn_week_checkins') ? undefined : await pass()))
   await page.locator('#save').click()
   await says('saveMsg').toBe('No signal')
   site.line.by()
@@ -480,12 +478,9 @@ test('a receipt that could not be taken off is still there, and rings are not sa
   await says('saveMsg').toBe('Saved.')
   await ready()
   await page.locator('#miscRows button').click()
-  site.line.by(refusing('rn_week_checkin_items', 'DELETE'))
+  site.line.by(refusing('rn_week_checkin_items', 'POST'))
   await page.locator('#save').click()
-  await says('saveMsg').toBe(
-    'The sheet saved but the receipts did not: the previous receipts could not be removed (out of order) — this week still lists them. ' +
-      'Save again.',
-  )
+  await says('saveMsg').toBe('The sheet saved but the receipts did not: out of order')
   site.line.by()
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')

@@ -213,7 +213,7 @@ test('an account’s shelf and its incentive pot', async () => {
   )
   await tile(page, 'Revenue').toMatch(/^\$800 /)
   await tile(page, 'Last call').toBe('09/14/2026 2 days ago · nothing planned')
-  expect(await row(page, '#soldCard', '5068')).toEqual(['5068', 'Chain lube', '1', '10', '8', '25%', '$80', '$800'])
+  expect(await row(page, '#soldCard', '005068')).toEqual(['005068', 'Chain lube', '1', '10', '8', '25%', '$80', '$800'])
   expect(await words(page, '#soldCard tfoot')).toBe('Total 10 8 -2 shelf change $800')
   expect(await words(page, '#crumb')).toBe('Home › Territory North › Alder Ford › Sales Tracker')
 

@@ -347,3 +347,15 @@ describe('from page to page', () => {
     await page.waitForURL(`**/bare.html?t=${other!.id}`)
   })
 })
+
+test('a login that the server no longer knows is asked for again, however much of its time is left', async () => {
+  const who = { ...round.rep, token: `${round.rep.token.slice(0, -6)}AAAAAA` }
+  const page = await (await device({ who })).newPage()
+  await page.goto('visit.html')
+  await page.locator('#login').waitFor()
+  expect(await page.locator('#loginMsg').textContent()).toMatch(/^Your session timed out/)
+  await page.locator('#pass').fill(password)
+  await page.locator('#signin').click()
+  await page.locator('.view.on').waitFor()
+  expect([await page.locator('#login').isVisible(), await page.locator('#noAccess').count()]).toEqual([false, 0])
+})

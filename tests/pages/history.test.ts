@@ -196,8 +196,9 @@ test('the people of several stores see them all, then one; a rep sees the page o
   expect(await words(page, '#hRank .sub')).toContain('No card history is matched yet for Oak Kia — it is still yours')
   // Down to one of them goes the product that was chosen, too.
   await page.locator('#body [data-product=K7]').first().click()
-  await named(page, 'Dealer 1').click()
-  await settles(() => words(page, '#tiles')).toContain('Dealer Dealer 1')
+  // As it is called by now.
+  await named(page, 'Elm Ford').click()
+  await settles(() => words(page, '#tiles')).toContain('Dealer Elm Ford')
   expect(new URL(page.url()).search).toBe(`?s=${elm!.id}&p=K7`)
   await page.getByLabel('Store').selectOption('Oak Kia')
   await settles(() => words(page, '#body')).toBe('No history is matched to your account yet.')
@@ -205,7 +206,7 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
   const account = `history.html?a=${elm!.id}&from=${encodeURIComponent(`accounts.html?a=${elm!.id}`)}`
   const other = await open(account, { who: rep, ...today })
-  await settles(() => words(other, '#tiles')).toContain('Dealer Dealer 1')
+  await settles(() => words(other, '#tiles')).toContain('Dealer Elm Ford')
   expect(await title(other).innerText()).toBe('Revenue reporting — Elm Ford')
   const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor })
   const beyond = await open(account, { who: warehouse, ...today })

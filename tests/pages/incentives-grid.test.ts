@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { gate, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -125,8 +125,8 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(await technicians.locator('tfoot td').last().innerText()).toBe('$15.00')
   // By keys the list is through with it when it is left.
   const written: string[] = []
-  site.line.by(({ method, path }, pass) => {
-    if (method === 'PATCH' && path.includes('rn_account_settings')) written.push(path)
+  site.line.by((call, pass) => {
+    if (writes(call, 'rn_account_settings')) written.push(call.path)
     return pass()
   })
   await technicians.locator('[data-pay]').focus()

@@ -249,9 +249,14 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2026.')
   await settles(() => words(page, '#standing')).toContain('Bonus quota $450,000')
   // The button says 2027, and somebody makes it 2028 first.
-  for (const year of ['2028', '2027']) {
+  for (const [year, first] of [
+    ['2028', '2027-11-12'],
+    ['2027', '2026-11-13'],
+  ] as const) {
     await page.getByRole('button', { name: 'Set up fiscal 2027' }).click()
+    expect(await field('first_week_ending').inputValue()).toBe('2026-11-13')
     await field('fiscal_year').fill(year)
+    await field('first_week_ending').fill(first)
     await page.getByRole('button', { name: 'Save' }).click()
     await settles(() => words(page, '#topMsg')).toContain(`Saved the quotas for fiscal ${year}.`)
   }
@@ -264,4 +269,22 @@ test('a year is set up once, however often it is sent, and a change leaves what 
     { fiscal_year: 2027, quota: null },
     { fiscal_year: 2028, quota: null },
   ])
+
+  // Each week belongs to one year.
+  const begins = () =>
+    site.backend.sql('select first_week_ending::text as first from rn_sales_plans where territory_id = $1 order by 1', [
+      north.id,
+    ])
+  await page.getByRole('button', { name: 'Quotas…' }).click()
+  await field('weeks').fill('53')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await settles(() => words(page, '#rnConfirm')).toBe(
+    'Move the next year, too? Then it begins where this one ends: fiscal 2028 with the week ending 11/19/2027. Cancel Move it',
+  )
+  await page.locator('#rnConfNo').click()
+  expect(await words(page, '#planMsg')).toBe('Each week belongs to one year, so nothing was saved.')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2027.')
+  expect(await begins()).toEqual([{ first: '2025-11-14' }, { first: '2026-11-13' }, { first: '2027-11-19' }])
 })

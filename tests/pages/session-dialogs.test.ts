@@ -794,7 +794,8 @@ describe('a notice', () => {
       asked.push(dialog.message())
       void dialog.accept()
     })
-    await start(page, { notice })
+    const [changed] = await notices()
+    await start(page, { notice: changed })
     await press(page, 'remove')
     expect([await answerOf(page), asked, await notices()]).toEqual([
       { action: 'deleted', title: 'Sales meeting' },

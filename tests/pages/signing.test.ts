@@ -204,6 +204,7 @@ test('without its money there is no signature, and without its purchase order no
   await page.locator('#payAmount').fill('99999999999')
   await page.locator('#signDocs .po').first().fill('PO 7')
   await page.locator('#signSubmit').click()
+  await page.locator('#rnConfYes').click()
   await settles(() => words('#signMsg')).toMatch(/^Could not save: /)
   const { signature, status } = await stands(call.invoice)
   expect([signature, status, await payments(), await onVan()]).toEqual([null, 'draft', [], 10])
@@ -401,6 +402,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
 test('cleared and signed again, a document keeps its first handover and moves nothing', async () => {
   await begin({ account: { terms: 'COD' } })
   await sql('delete from rn_invoices where id = $1', call.slip.id)
+  await sql('update rn_visit_lines set ordered = null where visit_id = $1 and part_no = $2', call.call.id, '500')
   await open(call.invoice)
   await sign('#signSubmit')
   await settles(() => words('#listSub')).toBe(
@@ -423,6 +425,33 @@ test('cleared and signed again, a document keeps its first handover and moves no
   const { delivered_at, doc_date, week_ending } = before
   expect(await stands(call.invoice)).toMatchObject({ status: 'signed', delivered_at, doc_date, week_ending })
   expect([await onVan(), (await payments()).length]).toEqual([4, 1])
+})
+
+test('an amount beyond what is due is asked about once, and one that was mistyped all the same is corrected', async () => {
+  await begin({ account: { terms: 'COD' } })
+  await sql('delete from rn_invoices where id = $1', call.slip.id)
+  await open(call.invoice)
+  await drawn()
+  await page.locator('#payAmount').fill('12750')
+  await page.locator('#signSubmit').click()
+  await settles(() => words('#rnConfirm')).toBe(
+    'Was $12,750.00 handed over? That is more than the $127.50 that is due. Correct it Yes',
+  )
+  await page.locator('#rnConfNo').click()
+  expect(await stands(call.invoice)).toMatchObject({ status: 'draft', signature: null })
+  await page.locator('#signSubmit').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#listSub')).toContain('Submitted and signed.')
+  expect(await payments()).toMatchObject([{ amount: 12750 }])
+
+  await page.locator('#listRows .doc').click()
+  await clear()
+  await drawn()
+  expect(await value('#payAmount')).toBe('12750.00')
+  await page.locator('#payAmount').fill('127.5')
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toMatchObject([{ amount: 127.5 }])
 })
 
 test('a delivery is signed by the rep without touching the van, and not once it was taken back', async () => {

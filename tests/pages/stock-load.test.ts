@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { refusing, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -91,12 +91,12 @@ const moved = (place: Row) =>
     .then(rows => rows.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
 
 /** The signal goes with the answer to such a request. */
-function goneWith(method: string, table: string): void {
+function goneWith(table: string): void {
   let isGone = false
   site.line.by(async (call, pass) => {
     if (isGone) return undefined
     const reply = await pass()
-    isGone = call.method === method && call.path.startsWith(`/rest/v1/${table}`)
+    isGone = writes(call, table)
     return isGone ? undefined : reply
   })
 }
@@ -171,7 +171,7 @@ test.each([
 ])('a save that lost the answer about %s is finished by the next press', async (_, table) => {
   await enter()
   await ask({ A: '12', B: '3' })
-  goneWith('POST', table)
+  goneWith(table)
   await page.locator('#loadSave').click()
   await says(/^Could not save.*No signal/)
   site.line.by()
@@ -192,7 +192,7 @@ test.each([
 test('a ticket that was left after a lost answer is told of when the next one begins', async () => {
   await enter()
   await ask({ A: '12', B: '3' })
-  goneWith('POST', 'rn_stock_doc_lines')
+  goneWith('rn_stock_doc_lines')
   await page.locator('#loadSave').click()
   await page.locator('#rnSayOk').click()
   await page.locator('#loadCancel').click()
@@ -404,7 +404,7 @@ test('a receipt moves stock and ticket together or neither, and nothing twice', 
   await says('Could not record what arrived: out of order')
   expect([await moved(van), (await tickets())[0]!.status]).toEqual(['', 'draft'])
 
-  goneWith('POST', 'rpc/rn_load_receive')
+  goneWith('rpc/rn_load_receive')
   await receive()
   await says(/^Could not record what arrived: No signal/)
   site.line.by()
@@ -693,7 +693,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
 
   // Through yesterday there are no calls: it becomes today. An answer that fails changes nothing.
   await page.locator('#loadThru').fill('2026-10-12')
-  goneWith('POST', 'rpc/rn_suggest_load')
+  goneWith('rpc/rn_suggest_load')
   await page.locator('#loadSuggest').click()
   await says('Could not suggest: No signal')
   expect([await page.locator('#loadThru').inputValue(), await words('#v-load .figures')]).toEqual([

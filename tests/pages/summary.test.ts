@@ -312,9 +312,8 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   expect(await words('#sumOnPaper')).toMatch(
     /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (1 line)')
   await page.locator('#sumInvoice').click()
-  expect(await words('#rnConfirm')).toContain('The new invoice carries what is ordered beyond them: A × 2.')
-  await page.locator('#rnConfYes').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')
   expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([
     ['VOD-000001', 6],
@@ -366,23 +365,18 @@ test('an order that was changed without signal reaches the paper that is free; o
   )
   await page.locator('#crumbSheet .toPick').click()
   await line.mend()
-  await settles(() => words('#fixedList')).toBe(
-    'Main St. Motors · 3 × A, 2 × R are on no document yet. Open the invoice',
-  )
+  await settles(() => words('#fixedList')).toBe('Main St. Motors · 3 × A, 2 × R are on no document yet. Open the call')
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 6],
     ['Q', 48],
   ])
   await page.reload()
   await page.locator('#fixedList button').click()
-  await page.waitForURL(/\/invoice\.html/)
-  await page.goBack()
-  await page.locator('#v-pick.on').waitFor()
-  expect(await page.locator('#fixedCard').isHidden()).toBe(true)
-
-  await onSheet()
+  await page.locator('#v-sheet.on').waitFor()
   await summary()
-  expect(await words('#sumOnPaper')).toContain('A × 3, R × 2. A new invoice bills that once the other paper is signed.')
+  expect(await words('#sumOnPaper')).toContain('Ordered beyond the paper below: A × 3. A new invoice bills that.')
+  expect(await words('#sumRows')).toContain('R')
+  await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (2 lines)')
 })
 
 test('a price that has moved since is not written onto paper, and whoever saves reads what that bills', async () => {
@@ -880,6 +874,53 @@ test('on a finished call a document whose lines never landed makes way for a who
     ['A', 6],
     ['R', -1],
   ])
+})
+
+test('a sale that is lost on a finished call is on file, though the first press had no signal; who keeps its paper hears nothing in red', async () => {
+  const { id: visit_id } = await aSavedCall({ A: 6 })
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await onVan({ A: 4 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const toPast = async () => {
+    await page.locator('#pickRows [data-past]').first().click()
+    await page.locator('#histRows [data-visit]').first().click()
+    await page.locator('#v-sheet.on').waitFor()
+    await summary()
+  }
+  await toPast()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale' }).click()
+  await site.line.cut()
+  await page.locator('#shortGo').click()
+  await settles(() => words('#sumMsg')).toBe('Could not raise: no signal.')
+  await site.line.mend()
+  // The page asks now and then whether the signal is back.
+  await settles(async () => {
+    if (!page.url().includes('invoice.html'))
+      await page
+        .locator('#sumInvoice')
+        .click({ timeout: 1000 })
+        .catch(() => {})
+    return page.url()
+  }).toContain('invoice.html')
+  expect(await raised()).toBe('Generated — invoice, 1 line, $90.00.')
+  expect(
+    await site.backend.sql('select ordered::float, lost_qty::float from rn_visit_lines where visit_id = $1', [
+      visit_id,
+    ]),
+  ).toEqual([{ ordered: 4, lost_qty: 2 }])
+
+  await site.backend.sql(
+    `update rn_invoices set status = 'signed', signed_on_paper = true, signed_at = now(), delivered_at = now() where visit_id = $1`,
+    [visit_id],
+  )
+  await page.goto(`visit.html?t=${territory.id}`)
+  await toPast()
+  await settles(button).toBe('Generate new invoice…')
+  await page.locator('#sumInvoice').click()
+  await page.locator('#rnConfNo').click()
+  await settles(() => words('#sumMsg')).toBe('')
+  expect(await papers()).toHaveLength(1)
 })
 
 test('a finished call on which a product stands under two spellings is billed for what its summary says', async () => {

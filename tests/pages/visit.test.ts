@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { fillStorage, settles } from './kit.ts'
-import { gate, holding, refusing } from './line.ts'
+import { gate, holding, refusing, writes } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -201,8 +201,8 @@ test('a page that is left during the first save of a call finds what had not arr
   await begin(`?a=${store.id}`)
   page.on('dialog', dialog => void dialog.accept())
   const cutOff = gate()
-  site.line.by(async ({ path, method }, pass) => {
-    if (method === 'POST' && path.includes('/rn_account_products')) await cutOff.opened
+  site.line.by(async (call, pass) => {
+    if (writes(call, 'rn_account_products')) await cutOff.opened
     return pass()
   })
   await box('109', 'par').fill('4')
@@ -222,10 +222,10 @@ test('a page that is left during the first save of a call finds what had not arr
   await toList()
   await page.locator('#pickRows [data-new]').click()
   await page.locator('#v-sheet.on').waitFor()
-  const writes = gate()
+  const answer = gate()
   site.line.by(async ({ path }, pass) => {
     const reply = await pass()
-    if (path.includes('rn_visit_save')) await writes.opened
+    if (path.includes('rn_visit_save')) await answer.opened
     return reply
   })
   await box('109', 'count').fill('2')
@@ -235,7 +235,7 @@ test('a page that is left during the first save of a call finds what had not arr
   await page.reload()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()
   await settles(said).toMatch(/^Restored/)
-  writes.open()
+  answer.open()
   expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
 })
 

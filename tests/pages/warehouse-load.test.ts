@@ -15,7 +15,7 @@ import {
 } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, refusing, type Way } from './line.ts'
+import { gate, refusing, writes, type Way } from './line.ts'
 
 const { site, open } = frame()
 
@@ -380,8 +380,8 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
   await aLoad({ A: 12, B: 10 })
   const page = await atSheet(pia)
   const held = gate()
-  site.line.by(async ({ method }, pass) => {
-    if (method === 'PATCH') await held.opened
+  site.line.by(async (call, pass) => {
+    if (writes(call, 'rn_stock_doc_lines')) await held.opened
     return pass()
   })
   await box(page, 'A').fill('5')
@@ -402,9 +402,9 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
 
   // Whoever has left the sheet by then takes it for saved.
   const late = gate()
-  const refuse = refusing('rn_stock_doc_lines', 'PATCH')
+  const refuse = refusing('rn_stock_doc_lines', 'POST')
   site.line.by(async (call, pass) => {
-    if (call.method === 'PATCH') await late.opened
+    if (writes(call, 'rn_stock_doc_lines')) await late.opened
     return refuse(call, pass)
   })
   await box(page, 'A').fill('7')

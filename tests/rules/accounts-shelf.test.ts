@@ -11,12 +11,12 @@ import { page, type Account, type Product, type ShelfLine } from '../../public/a
 type Row = Record<string, unknown>
 
 /** Two tables behind the client's own requests. `lose` drops the answer to the next write of that kind, after it has landed. */
-const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string; longest: number } => {
+const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string } => {
   vi.stubGlobal('location', new URL('http://localhost/'))
   vi.stubGlobal('addEventListener', () => {})
   // The client library asks for one, and never opens it.
   vi.stubGlobal('WebSocket', class {})
-  return { tables: {}, lose: '', longest: 0 }
+  return { tables: {}, lose: '' }
 })
 
 function lost(method: string): Response | undefined {
@@ -26,9 +26,18 @@ function lost(method: string): Response | undefined {
 }
 
 /** Who else has changed the same is the database's own test: tests/backend/forms.test.ts. */
-function saveRows({ p_table, p_rows }: { p_table: string; p_rows: Record<'key' | 'changes' | 'rest', Row>[] }) {
-  const table = server.tables[p_table]!
-  const rows = p_rows.map(({ key, changes, rest }) => {
+function saveRows({
+  p_table,
+  p_rows,
+}: {
+  p_table: string
+  p_rows: (Record<'key' | 'changes' | 'rest', Row> & { gone?: true })[]
+}) {
+  const gone = p_rows.filter(row => row.gone).map(({ key }) => key.id)
+  server.tables[p_table] = server.tables[p_table]!.filter(({ id }) => !gone.includes(id))
+  const table = server.tables[p_table]
+  const kept = p_rows.filter(row => !row.gone)
+  const rows = kept.map(({ key, changes, rest }) => {
     const row = table.find(({ id }) => id === key.id)
     if (!row) table.push({ ...rest, ...changes, ...key })
     return row ? Object.assign(row, changes) : table.at(-1)
@@ -47,7 +56,6 @@ const answer: typeof fetch = async (input, init) => {
     ?.replace(/^(eq\.|in\.\()|\)$/g, '')
     .split(',')
   const chosen = rows.filter(row => !ids || ids.includes(row.id as string))
-  server.longest = Math.max(server.longest, ids?.length ?? 0)
   let found = chosen
   if (method === 'DELETE') server.tables[table] = rows.filter(row => !chosen.includes(row))
   if (method === 'PATCH') for (const row of chosen) Object.assign(row, JSON.parse(init!.body as string))
@@ -73,7 +81,7 @@ const save = () => saveCard(card, account)
 /** As the page stands once the record is open. */
 function open(rows: ShelfLine[]): void {
   server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
-  Object.assign(server, { lose: '', longest: 0 })
+  Object.assign(server, { lose: '' })
   Object.assign(shelf, {
     of: account.id,
     SHELF: structuredClone(rows),
@@ -205,19 +213,14 @@ describe('a save', () => {
     ])
   })
 
-  test('that ends after a line was taken off does not bring it back', async () => {
+  test('that had no answer is made again, and does not bring back what was taken off', async () => {
     open([aLine('A'), aLine('B', { sort: 1 })])
     page.SHELVES.set(account.id, shelf.SHELF as ShelfLine[])
     shelf.SHELF = [{ ...shelf.SHELF[1]!, par: 3 }]
     server.lose = 'POST'
     expect((await save()).failed).toContain('nothing answered')
-    expect(page.SHELVES.get(account.id)!.map(({ part_no }) => part_no)).toEqual(['B'])
-  })
-
-  test('takes off a long shelf in requests that an address can hold', async () => {
-    open(Array.from({ length: 400 }, (_, i) => aLine(`P${i}`, { sort: i })))
-    shelf.SHELF = []
-    expect([(await save()).failed, stored(), server.longest]).toEqual([undefined, [], 150])
+    await save()
+    expect([page.SHELVES.get(account.id)!.map(({ part_no }) => part_no), stored()]).toEqual([['B'], ['B']])
   })
 
   test('corrects the incentive request that another tab has raised, and withdraws only one that it showed', async () => {

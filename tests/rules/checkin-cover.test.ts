@@ -65,7 +65,7 @@ describe('receipts that are read again while somebody types', () => {
     const here = [line('a', 'tape', 2), line('c', 'gone elsewhere'), line('new', ''), line('d', 'mine')]
     const stored = [line('a', 'tape, long'), line('b', 'glue'), line('theirs', 'string')]
     expect(merged(stored, here, known).map(({ description, amount }) => `${description} ${amount}`)).toEqual([
-      'tape 2',
+      'tape, long 2',
       'string 1',
       ' 1',
       'mine 1',

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { areaChart } from '../../public/history/charts/area.ts'
 import { donut } from '../../public/history/charts/donut.ts'
+import { monthsTable } from '../../public/history/charts/products/months.ts'
 import { ranking } from '../../public/history/charts/ranking.ts'
 import { niceMax, usdK } from '../../public/history/charts/scale.ts'
 import { widthIn } from '../../public/history/charts/width.ts'
@@ -67,4 +68,17 @@ test('names from the history are text in every drawing, and whole in its reading
   // Escaped once for the page and once more for the attribute that carries it there.
   expect(drawn).toContain('&lt;b&gt;&amp;lt;img src=x')
   expect(drawn).toMatch(/>&lt;img src=x on\w*…</)
+})
+
+test('a month that is still running is compared with none', () => {
+  const months = (...first: number[]) => [...first, ...Array.from({ length: 12 - first.length }, () => 0)]
+  const years = [months(110, 20), months(100, 80), months()].map((of, ago) => ({ year: 2026 - ago, months: of }))
+  const cells = monthsTable(years, 1).markup.match(/<tr>[\s\S]*?<\/tr>/g)!
+  const change = (row: string) =>
+    row
+      .replace(/<[^>]+>/g, ' ')
+      .trim()
+      .split(/\s+/)
+      .at(-1)
+  expect([1, 2, 13].map(row => change(cells[row]!))).toEqual(['+10%', '—', '+10%'])
 })

@@ -327,3 +327,22 @@ test('how a year compares', () => {
   // What was sold and taken back leaves nothing that would pass for a sale.
   expect(sumTo([0.1, 0.2, -0.3])).toBe(0)
 })
+
+test('a store that moved stands where it belongs by now, under its new name, and is found by its old one', () => {
+  const moved = month('T1', 'Elm', 2026, 1, 50, { account: 'elm' })
+  moved[1] = 'id T2'
+  const seller = sold('Elm', 'K7', 5)
+  load(
+    [month('T1', 'Oak', 2026, 1, 1), moved.concat('Elm Ford') as Buyer, month('T2', 'Ash', 2026, 1, 2)],
+    [seller.concat('Elm Ford') as Seller],
+  )
+  expect(page.DEALERS.get('T1|Elm')).toMatchObject({ name: 'Elm Ford', terr: 'T2' })
+  chosen.terr = 'T2'
+  expect([monthsOf(2026, inScope, 'purchases')[0], monthsOf(2026, inScope, 'revenue')[0]]).toEqual([52, 5])
+  expect(correctionKey(page.SALES[0]!)).toBe('T1|Elm|K7|2026')
+  // The only one of its territory that the old sheets know, it goes by the territory's own name.
+  page.TERRS = [{ id: 'id T3', name: 'West' }]
+  moved[1] = 'id T3'
+  load([month('T1', 'Oak', 2026, 1, 1), month('T1', 'Fir', 2026, 1, 1), moved])
+  expect(page.DEALERS.get('T1|Elm')!.terr).toBe('West')
+})

@@ -117,11 +117,12 @@ describe('what left a shelf', () => {
 
   test('is known between two counts: what was put on between them sold, unless it is still there', () => {
     const lines = [
-      line('2026-03-20', '005068', 8, 4),
+      line('2026-03-20', '5068', 8, 4),
       line('2026-03-06', '5068', 10, 5),
       line('2026-03-01', '5068', null, 50),
       line('2026-03-13', '5068', null, 3),
-      line('2026-03-06', 'ONCE', 4, 4),
+      // Another part than the one above.
+      line('2026-03-06', '005068', 4, 4),
       line('2026-03-06', 'SHORT', 2, 12, { delivered: 0 }),
       line('2026-03-13', 'SHORT', 1, null),
       line('2026-03-06', 'STILL', 2, 0),

@@ -3,7 +3,7 @@ import type { CellObject } from '@e965/xlsx'
 import { describe, expect, test } from 'vitest'
 import { readReport, tabOf as reportTab } from '../../public/accounts/incentives/report/read.ts'
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
-import { membershipRows } from '../../public/import/apply/rows.ts'
+import { columnsToWrite, kitWords, membershipRows, productRows, sameKits } from '../../public/import/apply/rows.ts'
 import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { gather } from '../../public/roster-import/paid.ts'
@@ -61,7 +61,7 @@ test('an empty answer is an answer', async () => {
 })
 
 describe.each([...broken, madeDate])('%j', (cell, named) => {
-  test('in a price list leaves the price, the spiff, the short number and the contents that stand', async () => {
+  test('in a price list leaves the price and the spiff that stand', async () => {
     const { SheetNames, Sheets } = await opened({
       A: [
         ['Item', 'Part #', 'Description', 'Advisor', 'Current'],
@@ -115,26 +115,57 @@ describe.each([...broken, madeDate])('%j', (cell, named) => {
     expect(equipment!.accounts[0]!.items).toMatchObject([{ part_no: '937', serial_no: 'S1', cost: null }])
     expect(equipment!.notes).toEqual([`Alder row 6: cost "${named}" is not a number — left blank`])
   })
+})
 
-  test.skipIf(cell === madeDate[0])('is nobody’s payout account and no date at the bank', async () => {
-    const { SheetNames, Sheets } = await opened({
-      Paid: [
-        ['Name', 'Account #', 'Date', 'Amount'],
-        ['Amy', cell, serialOf('2026-07-01'), 1],
-        ['Bo', null, cell, 1],
-      ],
-    })
-    const { people, others, unread } = gather(
-      SheetNames.map(name => tabOf(name, rowsOf(Sheets[name]!))),
-      '',
-      2026,
-    )
-    expect([people.map(({ name, acct }) => [name, acct]), others, unread]).toEqual([
-      [['Amy', null]],
-      1,
-      [`Bo: ${named}`],
-    ])
+test.each(broken)('%j is nobody’s payout account and no date at the bank', async (cell, named) => {
+  const { SheetNames, Sheets } = await opened({
+    Paid: [
+      ['Name', 'Account #', 'Date', 'Amount'],
+      ['Amy', cell, serialOf('2026-07-01'), 1],
+      ['Bo', null, cell, 1],
+    ],
   })
+  const { people, others, unread } = gather(
+    SheetNames.map(name => tabOf(name, rowsOf(Sheets[name]!))),
+    '',
+    2026,
+  )
+  expect([people.map(({ name, acct }) => [name, acct]), others, unread]).toEqual([[['Amy', null]], 1, [`Bo: ${named}`]])
+})
+
+test('words that nobody can read empty nothing of the catalogue, and neither does a tab without their column', async () => {
+  const { SheetNames, Sheets } = await opened({
+    A: [
+      ['Item', 'Part #', 'Description', 'Contains', 'Category'],
+      ['115', notThere, 'Cleaner', null, unanswered],
+      ['KT-1', 'K1', notThere, '203', 'Kits'],
+      ['KT-2', 'K2', 'Kit', unanswered, 'Kits'],
+      [notThere, 'B4', 'Lost'],
+    ],
+    B: [['Item'], ['KT-3']],
+  })
+  const sheets = SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, () => true) }))
+  const parsed = readTabs(tabsOf(sheets, new Set(), [], 2026), { withPricing: false, priceFrom: '', catalogue: [] })
+  expect(parsed.notes.unread).toHaveLength(5)
+  const onFile = ['115', 'KT-1', 'KT-2', 'KT-3'].map(part_no => ({
+    id: part_no,
+    part_no,
+    part_short: part_no,
+    description: 'On file',
+    category: 'Fuel',
+    contains_raw: '115',
+    is_kit: part_no !== '115',
+  }))
+  const { rows } = productRows(parsed, columnsToWrite(parsed), onFile, 'd')
+  expect(rows.map(row => [row.part_no, row.part_short, row.description, row.category])).toEqual([
+    ['115', '115', 'Cleaner', 'Fuel'],
+    ['KT-1', 'K1', 'On file', 'Kits'],
+    ['KT-2', 'K2', 'Kit', 'Kits'],
+    ['KT-3', 'KT-3', 'On file', 'Fuel'],
+  ])
+  const contents = { component_part_no: '115', qty: 1, position: 0, resolved_id: null }
+  const kits = new Map(onFile.slice(1).map(({ id }) => [id, [contents]]))
+  expect(kitWords(parsed, 'd', sameKits(parsed, onFile, kits))).toEqual([])
 })
 
 /** People write their cards by hand. */

@@ -33,6 +33,7 @@ type Goods = Record<string, number>
 
 /** Paper that somebody has begun: which stock it leaves open until it is finished, in one of these ways. */
 interface Paper {
+  id: string
   goods: Goods
   places: Place[]
   next: [words: string, act: () => Promise<Paper | void>][]
@@ -56,7 +57,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     allow_negative_stock: true,
   })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify')
+  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order')
+  await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
   const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
   const [keeper, checker, admin] = [
     await login('warehouse_manager'),
@@ -83,6 +85,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     products[part_no] = (
       await aRow(backend, 'rn_products', { distributor_id, part_no, part_short: part_no === '0470' ? '470' : null })
     ).id
+
+  let open: Paper[] = []
 
   const has = ({ shelf }: Place, part: string) => shelf.get(part) ?? 0
   const put = (place: Place, goods: Goods, by = 1) => {
@@ -160,72 +164,47 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return `${counted.map(part => `${part} ${has(place, part)}`).join(', ')} at ${place.name}`
   }
 
-  async function load(): Promise<Paper> {
-    const van = oneOf(vans)
-    const id = randomUUID()
-    const goods = some(part => Math.min(9, has(warehouse, part)))
-    const at = { distributor_id, location_id: van.id, kind: 'load', status: 'draft' }
-    await van.by.client
-      .from('rn_stock_docs')
-      .insert({ id, ...at })
-      .throwOnError()
-    const asked = lines(goods, { stock_doc_id: id })
-    if (asked.length) await van.by.client.from('rn_stock_doc_lines').insert(asked).throwOnError()
-    const added: Goods = {}
-    const all = () => {
-      const whole = { ...goods }
-      for (const [part, qty] of Object.entries(added)) whole[part] = (whole[part] ?? 0) + qty
-      return whole
+  /** A van's ticket, whoever has begun it: special orders that come in join one, or begin their own. */
+  function ticketOf(id: string, van: Place): Paper {
+    const ticket: Paper = { id, goods: {}, places: [warehouse, van], next: [] }
+    const on = () => keeper.client.from('rn_stock_doc_lines')
+    const read = async () => (await on().select().eq('stock_doc_id', id).throwOnError()).data as Row[]
+    const fetch = (part: string, qty: number) => {
+      put(warehouse, { [part]: qty }, -1)
+      ticket.goods[part] = (ticket.goods[part] ?? 0) + qty
     }
-    const ticket: Paper = { goods, places: [warehouse, van], next: [] }
-
     const add = async () => {
       const part = oneOf(parts)
-      if (added[part] || has(warehouse, part) < 2) return ticket
+      if (has(warehouse, part) < 2) return ticket
       const line = { stock_doc_id: id, qty_received: 2, added_at: now(), pulled_at: now(), pulled_by: keeper.id }
-      await keeper.client
-        .from('rn_stock_doc_lines')
+      await on()
         .insert(lines({ [part]: 2 }, line))
         .throwOnError()
-      added[part] = 2
-      put(warehouse, { [part]: 2 }, -1)
-      ticket.goods = all()
+      fetch(part, 2)
       return ticket
     }
     const arrive = async () => {
       await change(checker, id, { verified_by: checker.id })
       if (!postsOnVerify) {
-        const { data } = await van.by.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', id).throwOnError()
-        await sent(() =>
-          van.by.client.rpc('rn_load_receive', {
-            p_load: id,
-            p_lines: data.map(l => ({
-              id: l.id,
-              part_no: l.part_no,
-              asked: l.qty_requested,
-              received: l.qty_received,
-            })),
-            p_seen: data,
-          }),
-        )
+        const p_seen = await read()
+        const p_lines = p_seen.map(line => ({ ...line, asked: line.qty_requested, received: line.qty_received ?? 0 }))
+        await sent(() => van.by.client.rpc('rn_load_receive', { p_load: id, p_lines, p_seen }))
       }
-      put(van, all())
+      put(van, ticket.goods)
     }
     const discard = async () => {
       await change(van.by, id, { discard_requested_by: van.by.id })
       const { data } = await keeper.client.from('rn_stock_docs').delete().eq('id', id).select('id')
       if (data?.length !== 1) throw new Error('A load that nobody wants stays.')
-      put(warehouse, all())
+      put(warehouse, ticket.goods)
     }
     const pull = async () => {
-      for (const line of asked)
-        await keeper.client
-          .from('rn_stock_doc_lines')
-          .update({ qty_received: line.qty_requested })
-          .eq('id', line.id)
-          .throwOnError()
+      for (const { id: line, part_no, qty_requested } of await read()) {
+        const qty = Math.min(qty_requested, has(warehouse, part_no))
+        await on().update({ qty_received: qty }).eq('id', line).throwOnError()
+        fetch(part_no, qty)
+      }
       await change(keeper, id, { pulled_by: keeper.id })
-      put(warehouse, goods, -1)
       ticket.next = [
         ['verified', arrive],
         ['verified', arrive],
@@ -236,6 +215,83 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
     ticket.next = [['pulled', pull]]
     return ticket
+  }
+
+  async function load(van: Place, goods: Goods): Promise<string> {
+    const id = randomUUID()
+    const at = { id, distributor_id, location_id: van.id, kind: 'load', status: 'draft' }
+    await van.by.client.from('rn_stock_docs').insert(at).throwOnError()
+    const asked = lines(goods, { stock_doc_id: id })
+    if (asked.length) await van.by.client.from('rn_stock_doc_lines').insert(asked).throwOnError()
+    return `${written(goods)} for ${van.name}`
+  }
+
+  async function findTickets(): Promise<void> {
+    const tickets = await backend.sql(
+      `select id, location_id from rn_stock_docs where distributor_id = $1 and kind = 'load' and status = 'draft' order by created_at, id`,
+      [distributor_id],
+    )
+    for (const { id, location_id } of tickets)
+      if (!open.some(paper => paper.id === id))
+        open.push(
+          ticketOf(
+            id,
+            vans.find(van => van.id === location_id)!,
+          ),
+        )
+  }
+
+  /** A store asks for a part, which is approved: off the shelf where there is enough of it, else by the next stock order. */
+  async function special(): Promise<string> {
+    const [{ by, store }, part, qty] = [oneOf(vans), oneOf(parts), 1 + below(3)]
+    const asked = { id: randomUUID(), distributor_id, account_id: store.id, requested_by: by.id, qty }
+    const part_no = oneOf(spellings[part] ?? [part])
+    await by.client
+      .from('rn_special_orders')
+      .insert({ ...asked, part_no })
+      .throwOnError()
+    await admin.client.from('rn_special_orders').update({ approved_at: now() }).eq('id', asked.id).throwOnError()
+    return `${part_no} ${qty}`
+  }
+
+  async function supply(): Promise<string> {
+    const specials = ((await keeper.client.rpc('rn_stock_order_specials').throwOnError()).data as Row[]).filter(
+      ({ status }) => status === 'approved',
+    )
+    const goods = some(() => 10)
+    for (const { part_no, qty } of specials) {
+      const part = part_no === '470' ? '0470' : part_no
+      goods[part] = (goods[part] ?? 0) + qty
+    }
+    if (!Object.keys(goods).length) return 'nothing'
+    const p_lines = Object.entries(goods).map(([part_no, qty]) => ({ part_no, product_id: products[part_no], qty }))
+    const order = { p_id: randomUUID(), p_notes: '', p_lines, p_specials: specials.map(({ id }) => id) }
+    const p_doc = await sent(() => keeper.client.rpc('rn_stock_order_place', order))
+    const { data } = await keeper.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', p_doc).throwOnError()
+    const p_received = data.map(({ id, qty_requested }) => ({ id, qty: qty_requested }))
+    await keeper.client.rpc('rn_stock_order_receive', { p_doc, p_received }).throwOnError()
+    put(warehouse, goods)
+    return written(goods)
+  }
+
+  /** What has arrived for a store reaches its van, whatever became of the tickets that it rode on. */
+  async function findStranded(): Promise<void> {
+    for (const part of parts) {
+      const lacks = Math.max(0, 50 - has(warehouse, part))
+      if (lacks) await receive({ [part]: lacks })
+    }
+    for (const van of vans) await load(van, {})
+    await findTickets()
+    for (let paper: Paper | undefined | void = open[0]; paper; paper = open[0]) {
+      open.shift()
+      const next = await paper.next[0]![1]()
+      if (next) open.unshift(next)
+    }
+    const stranded = await backend.sql(
+      `select part_no, qty::float from rn_special_orders o where distributor_id = $1 and private.is_set_aside(o)`,
+      [distributor_id],
+    )
+    if (stranded.length) throw new Error(`Nobody brings ${JSON.stringify(stranded)}.`)
   }
 
   async function transfer(): Promise<Paper | undefined> {
@@ -278,6 +334,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       put(from, goods)
     }
     return {
+      id,
       goods,
       places: [from, to],
       next: [
@@ -344,14 +401,13 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       await sent(() => by.client.rpc('rn_visit_save', { p_visit: visit, p_lines: rows }))
       const said = (await sent(() => by.client.rpc('rn_paper_land', { p_visit: visit_id, p_docs: [paper] }))) as Row
       if (said.refused) throw new Error(`Paper is refused: ${JSON.stringify(said.refused)}`)
-      if (isTest) return { goods, places: [van], next: [['cleared', clear]] } satisfies Paper
+      if (isTest) return { id, goods, places: [van], next: [['cleared', clear]] } satisfies Paper
       if (throws() < 0.2) await giveBack()
     }
-    return { goods, places: [van], next: [['sent', land]] }
+    return { id, goods, places: [van], next: [['sent', land]] }
   }
 
-  async function receipt(): Promise<string> {
-    const goods = some(() => 20)
+  async function receive(goods: Goods): Promise<string> {
     const p_lines = Object.entries(goods).map(([part_no, qty]) => ({ part_no, qty }))
     const p_id = randomUUID()
     await sent(() => keeper.client.rpc('rn_receipt_post', { p_id, p_location: warehouse.id, p_lines }))
@@ -359,7 +415,6 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return written(goods)
   }
 
-  let open: Paper[] = []
   async function goOn(paper: Paper): Promise<void> {
     const [words, act] = oneOf(paper.next)
     log.push(`${written(paper.goods)} at ${paper.places.map(({ name }) => name).join(' and ')}: ${words}`)
@@ -387,8 +442,16 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   const acts: (() => Promise<unknown>)[] = [
     async () => log.push(`counted: ${await count(oneOf(places))}`),
     async () => log.push(`counted: ${await count(oneOf(places))}`),
-    async () => log.push(`received: ${await receipt()}`),
-    async () => begin('a load', await load()),
+    async () => log.push(`received: ${await receive(some(() => 20))}`),
+    async () => log.push(`ordered and received: ${await supply()}`),
+    async () => log.push(`a special order: ${await special()}`),
+    async () =>
+      log.push(
+        `a load: ${await load(
+          oneOf(vans),
+          some(part => Math.min(9, has(warehouse, part))),
+        )}`,
+      ),
     async () => begin('a transfer', await transfer()),
     async () => begin('a sale', await sale(false)),
     async () => begin('a test', await sale(true)),
@@ -401,12 +464,14 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     },
   ]
   try {
-    await receipt()
+    await receive(some(() => 20))
     for (let i = 0; i < steps; i++) {
       await (open.length && throws() < 0.45 ? goOn(oneOf(open)) : oneOf(acts)())
+      await findTickets()
       await compare()
     }
     while (open.length) await goOn(open[0]!)
+    await findStranded()
     await compare()
     const wrong = await wrongStock(backend)
     if (wrong.length) throw new Error(`What is kept differs from the movements: ${JSON.stringify(wrong)}`)

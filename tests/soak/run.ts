@@ -7,7 +7,7 @@ const root = join(import.meta.dirname, '../..')
 const [minutes = '10', seed = ''] = process.argv.slice(2)
 const { status } = spawnSync(
   join(root, 'node_modules/.bin/vitest'),
-  ['run', '--project', 'pages', '--project', 'backend', '--bail', '1', '/soak'],
+  ['run', '--project', 'pages', '--project', 'backend', '--project', 'rules', '--bail', '1', '/soak'],
   {
     cwd: root,
     stdio: 'inherit',

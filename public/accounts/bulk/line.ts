@@ -64,7 +64,7 @@ function sameNumberNote(row: Reviewed): Markup | false {
   return (
     !!other &&
     gold(html`${other.name} has this customer number, too: this makes a second store under it
-      ${isOurs(other.account) && act('same', `update ${other.name} instead`)}`)
+      ${isOurs(other.account) && act('same', 'update that one instead')}`)
   )
 }
 

@@ -1,5 +1,5 @@
 // The bar over the list for calls that are dated wrong, and the table in which each is put right.
-import { forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, standsNow } from '../../data/index.ts'
 import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
 import { rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -53,16 +53,20 @@ async function putRight(id: string, words: string): Promise<void> {
   await readCalls()
 }
 
-async function fixVisitDate({ id, updated_at }: Visit, visit_date: string, week_ending: string | null): Promise<void> {
+async function fixVisitDate(
+  { id, updated_at, ...known }: Visit,
+  visit_date: string,
+  week_ending: string | null,
+): Promise<void> {
   const still = rnVisitDateCheck(visit_date, week_ending)
   if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
   // As a save of its own, or a sheet that is open would put the wrong date back.
-  const { data, error } = await client
-    .from('rn_visits')
-    .update({ visit_date, week_ending, updated_at: momentAfter(updated_at) })
-    .eq('id', id)
-    .select('id')
-  if (error || !data.length)
+  const along = { updated_at: momentAfter(updated_at) }
+  const row = { key: { id }, now: { visit_date, week_ending }, known, along }
+  const { data, error } = await amendRow(client, 'rn_visits', row, (field, stands) =>
+    standsNow(field === 'visit_date' ? 'the date' : 'the week', dUS(stands as string | null)),
+  )
+  if (error || !data?.length)
     return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
   await putRight(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
 }

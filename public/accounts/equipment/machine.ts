@@ -1,5 +1,5 @@
 // What is done to a single machine on its own line.
-import { saveRows } from '../../data/index.ts'
+import { saveRows, standsNow, TYPE_AGAIN, type Telling } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
@@ -16,7 +16,8 @@ export type Field = keyof typeof words
 async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>): Promise<string | null> {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
-  const why = refusal(await saveRows(client, 'rn_account_equipment', [row]), 0)
+  const telling: Telling = (field, stands) => standsNow(words[field as Field] ?? 'Gone', stands)
+  const why = refusal(await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN), 0)
   // An act may have brought the register anew meanwhile.
   if (why === null) assign(machineWith(id) ?? machine, values)
   return why
@@ -24,7 +25,10 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 
 let writing: Promise<unknown> = Promise.resolve()
 
-const boxes = () => [...$('eqList').querySelectorAll<HTMLInputElement>('[name=description], [name=serial_no]')]
+/** None where the record's markup is gone: somebody may leave from there, too. */
+const boxes = () => [
+  ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
+]
 const fieldOf = (box: HTMLInputElement) => {
   const machine = machineWith(box.closest('tr')?.dataset.id)
   return machine && { machine, field: box.name as Field, key: `${machine.id} ${box.name}` }

@@ -20,7 +20,7 @@ export const setSections = (sections: typeof above): void => {
 /** What is looked for in each section. */
 const FIND = new Map<Group, string>()
 
-const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
+export const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
 
 const openWords = 'Click a heading to rename it, change its rate, or remove the column.'
 function standfirst(group: Group): string {

@@ -1,11 +1,12 @@
 // What is typed and pressed on the card. Its body is drawn anew at any time, so that the card itself listens.
-import { client, grid, landed } from '../../page/index.ts'
+import { isHeard, saveRows, UNHEARD } from '../../data/index.ts'
+import { client, grid, refusal } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
 import { changedValues, discard, touched } from './draft.ts'
-import { find, foldSection } from './face.ts'
+import { find, foldSection, METHODS } from './face.ts'
 import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
@@ -28,31 +29,41 @@ function typed({ target }: Event): void {
   void redraw('totals')
 }
 
+/** What became of a choice without an answer. */
+async function readPay(account_id: string): Promise<void> {
+  const { data } = await client.from('rn_account_settings').select('*').eq('account_id', account_id).maybeSingle()
+  if (data) page.SETTINGS.set(account_id, data)
+  if (data && spiff.FOR === account_id) await redraw('grids')
+}
+
 /** How the account pays a group from now on, whatever the rates say; by them when there is no value. */
 async function setPay(group: Counted, value: string): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const method = value === 'card' || value === 'cash' ? value : null
   const column = group === 'advisor' ? 'spiff_pay_advisor' : 'spiff_pay_technician'
-  const change = group === 'advisor' ? { spiff_pay_advisor: method } : { spiff_pay_technician: method }
-  const table = () => client.from('rn_account_settings')
   const { id: account_id, distributor_id } = account
-  const write = settingsOf(account_id)
-    ? table().update(change).eq('account_id', account_id)
-    : table().insert({ account_id, distributor_id, ...change })
-  const stands = () => {
-    const same = table().select('*').eq('account_id', account_id)
-    return method ? same.eq(column, method) : same.is(column, null)
+  const settings = settingsOf(account_id)
+  const row = {
+    key: { account_id },
+    now: { [column]: method },
+    known: { [column]: settings?.[column] ?? null },
+    rest: { distributor_id },
   }
-  const { data, error } = await landed(await write.select('*'), stands)
-  const [row] = data ?? []
-  if (row) page.SETTINGS.set(account_id, { ...(settingsOf(account_id) ?? row), ...change })
+  const answer = await saveRows(
+    client,
+    'rn_account_settings',
+    [row],
+    (_, stands) => `It reads “${METHODS[(stands as keyof typeof METHODS) ?? '']}”`,
+    'Choose again to put yours in its place.',
+  )
+  const [written] = answer.data ?? []
+  const stands = written ?? (answer.others && { ...settings!, [column]: answer.others[0]!.stands ?? null })
+  if (stands) page.SETTINGS.set(account_id, stands)
   if (spiff.FOR === account_id) await redraw('grids')
-  if (!row)
-    void rnSay(
-      'Could not change how this account is paid',
-      error?.message ?? 'This login may not change this account’s settings.',
-    )
+  const why = refusal(answer, 0)
+  if (!isHeard(answer)) addEventListener('rn-data-again', () => void readPay(account_id), { once: true })
+  if (why !== null) void rnSay('How this account is paid', isHeard(answer) ? why : UNHEARD)
 }
 
 async function payAnew(): Promise<void> {

@@ -1,4 +1,5 @@
 // Written at once, beside what is typed and not saved yet: a save carries neither retiring nor the names on reports.
+import { saveRows } from '../../data/index.ts'
 import { client, landed, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
@@ -45,8 +46,13 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
 
 /** Takes out the name at this place; the next report asks again whom it means. */
 export async function forgetAlias(id: string, place: number): Promise<void> {
-  const dms_aliases = (savedRow(id)?.dms_aliases ?? []).filter((_, i) => i !== place)
-  const why = refusal(await table().update({ dms_aliases }).eq('id', id).select('id'))
+  const name = savedRow(id)?.dms_aliases?.[place]
+  // What others have remembered since stays.
+  const { data, error } = await table().select('dms_aliases').eq('id', id).maybeSingle()
+  if (error) return rnSay('Not forgotten', error.message)
+  const known = { dms_aliases: data?.dms_aliases ?? [] }
+  const dms_aliases = known.dms_aliases.filter(one => one !== name)
+  const why = refusal(await saveRows(client, 'rn_account_employees', [{ key: { id }, now: { dms_aliases }, known }]), 0)
   if (why !== null) return rnSay('Not forgotten', why)
   correct(id, { dms_aliases })
   await changed('people')

@@ -1,5 +1,5 @@
 // The open account's people as the card holds them, and how they are written.
-import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { asSeen, forIds, isLive, lots, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { wrote } from '../load.ts'
@@ -36,14 +36,19 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
 }
 
 /** Whoever was ever paid keeps their row, which names the account that the money goes to: of these people they are retired instead. */
-async function retirePaid(gone: string[]): Promise<{ paid: string[] } | { why: string }> {
-  const payouts = await forIds(gone, some =>
+async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: string }> {
+  const ids = gone.map(({ id }) => id)
+  const payouts = await forIds(ids, some =>
     rnFetchAll(() => table().select('id, retired_at, rn_spiff_lines(count)').in('id', some)),
   )
   if (!isLive(payouts)) return { why: payouts.error?.message ?? NO_SIGNAL }
   const paid = payouts.data.filter(({ rn_spiff_lines: [lines] }) => lines?.count)
-  const inService = paid.filter(({ retired_at }) => !retired_at)
-  const why = await setRetired(inService, new Date().toISOString())
+  const retired_at = new Date().toISOString()
+  const rows = paid.flatMap(({ id, retired_at: since }) => {
+    const { id: _, ...person } = gone.find(one => one.id === id)!
+    return since ? [] : { key: { id }, now: { ...person, retired_at }, known: { ...asSeen(person), retired_at: null } }
+  })
+  const why = refusal(await saveRows(client, 'rn_account_employees', rows), 0)
   return why === null ? { paid: paid.map(({ id }) => id) } : { why }
 }
 
@@ -59,7 +64,7 @@ export async function saveEmployees(
   if (why !== null) return why
   const kept = new Set(now.map(({ id }) => id))
   const gone = was.filter(({ id }) => !kept.has(id))
-  const retired = await retirePaid(gone.map(({ id }) => id))
+  const retired = await retirePaid(gone)
   if ('why' in retired) return retired.why
   const stay = gone.filter(({ id }) => retired.paid.includes(id))
   const source = new Map(people.map(person => [person.id, person.source]))

@@ -1,8 +1,9 @@
 // A store's lists stand on a card as a whole, and are saved by the field: the rest stays as others have made it.
-import { isLive, lots, NO_SIGNAL, rnFetchAll, saveRows, standsNow, type FormRow, type Row } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, saveRows, standsNow, type FormRow, type Row } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { idFor } from '../../theme/index.ts'
+import { EMP_COLS } from '../people/roster.ts'
 import { page } from '../state.ts'
 
 type List = 'rn_account_contacts' | 'rn_account_employees'
@@ -12,8 +13,10 @@ export interface Line {
   id: string
 }
 
+const labels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
+
 /**
- * Writes what differs from how the rows are known to stand, then deletes those that are known and were taken off. Answers the list as it is stored
+ * Writes what differs from how the rows are known to stand, and takes off those that are known and were taken off. Answers the list as it is stored
  * now, with what others have added. `along` are columns that only go with a row that is written.
  */
 export async function saveList<L extends List>(
@@ -39,20 +42,16 @@ export async function saveList<L extends List>(
     along: along({ id, ...line }),
     rest: { account_id, distributor_id, sort: stored.get(id)?.sort ?? ++last },
   }))
-  const written = await saveRows(client, one, rows as FormRow<typeof one>[], (field, stands, { id }) =>
-    standsNow(`${stored.get(id as string)?.name ?? 'somebody'}: ${field.replaceAll('_', ' ')}`, stands),
+  const gone = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
+  const all = [...rows, ...gone.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
+  const written = await saveRows(client, one, all as FormRow<typeof one>[], (field, stands, { id }) =>
+    standsNow(`${stored.get(id as string)?.name ?? 'somebody'}: ${labels[field] ?? field}`, stands),
   )
   const why = refusal(written, 0)
   if (why !== null) return { why }
   for (const row of written.data!) stored.set(row.id, row)
 
-  const gone = known.map(({ id }) => id).filter(id => stored.has(id) && !now.some(line => line.id === id))
-  for (const some of lots(gone)) {
-    const left = () => table().select('id').in('id', some)
-    const why = await removal(await table().delete().in('id', some).select('id'), some.length, left)
-    if (why !== null) return { why }
-    for (const id of some) stored.delete(id)
-  }
+  for (const { id } of gone) stored.delete(id)
   return { rows: [...stored.values()] as unknown as Row<L>[] }
 }
 

@@ -1,12 +1,16 @@
 // Everything that belongs to an account: counted before it is deleted.
 import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { counted } from '../../theme/index.ts'
 
 export interface Attachments {
   /** Rows by table, in the order in which they are named. */
   counts: Map<string, number>
   /** The numbers of documents that are neither drafts nor void. */
   committed: (string | null)[]
+  /** What exists only there, or is still waited for: a table and its rows. */
+  needed: [table: string, rows: number][]
+  open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** People of the store who can sign in. */
   logins: number
   /** Tells whether anything of this has changed since. */
@@ -16,7 +20,7 @@ export interface Attachments {
   accountApps: number
 }
 
-export async function count(table: string, account: string, column = 'account_id'): Promise<number> {
+async function count(table: string, account: string, column = 'account_id'): Promise<number> {
   // Tables share the columns that are named here.
   const answer = await client
     .from(table as 'rn_payments')
@@ -28,13 +32,41 @@ export async function count(table: string, account: string, column = 'account_id
 }
 
 /** Throws what could not be read: nothing may be deleted for want of an answer. */
+export async function attachedTo(id: string): Promise<Omit<Attachments, 'presentations' | 'accountApps'>> {
+  const answer = await client.rpc('rn_account_attached', { p_id: id }, { get: true })
+  if (!isLive(answer)) throw new Error(answer.error?.message ?? 'No signal')
+  const { counts, ...rest } = answer.data as unknown as Omit<Attachments, 'counts'> & { counts: [string, number][] }
+  return { ...rest, counts: new Map(counts.filter(([, n]) => n)) }
+}
+
 export async function accountAttachments(id: string): Promise<Attachments> {
   const [attached, presentations, accountApps] = await Promise.all([
-    client.rpc('rn_account_attached', { p_id: id }, { get: true }),
+    attachedTo(id),
     count('presentations', id, 'dealer_id').catch(() => 0),
     count('account_apps', id).catch(() => 0),
   ])
-  if (!isLive(attached)) throw new Error(attached.error?.message ?? 'No signal')
-  const { counts, ...rest } = attached.data as unknown as Omit<Attachments, 'counts'> & { counts: [string, number][] }
-  return { ...rest, counts: new Map(counts.filter(([, n]) => n)), presentations, accountApps }
+  return { ...attached, presentations, accountApps }
 }
+
+const words: Record<string, string> = {
+  rn_payments: 'payment',
+  rn_spiff_runs: 'incentive payout run',
+  rn_account_equipment: 'machine',
+  rn_equipment_agreements: 'loan agreement',
+  rn_equipment_returns: 'return receipt',
+}
+
+/** As "1 payment" and "2 special orders": a table that has no words of its own is named for its rows. */
+export const inWords = (needed: Attachments['needed']): string[] =>
+  needed.map(([table, n]) => counted(n, words[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
+
+/** What somebody still waits for at an account, or has to see to. */
+export const openAt = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
+  ...[
+    open.calls && counted(open.calls, 'call'),
+    open.unsigned && counted(open.unsigned, 'unsigned document'),
+    open.deliveries && counted(open.deliveries, 'delivery', 'deliveries'),
+    open.machines && counted(open.machines, 'machine'),
+  ].filter(item => typeof item === 'string'),
+  ...inWords(needed.filter(([table]) => table === 'rn_special_orders')),
+]

@@ -5,7 +5,7 @@ import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { accountAttachments, type Attachments } from './attached.ts'
+import { accountAttachments, inWords, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
@@ -30,7 +30,7 @@ async function deleteAccount(): Promise<void> {
   tell('endMsg', '')
   const attached = await pressed('delete', 'Checking…', () => accountAttachments(account.id)).catch(stopped)
   if (!attached || page.CURRENT?.id !== account.id) return
-  if (attached.committed.length || attached.logins) return refuse(account, attached)
+  if (attached.committed.length || attached.logins || attached.needed.length) return refuse(account, attached)
   const run = (copyOf?: string) =>
     pressed('delete', 'Deleting…', async () => {
       const why = await deleteCompletely(account, attached.mark, copyOf)
@@ -42,7 +42,7 @@ async function deleteAccount(): Promise<void> {
   else confirmThenTyped(`Delete ${account.name}?`, whatGoes(attached), () => run())
 }
 
-function refuse({ name }: Account, { committed, logins }: Attachments): void {
+function refuse({ name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
     const numbers = committed
@@ -58,7 +58,7 @@ function refuse({ name }: Account, { committed, logins }: Attachments): void {
       `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numbers}).`,
       title,
     )
-  } else {
+  } else if (logins) {
     confirmRemove(
       name,
       '',
@@ -68,20 +68,24 @@ function refuse({ name }: Account, { committed, logins }: Attachments): void {
       `has ${counted(logins, 'shop-side login')} attached.`,
       title,
     )
+  } else {
+    confirmRemove(
+      name,
+      '',
+      () => {},
+      html`Nothing else on file tells of that. See to it first${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.`,
+      `has ${inWords(needed).join(', ')}.`,
+      title,
+    )
   }
   onlyCancel()
 }
 
 function historyOf({ counts }: Attachments): string[] {
-  const [visits, documents, payments, runs] = ['rn_visits', 'rn_invoices', 'rn_payments', 'rn_spiff_runs'].map(table =>
-    counts.get(table),
+  const [visits, documents] = ['rn_visits', 'rn_invoices'].map(table => counts.get(table))
+  return [visits && `${counted(visits, 'call')} with their lines`, documents && counted(documents, 'document')].filter(
+    item => typeof item === 'string',
   )
-  return [
-    visits && `${counted(visits, 'call')} with their lines`,
-    documents && counted(documents, 'document'),
-    payments && `${payments} payments received`,
-    runs && `${runs} incentive payout runs`,
-  ].filter(item => typeof item === 'string')
 }
 
 const staysOf = ({ presentations, accountApps }: Attachments): string[] =>

@@ -5,7 +5,7 @@ import { dropSnapshot } from '../record/cards.ts'
 import { leaveDetail } from '../record/leave.ts'
 import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { count } from './attached.ts'
+import { attachedTo, openAt } from './attached.ts'
 
 /** Back to the list, which says what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
@@ -37,12 +37,15 @@ export async function archiveAccount(): Promise<void> {
   // The page is loaded anew afterwards: what is typed is asked about first.
   if (!account || !(await leaveDetail())) return
   if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
-  const planned = await count('rn_planned_calls', account.id).catch(() => null)
+  const attached = await attachedTo(account.id).catch(() => null)
+  const planned = attached && (attached.counts.get('rn_planned_calls') ?? 0)
+  const open = attached ? openAt(attached) : []
   confirmThenTyped(
     `Retire ${account.name}?`,
     html`
     <p><b>${account.name}</b> stops appearing on the route — no calls, no visits, and it drops out of the calendar pool and the account list.</p>
     ${!!planned && html`<p><b>${counted(planned, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
+    ${open.length > 0 && html`<p>Still open there, and left open: <b>${open.join(', ')}</b>.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,
     () => pressed('retire', 'Retiring…', () => retire(account, planned)),

@@ -1,6 +1,6 @@
 // Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
-import { isLive, lots, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import { alikeForAll } from '../record/lists.ts'
 import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/lines.ts'
@@ -75,16 +75,16 @@ export async function importShelf(account: string, listed: CardLine[]): Promise<
     const product_id = resolveProduct(line.part_no)?.id ?? null
     return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: ours }
   })
-  const written = await saveRows(client, 'rn_account_products', rows)
+  const kept = new Set(rows.map(({ key }) => key.id))
+  const gone = reading.data.filter(({ id }) => !kept.has(id))
+  // First what goes: the same part may stand on a new line.
+  const written = await saveRows(client, 'rn_account_products', [
+    ...gone.map(({ id, part_no }) => ({ key: { id }, now: null, known: { part_no } })),
+    ...rows,
+  ])
   const why = refusal(written, 0)
   if (why !== null) return { why }
   const given = new Map(rows.map(({ key, now }) => [key.id, incTriplet(now)]))
   const held = written.data!.filter(row => !incSame(incTriplet(row), given.get(row.id)!)).map(({ part_no }) => part_no)
-  const kept = new Set(rows.map(({ key }) => key.id))
-  for (const some of lots([...stored.keys()].filter(id => !kept.has(id)))) {
-    const left = () => table().select('id').in('id', some)
-    const why = await removal(await table().delete().in('id', some).select('id'), some.length, left)
-    if (why !== null) return { why }
-  }
   return { gone: partsGone(reading.data, merged), held }
 }

@@ -33,7 +33,7 @@ function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls 
     }${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${heads[key] ?? key} of ${line.part_no || 'the new line'}">`
 }
 
-const heads: Partial<Record<Key, string>> = {
+export const heads: Partial<Record<Key, string>> = {
   part_no: 'Part #',
   service_label: 'Description',
   par: 'Stock level',
@@ -49,6 +49,8 @@ const heads: Partial<Record<Key, string>> = {
   labor_rate: 'Labor rate',
   labor_time: 'Time',
   labor_price: 'Labor',
+  active: 'Active',
+  in_revenue: 'Rev',
 }
 
 export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean =>

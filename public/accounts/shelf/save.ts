@@ -2,7 +2,6 @@
 import {
   changesOf,
   isLive,
-  lots,
   NO_SIGNAL,
   possible,
   rnFetchAll,
@@ -29,6 +28,7 @@ import {
 } from './lines.ts'
 import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
+import { heads } from './rows.ts'
 
 /** A line as the card states it: everything that people set on it, and its place among those that count. */
 export type Stand = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
@@ -79,7 +79,6 @@ interface Ask {
 }
 interface Plan {
   rows: FormRow<'rn_account_products'>[]
-  gone: string[]
   ask: Ask[]
   withdraw: Request[]
 }
@@ -104,8 +103,10 @@ function planShelf(
   account: Account,
 ): Plan {
   const { id: account_id, distributor_id } = account
-  const gone = known.map(({ id }) => id).filter(id => stored.has(id) && !lines.some(line => line.id === id))
-  const plan: Plan = { rows: [], gone, ask: [], withdraw: [] }
+  const gone = known.filter(({ id }) => stored.has(id) && !lines.some(line => line.id === id))
+  // First what goes: the same part may stand on a new line.
+  const rows = gone.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
+  const plan: Plan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
   const isArranged = gone.length > 0 || lines.some(({ id, place }) => before.get(id)?.place !== place)
   for (const line of lines) {
@@ -247,7 +248,9 @@ function metBy(lines: Stand[], known: Stand[], stored: Stored): ShelfLine[] {
 const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
   rows.some(({ key, now, known }) => {
     const row = written.find(({ id }) => id === key.id)
-    return !!row && INC_KEYS.some(share => share in changesOf(now, known) && num(row[share]) !== now[share])
+    return (
+      !!row && !!now && INC_KEYS.some(share => share in changesOf(now, known ?? {}) && num(row[share]) !== now[share])
+    )
   })
 
 /** Answers what went wrong, as the end of a sentence. */
@@ -281,21 +284,14 @@ async function write(
   }
 
   const plan = planShelf(lines, known, stored, pending, account)
-  for (const gone of lots(plan.gone)) {
-    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () =>
-      table().select('id').in('id', gone),
-    )
-    if (why !== null) return { why }
-    for (const id of gone) stored.delete(id)
-    keepShelf(account, stored)
-  }
   const written = await saveRows(client, 'rn_account_products', plan.rows, (field, stands, { id }) =>
-    standsNow(`${stored.get(id as string)?.part_no}: ${field.replaceAll('_', ' ')}`, stands),
+    standsNow(`${stored.get(id as string)?.part_no}: ${heads[field as keyof Line] ?? field}`, stands),
   )
   // Somebody has put the same part on the shelf since it was read: read again, their line shows beside this one.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
   if (why !== null) return { why }
+  for (const { key, now } of plan.rows) if (!now) stored.delete(key.id!)
   // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
   if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
     page.SPIFF_HOLD = true

@@ -1,18 +1,6 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import {
-  client,
-  doubt,
-  fill,
-  newest,
-  pressed,
-  readForm,
-  removal,
-  saveForm,
-  settle,
-  tell,
-  type Tone,
-} from '../../page/index.ts'
+import { client, fill, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -99,25 +87,6 @@ function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
   tell('shopMsg', message, tone)
 }
 
-/** Cards that were cleared, perhaps: the answer says that they were not, or none came. */
-const unsure = new Set<string>()
-
-/** A card without a text has no row. Answers what went wrong, or null. */
-async function clear(slot: Slot, typed: Record<string, string>): Promise<string | null> {
-  const table = () => client.from('rn_shop_cards')
-  const its = { distributor_id: page.ME!.distributor_id!, slot: slot.key }
-  const form = formOf(slot)
-  const problem = await pressed(`${form}Save`, null, async () =>
-    removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its)),
-  )
-  if (problem === null) settle(form, typed)
-  else {
-    doubt(form, typed)
-    unsure.add(slot.key)
-  }
-  return problem
-}
-
 async function save(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
   const form = formOf(slot)
@@ -132,17 +101,14 @@ async function save(key: string): Promise<void> {
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
     return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
   }
-  const problem =
-    isShipped(slot, text) || isEmpty(text)
-      ? await clear(slot, typed)
-      : await saveForm(form, {
-          table: 'rn_shop_cards',
-          key: { distributor_id: page.ME!.distributor_id!, slot: key },
-          typed,
-          columnsOf: given => textOrNull(given as typeof typed),
-          known: unsure.has(key) ? null : {},
-        })
-  if (problem === null) unsure.delete(key)
+  const problem = await saveForm(form, {
+    table: 'rn_shop_cards',
+    key: { distributor_id: page.ME!.distributor_id!, slot: key },
+    typed,
+    columnsOf: given => textOrNull(given as typeof typed),
+    // A card without a text has no row, nor has the wording that everybody gets.
+    isBare: isShipped(slot, text) || isEmpty(text),
+  })
   await loadTexts()
   if (problem === null) tellAt(slot, savedWords(slot, text))
   else tellAt(slot, `Not saved: ${problem}`, 'bad')

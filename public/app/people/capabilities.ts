@@ -1,6 +1,6 @@
 // What each role may do, ticked by the distributor's admins. A grant is a row; no row denies.
-import { isLive } from '../../data/index.ts'
-import { client, newest, removal, tell, whileOff } from '../../page/index.ts'
+import { isLive, saveRows } from '../../data/index.ts'
+import { client, newest, refusal, tell, whileOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -168,16 +168,9 @@ function drawCaps(): void {
 }
 
 async function write(role: string, capability: string, isGranted: boolean): Promise<string | null> {
-  const rows = () => client.from(tableOf(capability))
-  const grant = { distributor_id: page.ME!.distributor_id!, role, capability }
-  if (isGranted) {
-    const { error } = await rows().upsert(grant, {
-      onConflict: 'distributor_id,role,capability',
-      ignoreDuplicates: true,
-    })
-    return error && error.message
-  }
-  return removal(await rows().delete().match(grant).select('id'), 1, () => rows().select('id').match(grant))
+  const key = { distributor_id: page.ME!.distributor_id!, role, capability }
+  const row = { key, now: isGranted ? {} : null, known: isGranted ? null : {}, rest: {} }
+  return refusal(await saveRows(client, tableOf(capability), [row]), 0)
 }
 
 async function save(box: HTMLInputElement): Promise<void> {

@@ -1,6 +1,6 @@
 // The territories that a manager oversees, ticked in the dialog of their login.
-import { lots } from '../../data/index.ts'
-import { client, removal, tell, working } from '../../page/index.ts'
+import { saveRows } from '../../data/index.ts'
+import { client, refusal, tell, working } from '../../page/index.ts'
 import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -45,37 +45,29 @@ export function drawCoverage(person: Person): void {
 }
 
 /** Rows say what holds now: what is unticked is removed, never given an end. */
-async function write(person: Person, add: HTMLInputElement[], drop: string[]): Promise<string | null> {
+async function write(person: Person): Promise<string | null> {
   const { id: person_id, role } = person
-  const rows = () => client.from('role_assignments')
-  const held = { person_id, role, scope_kind: 'territory' }
-  for (const some of lots(drop)) {
-    const gone = await rows().delete().match(held).in('scope_id', some).select('id')
-    const problem = await removal(gone, some.length, () => rows().select('id').match(held).in('scope_id', some))
-    if (problem !== null) return `Could not remove: ${problem}`
-  }
-  if (!add.length) return null
-  const { error } = await rows().upsert(
-    add.map(({ value, dataset }) => ({
-      ...held,
+  const rows = ticks().map(({ value, checked, defaultChecked, dataset }) => ({
+    key: { person_id, role, scope_kind: 'territory', scope_id: value },
+    now: checked ? {} : null,
+    known: defaultChecked ? {} : null,
+    rest: {
       id: dataset.row,
       person_name: nameOf(person),
-      scope_id: value,
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
-    })),
-    { ignoreDuplicates: true },
-  )
-  return error && `Could not add: ${error.message}`
+    },
+  }))
+  const why = refusal(await saveRows(client, 'role_assignments', rows), 0)
+  return why && `Could not save: ${why}`
 }
 
 async function save(person: Person): Promise<void> {
-  const add = ticks().filter(box => box.checked && !box.defaultChecked)
-  const drop = ticks()
-    .filter(box => !box.checked && box.defaultChecked)
-    .map(box => box.value)
+  const turned = ticks().filter(isTurned)
+  const add = turned.filter(box => box.checked)
+  const drop = turned.filter(box => !box.checked)
   tell('u_covmsg', 'Saving…', 'busy')
   await working('mUser', async () => {
-    const problem = await write(person, add, drop)
+    const problem = await write(person)
     await refreshPeople()
     drawCoverage(person)
     // The ticks that still differ were not written, whatever was heard of them.

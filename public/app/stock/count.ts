@@ -1,6 +1,6 @@
 // The count that a distributor admin calls on the vans.
-import { isLive, lots } from '../../data/index.ts'
-import { client, newest, tell, working } from '../../page/index.ts'
+import { isLive, saveRows } from '../../data/index.ts'
+import { client, newest, refusal, tell, working } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -32,8 +32,6 @@ const loadCounts = newest(readCounts, answer => {
 
 /** The counts as the dialog showed them: what somebody opened since is not closed by it. */
 let shown = opened
-/** The territories that a press without an answer may have opened or closed. */
-let unheard = new Set<string>()
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]
 
@@ -60,34 +58,15 @@ function tickAll(checked: boolean): void {
   nameSave()
 }
 
-/** Answers what went wrong, or null. */
-async function writeCounts(add: string[], drop: string[]): Promise<string | null> {
-  const table = () => client.from('rn_territory_counts')
-  if (add.length) {
-    const rows = page.TERRS.filter(({ id }) => add.includes(id)).map(({ id, distributor_id }) => ({
-      territory_id: id,
-      distributor_id: distributor_id ?? page.ME!.distributor_id!,
-    }))
-    // Somebody else may have opened one meanwhile, and its day stays.
-    const { error } = await table().upsert(rows, { onConflict: 'territory_id', ignoreDuplicates: true })
-    if (error) return error.message
-  }
-  for (const some of lots(drop)) {
-    const gone = await table().delete().in('territory_id', some).select('territory_id')
-    if (gone.error) return gone.error.message
-    if (gone.data.length === some.length) continue
-    const left = await table().select('territory_id').in('territory_id', some)
-    if (left.error) return left.error.message
-    if (left.data.length) return 'this login could not close the count on every territory'
-  }
-  return null
-}
-
 async function save(): Promise<void> {
-  const turned = ticks().filter(({ value, checked }) => checked !== shown.has(value) || unheard.has(value))
-  const idsOf = (opens: boolean) => turned.filter(({ checked }) => checked === opens).map(({ value }) => value)
-  const problem = await working('mCount', () => writeCounts(idsOf(true), idsOf(false)))
-  unheard = new Set(problem === null ? [] : turned.map(({ value }) => value))
+  // Somebody else may have opened one meanwhile, and its day stays.
+  const rows = ticks().map(({ value, checked }) => ({
+    key: { territory_id: value },
+    now: checked ? {} : null,
+    known: shown.has(value) ? {} : null,
+    rest: { distributor_id: page.TERRS.find(({ id }) => id === value)?.distributor_id ?? page.ME!.distributor_id! },
+  }))
+  const problem = await working('mCount', async () => refusal(await saveRows(client, 'rn_territory_counts', rows), 0))
   if (problem !== null) {
     void loadCounts()
     return tell('tcMsg', `Could not save: ${problem}`)

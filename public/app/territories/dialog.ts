@@ -1,6 +1,16 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
-import { changesOf, inDoubt, isHeard, isLive, NO_SIGNAL, saveRows, type Row } from '../../data/index.ts'
-import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
+import {
+  changesOf,
+  inDoubt,
+  isHeard,
+  isLive,
+  NO_SIGNAL,
+  REMOVE_AGAIN,
+  saveRows,
+  standsNow,
+  type Row,
+} from '../../data/index.ts'
+import { boxOf, client, enterPresses, refusal, tell, typedIn, working } from '../../page/index.ts'
 import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -81,9 +91,8 @@ async function rename(territory: Territory, name: string): Promise<string | null
   const problem = refusal(await saveRows(client, 'territories', [row]), 0)
   if (problem !== null) return `Rename failed: ${problem}`
   for (const { account, kind } of namedAfter(territory, page)) {
-    const renamed = { name: rnInternalName(name, kind) }
-    if (account.name === renamed.name) continue
-    const left = refusal(await client.from('accounts').update(renamed).eq('id', account.id).select('id'))
+    const own = { key: { id: account.id }, now: { name: rnInternalName(name, kind) }, known: { name: account.name } }
+    const left = refusal(await saveRows(client, 'accounts', [own]), 0)
     if (left !== null) return `Renamed, but its account ${account.name} was not: ${left}`
   }
   territory.name = name
@@ -93,13 +102,10 @@ async function rename(territory: Territory, name: string): Promise<string | null
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
   if (!stored || !Object.keys(changesOf(wanted, stored)).length) return null
-  const table = client.from('rn_territory_settings')
-  const isBare = wanted.delivery_mode === 'none' && !wanted.salesperson
-  // The row may carry a van number by now, which the check-in page wrote: that one stays.
-  const gone = isBare && (await table.delete().eq('territory_id', territory_id).is('van_no', null).select('id'))
   const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
-  const answer =
-    gone && (gone.error || gone.data.length) ? gone : await saveRows(client, 'rn_territory_settings', [row])
+  const answer = await saveRows(client, 'rn_territory_settings', [row], (field, stands) =>
+    standsNow(field === 'salesperson' ? 'Salesperson' : 'Delivery', stands),
+  )
   if (!isHeard(answer)) stored = inDoubt(stored, wanted)
   if (answer.error) return `Delivery setting failed: ${answer.error.message}`
   stored = wanted
@@ -145,14 +151,13 @@ async function deleteTerritory(): Promise<void> {
   const stores = own
     ? `It has no accounts but its own, ${own}, which goes along.`
     : 'It has no accounts, so nothing is orphaned.'
-  const rows = () => client.from('territories')
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,
     text: html`<p>${stores}${unassigned} This cannot be undone.</p>`,
     doing: 'Deleting…',
     async run() {
-      const gone = await rows().delete().eq('id', territory.id).select('id')
-      return { problem: await removal(gone, 1, () => rows().select('id').eq('id', territory.id)) }
+      const row = { key: { id: territory.id }, now: null, known: { name: territory.name } }
+      return { problem: refusal(await saveRows(client, 'territories', [row], undefined, REMOVE_AGAIN), 0) }
     },
   })
   if (!outcome) return

@@ -1,6 +1,6 @@
 // The price lists that a territory carries. With none ticked its reps see every list.
-import { rnFetchAll } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { rnFetchAll, saveRows } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { page, type Territory } from '../state.ts'
 
@@ -75,20 +75,14 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
   const stranded = shown.filter(box => !box.checked && box.dataset.priced !== '0')
   if (ticked.length && !(await mayStrand(stranded))) return ''
 
-  const table = () => client.from('rn_territory_price_lists')
-  const { data: stored, error } = await table().select('id, price_list_id').eq('territory_id', territory_id)
-  if (error) return `Price lists failed: ${error.message}`
-  const add = ticked.filter(box => !stored.some(row => row.price_list_id === box.value))
-  // Only what stood ticked here and was taken off: somebody else may have added a list since.
-  const off = new Set(shown.filter(box => box.defaultChecked && !box.checked).map(box => box.value))
-  const drop = stored.filter(row => off.has(row.price_list_id)).map(row => row.id)
-  // First what is added: in between a territory may carry too many lists, never none, which would open them all.
   const { id: created_by, distributor_id } = page.ME!
-  const rows = add.map(box => ({ distributor_id: distributor_id!, territory_id, price_list_id: box.value, created_by }))
-  let problem = rows.length ? refusal(await table().insert(rows).select('id'), rows.length) : null
-  if (problem === null && drop.length) {
-    const gone = await table().delete().in('id', drop).select('id')
-    problem = await removal(gone, drop.length, () => table().select('id').in('id', drop))
-  }
+  const row = ({ value, checked, defaultChecked }: HTMLInputElement) => ({
+    key: { territory_id, price_list_id: value },
+    now: checked ? {} : null,
+    known: defaultChecked ? {} : null,
+    rest: { distributor_id: distributor_id!, created_by },
+  })
+  // Of one act: a territory never carries none in between, which would open them all.
+  const problem = refusal(await saveRows(client, 'rn_territory_price_lists', shown.map(row)), 0)
   return problem === null ? null : `Price lists failed: ${problem}`
 }

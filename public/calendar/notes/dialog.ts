@@ -1,5 +1,5 @@
 // Writes a note on a day, changes it and takes it off.
-import { NOT_ALLOWED, saveRows, standsNow } from '../../data/index.ts'
+import { DELETED, NOT_ALLOWED, REMOVE_AGAIN, saveRows, standsNow, type Telling } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -45,7 +45,8 @@ interface Answer {
 /** Why it was not done. Where no row came back the note itself tells: the answer may have been lost, or somebody else was quicker. */
 async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
   if (answer.data?.length) return null
-  if (answer.error && answer.status && answer.error.message !== NOT_ALLOWED) return answer.error.message
+  const isMissing = [NOT_ALLOWED, DELETED].includes(answer.error?.message ?? NOT_ALLOWED)
+  if (answer.status && !isMissing) return answer.error!.message
   const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', id).maybeSingle()
   if (!error && isDone(data)) return null
   if (error || !answer.status) return lost
@@ -54,23 +55,21 @@ async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lo
   return 'Somebody has removed this note meanwhile. Save puts it back.'
 }
 
+const telling: Telling = (field, stands) =>
+  field === 'day' ? `it stands on ${dated(String(stands))}` : standsNow('its text', stands)
+
 async function write(text: Text): Promise<string | null> {
   const isDone = (note: Text | null) => note?.day === text.day && note.body === text.body
   const lost = 'No connection — nothing was saved.'
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
     const row = { key: { id }, now: text, known: { day, body } }
-    const answer = await saveRows(client, 'rn_calendar_notes', [row], (field, stands) =>
-      field === 'day' ? `it stands on ${dated(String(stands))}` : standsNow('its text', stands),
-    )
+    const answer = await saveRows(client, 'rn_calendar_notes', [row], telling)
     return answer.error && whyNot(answer, isDone, lost)
   }
   id = unanswered.get(keyOf(text)) ?? id
   const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
-  const answer = await client
-    .from('rn_calendar_notes')
-    .upsert({ id, ...ours, ...text })
-    .select('id')
+  const answer = await saveRows(client, 'rn_calendar_notes', [{ key: { id }, now: text, known: null, rest: ours }])
   const why = await whyNot(answer, isDone, lost)
   if (why === lost) unanswered.set(keyOf(text), id)
   else unanswered.delete(keyOf(text))
@@ -101,15 +100,13 @@ async function saveNote(): Promise<void> {
 
 async function removeNote(): Promise<void> {
   if (!NOTE_EDIT) return
-  const { day } = NOTE_EDIT
+  const { day, body } = NOTE_EDIT
   tell('noteMsg', 'Removing…', 'busy')
-  const why = await writing('mNote', async () =>
-    whyNot(
-      await client.from('rn_calendar_notes').delete().eq('id', id).select('id'),
-      note => !note,
-      'No connection — nothing was removed.',
-    ),
+  const row = { key: { id }, now: null, known: { day, body } }
+  const { error, status } = await writing('mNote', () =>
+    saveRows(client, 'rn_calendar_notes', [row], telling, REMOVE_AGAIN),
   )
+  const why = status ? error?.message : 'No connection — it may be gone or not. Press again.'
   if (why) return tell('noteMsg', why)
   await done(`Removed the note on ${dated(day)}.`)
 }

@@ -12,7 +12,7 @@ const isCarried = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 
 const blankLine = ({ id, name, oem }: PriceList, isKnown: boolean): Markup => html`
-<div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
+<div class="line off" data-list="${id}">
   <span>${name} <small>· ${isKnown ? 'not on this sheet' : 'not known here'}</small></span>
   ${
     oem && [
@@ -120,8 +120,6 @@ export interface PriceLine {
   list: PriceList
   /** The dated row that the line shows; a list that the product is not on has none. */
   row: string | undefined
-  /** The id that a new row will have, however often it is sent. */
-  newId: string | undefined
   price: string
   adv: string
   tech: string
@@ -136,7 +134,6 @@ export const typedPrices = (): PriceLine[] =>
       line,
       list,
       row: line.dataset.row,
-      newId: line.dataset.new,
       price: box('price'),
       adv: box('adv'),
       tech: box('tech'),

@@ -1,9 +1,9 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
-import { inDoubt, saveRows, standsNow } from '../../data/index.ts'
-import { client, pressed, refusal, removal, tell, type Tone } from '../../page/index.ts'
+import { inDoubt, saveRows, standsNow, type Telling } from '../../data/index.ts'
+import { client, pressed, refusal, tell, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { addRows, priceColumns } from '../prices.ts'
+import { addRows, newPrice, type NewPrice } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { readDetail, showSaved } from './form.ts'
 import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
@@ -53,7 +53,7 @@ async function saveOnce(): Promise<boolean> {
     null,
     async () =>
       (await saveDetails(product, typed, known, kit)) ??
-      (await saveContents(product, kit, known.slice(1))) ??
+      (await saveContents(product, kit)) ??
       savePrices(product, prices),
   )
   if (failure) {
@@ -98,30 +98,38 @@ async function saveDetails(
   return null
 }
 
-/** `sent`: what earlier saves without a good end may have put there. */
-async function saveContents(product: Product, kit: KitRow[] | null, sent: Typed[]): Promise<string | null> {
+async function saveContents(product: Product, kit: KitRow[] | null): Promise<string | null> {
   if (!kit) return null
   const { id: parent_id, distributor_id } = product
+  const knownAt = (position: number) => {
+    const row = page.KIT!.find(row => row.position === position)
+    return row ? { component_part_no: row.component_part_no, qty: row.qty } : null
+  }
+  const rest = { distributor_id }
   const rows = kit.map(({ position, ...now }) => ({
     key: { parent_id, position },
     now,
-    known: page.KIT!.find(row => row.position === position),
-    rest: { distributor_id },
+    known: knownAt(position),
+    rest,
   }))
-  const answer = await saveRows(client, 'rn_product_components', rows)
+  // Of an earlier save without an answer more may stand than was read.
+  const most = Math.max(
+    ...[...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(row => row.position),
+    -1,
+  )
+  const gone = Array.from({ length: most + 1 }, (_, position) => position)
+    .filter(position => !kit.some(row => row.position === position))
+    .map(position => ({ key: { parent_id, position }, now: null, known: knownAt(position), rest }))
+  const answer = await saveRows(client, 'rn_product_components', [...rows, ...gone], (field, stands) =>
+    standsNow(field === 'qty' ? 'a quantity of the kit' : 'a part of the kit', stands),
+  )
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
-  page.KIT = [...page.KIT!.filter(old => !answer.data!.some(row => row.position === old.position)), ...answer.data!]
-
-  const known = new Set([...page.KIT, ...sent.flatMap(one => kitRows(one.kit))].map(({ position }) => position))
-  const surplus = [...known].filter(position => !kit.some(row => row.position === position))
-  if (!surplus.length) return null
-  const contents = () => client.from('rn_product_components')
-  const left = () => contents().select('id').eq('parent_id', parent_id).in('position', surplus)
-  const gone = await contents().delete().eq('parent_id', parent_id).in('position', surplus).select('id')
-  const refused = await removal(gone, surplus.length, left)
-  if (refused) return `Failed clearing contents: ${refused}`
-  page.KIT = page.KIT.filter(({ position }) => !surplus.includes(position))
+  const untouched = page.KIT!.filter(
+    ({ position }) =>
+      kit.some(row => row.position === position) && !answer.data!.some(row => row.position === position),
+  )
+  page.KIT = [...untouched, ...answer.data!]
   return null
 }
 
@@ -133,15 +141,18 @@ async function savePrices(product: Product, lines: PriceLine[]): Promise<string 
   return null
 }
 
+const telling =
+  (list: string): Telling =>
+  (field, stands) =>
+    standsNow(field === 'price' ? `the price on ${list}` : `a spiff on ${list}`, stands)
+
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
   const held = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
   const now = { price: numberOrNull(line.price) }
   const known = { price: held.price === null ? null : Number(held.price) }
   const along = { price_source: now.price === null ? null : 'manual' }
   const row = { key: { id: held.id }, now, known, along }
-  const answer = await saveRows(client, 'rn_price_list_items', [row], (_, stands) =>
-    standsNow(`the price on ${line.list.name}`, stands),
-  )
+  const answer = await saveRows(client, 'rn_price_list_items', [row], telling(line.list.name))
   const refused = refusal(answer, 0)
   if (refused) return `Failed saving price: ${refused}`
   const [written] = answer.data!
@@ -151,40 +162,16 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   return null
 }
 
-/** New prices that may have landed, by their ids. */
-const sent = new Set<string>()
-
 /** Puts the product on a list from today on. Pressed again it is the same row, which goes if its boxes are blank by then. */
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
-  const id = line.newId!
-  const prices = () => client.from('rn_price_list_items')
-  if (![price, adv, tech].some(typed => typed.trim())) {
-    if (!sent.has(id)) return null
-    const left = () => prices().select('id').eq('id', id)
-    const refused = await removal(await prices().delete().eq('id', id).select('id'), 1, left)
-    if (refused) return `Failed taking it off ${list.name}: ${refused}`
-    sent.delete(id)
-    return null
-  }
-  sent.add(id)
-  const { data, error } = await prices()
-    .upsert({
-      id,
-      distributor_id: product.distributor_id,
-      price_list_id: list.id,
-      product_id: product.id,
-      effective_from: rnToday(),
-      price: numberOrNull(price),
-      price_source: price.trim() ? 'manual' : null,
-      advisor_spiff: numberOrNull(adv),
-      tech_spiff: numberOrNull(tech),
-    })
-    .select(priceColumns)
-    .single()
-  if (error) return `Failed adding to ${list.name}: ${error.message}`
-  sent.delete(id)
-  addRows(page.MEMBERSHIP, [data])
-  showWritten(line, data)
+  const row = newPrice(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as NewPrice)
+  const answer = await saveRows(client, 'rn_price_list_items', [row], telling(list.name))
+  const why = refusal(answer, 0)
+  if (why) return `Failed adding to ${list.name}: ${why}`
+  const [written] = answer.data!
+  if (!written) return null
+  addRows(page.MEMBERSHIP, [written])
+  showWritten(line, written)
   return null
 }

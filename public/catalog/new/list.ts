@@ -1,4 +1,5 @@
 // "+ New price list".
+import { saveRows } from '../../data/index.ts'
 import { boxOf, client, pressed, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -26,16 +27,12 @@ async function create(): Promise<void> {
   const known = page.LISTS.find(list => sameName(list.name, name))
   if (known) return say(`“${known.name}” already exists — that name is taken.`)
   say('Creating…')
-  const { data, error } = await pressed('nlCreate', null, () =>
-    client
-      .from('rn_price_lists')
-      .upsert({ id, distributor_id: page.ME!.distributor_id!, name, oem: boxOf('nl_oem').checked })
-      .select('id, name, oem')
-      .single(),
-  )
+  const rest = { distributor_id: page.ME!.distributor_id! }
+  const row = { key: { id }, now: { name, oem: boxOf('nl_oem').checked }, known: null, rest }
+  const { data, error } = await pressed('nlCreate', null, () => saveRows(client, 'rn_price_lists', [row]))
   if (error) return say(`Failed: ${error.message}`)
   readCatalogue.outdate()
-  page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
+  page.LISTS = [...page.LISTS, ...data!].sort((a, b) => a.name.localeCompare(b.name))
   void changed('lists')
   closeModal('listDialog')
 }

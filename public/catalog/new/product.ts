@@ -1,11 +1,12 @@
 // "+ New product", priced on several lists at once.
+import { saveRows } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { closeModal, exactPart, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
 import { isWhole, readCatalogue } from '../load.ts'
-import { addRows, priceColumns } from '../prices.ts'
+import { addRows, newPrice, type NewPrice } from '../prices.ts'
 import { changed, page, type PriceList, type Product } from '../state.ts'
 import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
 
@@ -14,14 +15,17 @@ const say = (message: string) => tell('npMsg', message)
 
 /** The new product's own, however often it is sent. */
 let id = ''
-/** Its prices that may have landed: one whose boxes are blank by the next press goes. */
-let sent: string[] = []
+/** As it was created. */
+let sent: Partial<Product> | null = null
+/** The days from which its prices were to hold. Those of a press without an answer may have landed under another one. */
+let days = new Set<string>()
 
 async function open(): Promise<void> {
   if (!(await isWhole())) return
   if (!page.LISTS.length) return rnSay('Make a price list first', 'There is nothing to price against yet.')
   id = crypto.randomUUID()
-  sent = []
+  sent = null
+  days = new Set()
   for (const column of ['part_no', 'part_short', 'description', 'category', 'size', 'case_qty']) box(column).value = ''
   box('from').value = rnToday()
   warn()
@@ -43,7 +47,7 @@ function drawNewLists(): void {
       spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`
     }</tr></thead>
     <tbody>${page.LISTS.map(
-      list => html`<tr data-list="${list.id}" data-row="${crypto.randomUUID()}">
+      list => html`<tr data-list="${list.id}">
       <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${spiffs && spiffCells(list)}</tr>`,
     )}</tbody>`,
   )
@@ -83,25 +87,15 @@ function warn(): void {
   draw($('npWarn'), html`${lines.map(line => html`<p>${line}</p>`)}`)
 }
 
-function typedPrices(from: string) {
-  return [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')]
-    .map(line => {
-      const typed = (mark: string) => numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? '')
-      const price = typed('price')
-      return {
-        id: line.dataset.row,
-        distributor_id: page.ME!.distributor_id!,
-        price_list_id: line.dataset.list!,
-        product_id: id,
-        effective_from: from,
-        price,
-        price_source: price === null ? null : 'manual',
-        advisor_spiff: typed('adv'),
-        tech_spiff: typed('tech'),
-      }
-    })
-    .filter(row => row.price !== null || row.advisor_spiff !== null || row.tech_spiff !== null)
-}
+const typedPrices = (from: string) =>
+  [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')].flatMap(line => {
+    const product = { id, distributor_id: page.ME!.distributor_id! }
+    const typed = ['price', 'adv', 'tech'].map(mark =>
+      numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''),
+    ) as NewPrice
+    const on = (day: string) => newPrice(line.dataset.list!, product, day, day === from ? typed : [null, null, null])
+    return [...days.add(from)].map(on)
+  })
 
 async function create(): Promise<void> {
   const part_no = box('part_no').value.trim()
@@ -128,28 +122,21 @@ async function create(): Promise<void> {
 
 async function write(part_no: string, prices: ReturnType<typeof typedPrices>): Promise<string | null> {
   const text = (column: string) => textOrNull(box(column).value)
-  const { data: product, error } = await client
-    .from('rn_products')
-    .upsert({
-      id,
-      distributor_id: page.ME!.distributor_id!,
-      part_no,
-      part_short: text('part_short'),
-      description: text('description'),
-      category: text('category'),
-      kind: box('kind').value || 'product',
-      size: text('size'),
-      case_qty: caseSize(box('case_qty').value),
-      is_kit: false,
-    })
-    .select()
-    .single()
-  if (error) return `Failed: ${error.message}`
-  const items = () => client.from('rn_price_list_items')
-  const blank = sent.filter(one => !prices.some(row => row.id === one))
-  sent = [...blank, ...prices.map(row => row.id!)]
-  if (blank.length) await items().delete().in('id', blank)
-  const priced = prices.length ? await items().upsert(prices).select(priceColumns) : { data: [], error: null }
+  const now = {
+    part_no,
+    part_short: text('part_short'),
+    description: text('description'),
+    category: text('category'),
+    kind: box('kind').value || 'product',
+    size: text('size'),
+    case_qty: caseSize(box('case_qty').value),
+  }
+  const rest = { distributor_id: page.ME!.distributor_id!, is_kit: false }
+  const made = await saveRows(client, 'rn_products', [{ key: { id }, now, known: sent, rest }])
+  if (made.error) return `Failed: ${made.error.message}`
+  sent = now
+  const product = made.data![0] ?? page.PRODUCTS.find(one => one.id === id)!
+  const priced = await saveRows(client, 'rn_price_list_items', prices)
   addRows(page.MEMBERSHIP, priced.data ?? [])
   addProduct(product)
   void changed('products')

@@ -1,6 +1,6 @@
 // What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
-import type { Insert } from '../../data/index.ts'
-import { doubt, fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
+import { possible, type Insert } from '../../data/index.ts'
+import { doubt, fill, filledWith, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'
@@ -47,6 +47,8 @@ export interface Typed {
   all: Written
   /** What was typed. The rest of a saved sheet stays as another device may have left it. */
   touched: Written
+  /** What stood there as the person saw it. */
+  known: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
   settle: () => void
   /** To be called where no answer came. What is on file of it is not known then, and whatever these boxes say next is written. */
@@ -56,16 +58,18 @@ export interface Typed {
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = unsettled('cover', boxes)
-  const some = (wanted: string[]): Written => ({
+  const some = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(
-      figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(values[box]!)]),
+      figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),
     ),
-    ...(wanted.includes('f_notes') && { notes: values.f_notes!.trim() || null }),
+    ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
+  const filled = Object.entries(filledWith('cover', boxes)).map(([box, value]) => [box, possible(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,
     all: some(boxes),
     touched: some(typed),
+    known: some(boxes, Object.fromEntries(filled) as typeof values),
     settle: () => settle('cover', values),
     doubt: () => doubt('cover', values),
   }

@@ -4,7 +4,7 @@ import { rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
 import { page, type Misc } from '../state.ts'
 import { inBox } from './boxes.ts'
-import { hasTyped, isBlank, merged, wordsOf } from './receipts.ts'
+import { fieldsOf, hasTyped, isBlank, knownNow, merged, wordsOf } from './receipts.ts'
 import { retotal } from './totals.ts'
 
 const known = new Map<string, string>()
@@ -12,14 +12,25 @@ const known = new Map<string, string>()
 export const miscTyped = (): boolean => hasTyped(page.MISC, known)
 
 /** What this page has read or written and no longer shows. */
-export const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
+const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
 
-/** Whether it says what is on file. */
-export const isOnFile = (line: Misc): boolean => known.get(line.id) === wordsOf(line)
+const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
+
+/** The rows of the sheet as they stand here, and of those that were taken off. */
+export const receiptRows = (lines: Misc[]) => {
+  const knownOf = (id: string) => {
+    const fields = fieldsOf(known.get(id))
+    return fields && columnsOf(fields)
+  }
+  return [
+    ...takenOff(lines).map(id => ({ key: { id }, now: null, known: knownOf(id) ?? {} })),
+    ...lines.map(line => ({ key: { id: line.id }, now: columnsOf(line), known: knownOf(line.id) })),
+  ]
+}
 
 /** These are on their way, and may arrive without a word: what is on file of them is not known until there is one. */
-export const sending = (rows: { id: string }[]): void => {
-  for (const { id } of rows) known.set(id, '')
+export const sending = (lines: Misc[]): void => {
+  for (const line of lines) if (known.get(line.id) !== wordsOf(line)) known.set(line.id, '')
 }
 
 /** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
@@ -40,9 +51,10 @@ export function fillMisc(): void {
     description: description ?? '',
     amount: amount === null ? null : Number(amount),
   }))
+  const seen = knownNow(stored, page.MISC, known)
   page.MISC = merged(stored, page.MISC, known)
   known.clear()
-  for (const line of stored) known.set(line.id, wordsOf(line))
+  for (const [id, words] of seen) known.set(id, words)
   drawMisc()
 }
 

@@ -5,12 +5,42 @@ import type { Misc } from '../state.ts'
 export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
   JSON.stringify([description.trim(), amount])
 
+type Fields = Omit<Misc, 'id'>
+
+/** What it said; null where that is not known. */
+export function fieldsOf(words: string | undefined): Fields | null {
+  if (!words) return null
+  const [description, amount] = JSON.parse(words) as [string, number | null]
+  return { description, amount }
+}
+
 export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
 
 /** The receipts that this page has read or written, by what they said then. Only these may it take off the sheet. */
 type Known = ReadonlyMap<string, string>
 
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
+
+/** Of a receipt both fields by themselves: what was typed there, or with `typed` false what that was typed over, and else what is on file. */
+function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: boolean): Misc {
+  const was = fieldsOf(words)
+  if (!was) return typed ? mine : line
+  const from = typed ? mine : was
+  return {
+    id: line.id,
+    description: mine.description.trim() === was.description ? line.description : from.description,
+    amount: mine.amount === was.amount ? line.amount : from.amount,
+  }
+}
+
+/** What each receipt on file is measured against from now on. */
+export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, string][] {
+  const own = new Map(here.map(line => [line.id, line]))
+  return stored.map(line => {
+    const mine = own.get(line.id)
+    return [line.id, wordsOf(mine ? fieldByField(line, mine, known.get(line.id), false) : line)]
+  })
+}
 
 /** What was typed stays, and what was taken off stays off. All else is as another device may have left it. */
 export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
@@ -20,7 +50,7 @@ export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
     ...stored.flatMap(line => {
       const mine = own.get(line.id)
       if (!mine) return known.has(line.id) ? [] : line
-      return isTyped(mine, known) ? mine : line
+      return isTyped(mine, known) ? fieldByField(line, mine, known.get(line.id), true) : line
     }),
     ...here.filter(line => !onFile.has(line.id) && isTyped(line, known)),
   ]

@@ -1,32 +1,24 @@
 // Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
-import { isLive, lots, NO_SIGNAL } from '../../data/index.ts'
-import { client, refusal, removal, tell } from '../../page/index.ts'
+import { isHeard, isLive, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
+import { called, client, refusal, tell } from '../../page/index.ts'
 import { readSheetPayouts, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
 import { ringsDue } from '../cover/carried.ts'
-import { isOnFile, landed, sending, takenOff } from '../cover/misc.ts'
+import { landed, receiptRows, sending } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasNoFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { writing } from '../writing.ts'
 
-const now = () => new Date().toISOString()
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
-
-/** The last van number had no answer, so which one is on file is not known. */
-let isVanOpen = false
 
 /** It belongs to the territory, whatever the week. */
 async function saveVan(van_no: string | null): Promise<string | null> {
-  if (!isVanOpen && van_no === (page.TSET.van_no || null)) return null
-  const answer = await client
-    .from('rn_territory_settings')
-    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' })
-    .select('id')
-  isVanOpen = !answer.status
-  const why = refusal(answer)
+  const { distributor_id, territory_id } = owner()
+  const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }
+  const why = refusal(await saveRows(client, 'rn_territory_settings', [row], (_, stands) => standsNow('it', stands)), 0)
   if (!why) page.TSET = { van_no }
   return why
 }
@@ -52,24 +44,21 @@ async function ringsNow(): Promise<{ cash: number | null; why?: string }> {
 }
 
 /** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
-async function saveCover({ all, touched, settle, doubt }: Typed): Promise<string | null> {
-  const key = { ...owner(), week_ending: page.WEEK }
-  const sheets = () => client.from('rn_week_checkins')
-  const first = page.SHEET
-    ? null
-    : await sheets()
-        .insert({ ...key, ...all, updated_at: now() })
-        .select()
-  const answer =
-    first && first.error?.code !== '23505'
-      ? first
-      : await sheets()
-          .upsert({ ...key, ...touched, updated_at: now() }, { onConflict: 'territory_id,week_ending' })
-          .select()
-  if (!answer.status) doubt()
-  const why = refusal(answer)
+async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise<string | null> {
+  const { distributor_id, territory_id } = owner()
+  const row = {
+    key: { territory_id, week_ending: page.WEEK },
+    now: touched,
+    known: page.SHEET ? known : null,
+    rest: { distributor_id, ...all },
+  }
+  const answer = await saveRows(client, 'rn_week_checkins', [row], (field, stands) =>
+    standsNow(called('cover', `f_${field}`), stands),
+  )
+  if (!isHeard(answer)) doubt()
+  const why = refusal(answer, 0)
   if (why) return why
-  page.SHEET = answer.data![0]!
+  page.SHEET = answer.data![0] ?? page.SHEET
   settle()
   return null
 }
@@ -79,26 +68,15 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
   const { distributor_id } = owner()
   const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))
   let last = -1
-  const rows = lines.flatMap(line => {
-    const { id, description, amount } = line
-    last = sorts.get(id) ?? last + 1
-    return isOnFile(line)
-      ? []
-      : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
+  const rows = receiptRows(lines).map(row => {
+    last = sorts.get(row.key.id) ?? last + 1
+    return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: last } }
   })
-  if (rows.length) {
-    sending(rows)
-    const why = refusal(await client.from('rn_week_checkin_items').upsert(rows).select('id'), rows.length)
-    if (why) return why
-  }
-  for (const some of lots(takenOff(lines))) {
-    const items = () => client.from('rn_week_checkin_items')
-    const why = await removal(await items().delete().in('id', some).select('id'), some.length, () =>
-      items().select('id').in('id', some),
-    )
-    if (why) return `the previous receipts could not be removed (${why}) — this week still lists them. Save again.`
-  }
-  return null
+  sending(lines)
+  const answer = await saveRows(client, 'rn_week_checkin_items', rows, (field, stands) =>
+    standsNow(field === 'amount' ? 'a receipt’s amount' : 'what a receipt was for', stands),
+  )
+  return refusal(answer, 0)
 }
 
 /** Answers true when all of it is saved and read again. */

@@ -1,7 +1,7 @@
 // All that is known of one account, whatever territory it was on at the time.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { isInPot, potCollected, rnKeyOf, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
+import { isInPot, potCollected, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
 import { cardsOf } from '../runsheets.ts'
 import { readOldCalls } from '../read.ts'
 import { price } from '../slips.ts'
@@ -76,6 +76,7 @@ const readAll = (id: string, year: string) =>
         client.from('rn_account_pricing').select('part_no, total_service, revenue_per_container').eq('account_id', id),
       'part_no',
     ),
+    client.rpc('rn_shelf_names', { p_account: id, p_year: Number(year) }, { get: true }),
   ])
 
 /** With the week in which it counts, should another day have closed the week then. */
@@ -93,13 +94,14 @@ export async function readFigures(id: string, weeks: string[]) {
   ])
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
-  const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices] = answers
+  const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
+  const partOf = (written: string) => (names.data as Record<string, string>)[written] ?? written
   const left = new Set(outside.data.map(doc => doc.id))
   return {
     year,
     docs: docs.data.map(inWeek),
     visits: visits.data.map(inWeek),
-    lines: lines.data,
+    lines: lines.data.map(line => ({ ...line, part_no: partOf(line.part_no) })),
     pot: {
       collected: potCollected(
         docs.data
@@ -113,10 +115,10 @@ export async function readFigures(id: string, weeks: string[]) {
     next: next.data?.planned_on ?? null,
     orders: orders.data.length,
     months: months.data,
-    descriptions: new Map(shelf.data.map(line => [rnKeyOf(line.part_no), line.rn_products?.description ?? ''])),
+    descriptions: new Map(shelf.data.map(line => [partOf(line.part_no), line.rn_products?.description ?? ''])),
     prices: new Map(
       prices.data.map(({ part_no, total_service, revenue_per_container }) => [
-        rnKeyOf(part_no),
+        partOf(part_no),
         { service: Number(total_service), container: Number(revenue_per_container) },
       ]),
     ),

@@ -1,5 +1,5 @@
 // What left one shelf against what was put on it, part by part: only what lies between two counts is known.
-import { rnKeyOf, totOf } from '../../session/index.ts'
+import { totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
 export interface ShelfLine {
@@ -59,8 +59,9 @@ interface Price {
   container: number
 }
 
+/** Each part under one name, whatever was written on the shelf. */
 export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>): Part[] {
-  return [...grouped(lines, ({ part_no }) => rnKeyOf(part_no))]
+  return [...grouped(lines, ({ part_no }) => part_no)]
     .map(([key, own]) => {
       const moved = walk(own)
       const price = prices.get(key)

@@ -19,6 +19,9 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
+  // A retired store is paid what it is owed, and has nothing more to enter.
+  const open = page.ACCTS.filter(({ archived_at }) => !archived_at)
+  const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">
     <div class="head">
       <h2>Incentives — week ending ${usDate(week)}</h2>
@@ -35,7 +38,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
       { label: 'Cash tokens', value: usd(cash), about: cash ? 'reimbursed on the rings slip' : 'none this week' },
       {
         label: 'Entered',
-        value: html`${new Set(lines.map(({ account_id }) => account_id)).size} <small>of ${number(page.ACCTS.length)}</small>`,
+        value: html`${open.filter(({ id }) => entered.has(id)).length} <small>of ${number(open.length)}</small>`,
         about: `accounts with a payout entered · ${counted(payeesOf(bank), 'payee')}`,
       },
       {

@@ -1,5 +1,5 @@
 // Saves a week's figure as soon as its box is left.
-import { saveRows, standsNow } from '../../data/index.ts'
+import { saveRows, standsNow, TYPE_AGAIN } from '../../data/index.ts'
 import { client, grid, guard, tell } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
@@ -32,7 +32,7 @@ function write(week: string, kind: Kind, value: number | null) {
     along: { source: 'typed' },
     rest: { distributor_id: page.ME!.distributor_id! },
   }
-  return saveRows(client, 'rn_sales_weeks', [row], (_, stands) => standsNow('the figure', stands))
+  return saveRows(client, 'rn_sales_weeks', [row], (_, stands) => standsNow('the figure', stands), TYPE_AGAIN)
 }
 
 function savedWords(kind: Kind, week: string, value: number | null): Markup {

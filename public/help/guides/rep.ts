@@ -128,7 +128,7 @@ export const rep: Guide = {
         html`Something wrong? Under <kbd>More ▾</kbd> a draft can be deleted, and anything later voided: the record stays, and the stock comes back.`,
       ],
       know: [
-        'Once it is signed for, its lines stay as they are.',
+        'Once it is signed for, its lines stay as they are. Do they want more after that? Order it on the same call and press Generate invoice again: that bills only the rest.',
         'Every invoice prints that it is due in 30 days unless otherwise stated, and then costs 1.5% a month.',
         'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that has its number already is signed with signal: if that goes, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',

@@ -114,11 +114,11 @@ async function save(): Promise<void> {
 }
 
 async function remove(): Promise<void> {
-  const { id, saved } = draft
+  const { saved } = draft
   if (!(await rnConfirm(`Delete the group "${saved!.name}"? The dealers stay; only the list goes.`))) return
-  const problem = await acting('groupPanel', () => deleteGroup(id))
+  const problem = await acting('groupPanel', () => deleteGroup(saved!))
   if (problem) return tell('groupMsg', `Could not delete: ${problem}`)
-  page.GROUPS = page.GROUPS.filter(group => group.id !== id)
+  page.GROUPS = page.GROUPS.filter(({ id }) => id !== saved!.id)
   await loadGroups()
   chooseGroup(chosen.group)
   $('groupPanel').hidden = true

@@ -1,5 +1,6 @@
 // What is written of a group.
-import { client, creation, refusal, removal } from '../../page/index.ts'
+import { REMOVE_AGAIN, saveRows } from '../../data/index.ts'
+import { client, creation, refusal } from '../../page/index.ts'
 import { page, type Group } from '../state.ts'
 
 export interface Draft {
@@ -20,28 +21,24 @@ interface Outcome {
 }
 
 export async function saveGroup({ id, saved, name, members }: Draft): Promise<Outcome> {
-  const written = {
-    distributor_id: page.ME!.distributor_id!,
-    name: name.trim(),
-    members: [...members],
-    updated_at: new Date().toISOString(),
-  }
+  const [distributor_id, now] = [page.ME!.distributor_id!, { name: name.trim(), members: [...members] }]
   if (!saved) {
-    const answer = await groups()
-      .insert({ ...written, id, created_by: page.ME!.id })
-      .select()
+    const made = { ...now, id, distributor_id, created_by: page.ME!.id!, updated_at: new Date().toISOString() }
+    const answer = await groups().insert(made).select()
     const problem = creation(answer)
-    return problem ? { problem } : { problem, saved: answer.data?.[0] ?? { ...written, id, created_by: page.ME!.id! } }
+    return problem ? { problem } : { problem, saved: answer.data?.[0] ?? made }
   }
-  const answer = await groups().update(written).eq('id', id).eq('updated_at', saved.updated_at).select()
-  if (answer.error || answer.data.length) return { problem: refusal(answer), saved: answer.data?.[0] }
   const { data, error } = await groups().select().eq('id', id)
-  const [now] = data ?? []
   if (error) return { problem: error.message }
-  if (!now) return { problem: 'this group has been deleted' }
-  // Nobody has touched it: this login may not.
-  if (now.updated_at === saved.updated_at) return { problem: refusal({ data: [], error: null }) }
-  return saveGroup({ id, saved: now, name, members: withTheirs(saved, now, members) })
+  const [stands] = data
+  if (!stands) return { problem: 'this group has been deleted' }
+  const row = {
+    key: { id },
+    now: { ...now, members: [...withTheirs(saved, stands, members)] },
+    known: { name: saved.name, members: stands.members },
+  }
+  const answer = await saveRows(client, 'rn_report_groups', [row])
+  return { problem: refusal(answer, 0), saved: answer.data?.[0] ?? stands }
 }
 
 /** What somebody else has added to a group or taken off since stays so. */
@@ -51,5 +48,7 @@ function withTheirs(before: Group, now: Group, mine: Set<string>): Set<string> {
   return new Set([...theirs, ...[...mine].filter(key => !had.has(key))])
 }
 
-export const deleteGroup = async (id: string): Promise<string | null> =>
-  removal(await groups().delete().eq('id', id).select('id'), 1, () => groups().select('id').eq('id', id))
+export async function deleteGroup({ id, name, members }: Group): Promise<string | null> {
+  const row = { key: { id }, now: null, known: { name, members } }
+  return refusal(await saveRows(client, 'rn_report_groups', [row], undefined, REMOVE_AGAIN), 0)
+}

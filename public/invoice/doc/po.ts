@@ -1,5 +1,5 @@
 // The customer's purchase order. Nobody signs for it, so it may be added when the rest is long settled.
-import { boxOf, writePo } from '../../page/index.ts'
+import { boxOf, isPoOpen, writePo } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
 import { changed, page, whenChanged, type Doc } from '../state.ts'
@@ -19,7 +19,7 @@ let asked = ''
 let hasGoneOn = false
 
 const typed = () => boxOf('poBox').value.trim()
-const isTyped = () => !boxOf('poBox').readOnly && typed() !== drawn.po
+const isTyped = () => !boxOf('poBox').readOnly && (typed() !== drawn.po || isPoOpen(drawn.id))
 
 function drawPo(): void {
   const doc = page.SHOWING
@@ -35,7 +35,7 @@ function drawPo(): void {
 }
 
 async function write(doc: Doc, po: string): Promise<boolean> {
-  const problem = await writePo(doc.id, po || null)
+  const problem = await writePo(doc.id, po || null, drawn.po || null)
   if (problem) {
     say(`PO not saved: ${problem}`)
     return false

@@ -2,7 +2,7 @@
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
 import { boxOf, tell } from '../../page/index.ts'
 import { money, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
-import { $, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due } from './terms.ts'
 
@@ -49,6 +49,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const { method, cod, shop, dues } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
+  agreed = 0
   DUES = dues
   total = totalOf(dues.length ? covered.filter(one => dues.some(({ id }) => id === one.id)) : [paper])
   $('payWrap').hidden = kind === 'oem'
@@ -146,6 +147,22 @@ export function payProblem(): string | null {
   }
   // An amount that the browser cannot read looks like a blank one.
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
+}
+
+/** The amount that somebody has said was right. */
+let agreed = 0
+
+/** A slip of the finger is soon worth thousands: more than what is due is asked about, once. */
+export async function agreesToAmount(): Promise<boolean> {
+  const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
+  if (amount <= total || amount === agreed) return true
+  const words = `Was ${money(amount)} handed over?\n\nThat is more than the ${money(total)} that is due.`
+  if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', costs: true })) {
+    agreed = amount
+    return true
+  }
+  boxOf('payAmount').select()
+  return false
 }
 
 /** What an independent shop has said. */

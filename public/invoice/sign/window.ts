@@ -22,7 +22,7 @@ import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
 import { notEnough } from '../submit/van.ts'
 import { clearSign } from './clear.ts'
 import { drawSignDocs, keepChosen, signDocsChosen, type Chosen } from './papers.ts'
-import { coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
+import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
 
 /** One signature keeps its ids for as long as its window is open: sent again, it is the same one. */
 interface Signing {
@@ -113,6 +113,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   if (!drawn) return
   const problem = payProblem()
   if (problem) return tell('signMsg', problem)
+  if (!(await agreesToAmount()) || signing !== SIGNING) return
 
   const received_by = box.signer()
   const chosen = signDocsChosen()

@@ -1,4 +1,5 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
+import { saveRows } from '../../data/index.ts'
 import { client, mistypedMachines, pressed, still, tell } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
@@ -58,12 +59,17 @@ async function writeSerials(): Promise<string | null> {
     const typed = boxes()
       .filter(box => box.dataset.line === String(at))
       .map(box => box.value.trim())
-    const stored = serialsOf(line)
-    if (typed.every((serial, i) => serial === stored[i])) continue
-    const serials = typed.some(Boolean) ? typed : null
-    const { data, error } = await client.from('rn_invoice_lines').update({ serials }).eq('id', line.id).select('id')
+    const { id, part_no, serials: known } = line
+    const isSame = typed.join('\n') === serialsOf(line).join('\n')
+    const serials = isSame ? known : typed.some(Boolean) ? typed : null
+    const row = { key: { id }, now: { serials }, known: { serials: known } }
+    const { error } = await saveRows(
+      client,
+      'rn_invoice_lines',
+      [row],
+      (_, stands) => `${part_no} has ${(stands as string[] | null)?.join(', ') ?? 'none'} now`,
+    )
     if (error) return `Not saved: ${error.message}`
-    if (!data.length) return 'Not saved — this login may not change this invoice.'
     line.serials = serials
   }
   return null

@@ -1,8 +1,8 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import { NOT_ALLOWED, saveRows, type Client, type Row } from '../../data/index.ts'
+import { NOT_ALLOWED, REMOVE_AGAIN, saveRows, type Client, type Row } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
-import { openDialog, patience } from './overlay.ts'
+import { openDialog } from './overlay.ts'
 import { rnToday } from '../dates/dates.ts'
 import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
 
@@ -147,9 +147,8 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     const rest = notice ? undefined : { distributor_id: options.distributorId }
     const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])
     if (!answer.status) return unheard
-    if (answer.error?.message !== NOT_ALLOWED) return answer.error && answer.error.message
-    const { data, error } = await client.from('rn_calendar_events').select('id').eq('id', id).maybeSingle()
-    return data || error ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
+    if (answer.error?.code === 'deleted') return 'Somebody has taken this notice off the calendars meanwhile.'
+    return answer.error && (answer.error.message === NOT_ALLOWED ? notAllowed : answer.error.message)
   }
 
   async function save(): Promise<void> {
@@ -174,16 +173,12 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     dialog.close()
   }
 
-  async function remove({ id, title }: Notice): Promise<void> {
+  async function remove({ id, title, note, from_date, to_date }: Notice): Promise<void> {
     if (!confirm(`Take "${title}" off the calendars?`)) return
     say('')
-    const why = await dialog.hold(async () => {
-      const gone = await client.from('rn_calendar_events').delete().eq('id', id).select('id').abortSignal(patience())
-      if (gone.error || gone.data.length) return gone.error?.message
-      // Somebody else may have removed it; else it is kept from this login.
-      const left = await client.from('rn_calendar_events').select('id').eq('id', id).abortSignal(patience())
-      return left.error?.message ?? (left.data?.length ? notAllowed : undefined)
-    })
+    const row = { key: { id }, now: null, known: { title, note, from_date, to_date } }
+    const { error } = await dialog.hold(() => saveRows(client, 'rn_calendar_events', [row], undefined, REMOVE_AGAIN))
+    const why = error && (error.message === NOT_ALLOWED ? notAllowed : error.message)
     if (why) return say(why)
     dialog.result = { action: 'deleted', title }
     dialog.close()

@@ -1,5 +1,5 @@
 // Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
-import type { Client, Row } from '../../data/index.ts'
+import { amendRow, standsNow, type Client, type Row } from '../../data/index.ts'
 import { html } from '../../theme/index.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
 import { openDialog, patience } from '../dialogs/overlay.ts'
@@ -104,7 +104,9 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
 
-export type Adjusted = { saved: Order } | { withdrawn: true } | null
+const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by', note: 'The note' }
+
+export type Adjusted = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
 type Waiting = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
@@ -140,14 +142,18 @@ export function rnEditSpecialOrder(
     const wrong = mistyped(qty)
     if (wrong) return say(wrong)
     say('')
-    const changes = { qty, needed_by: part('needed').value || null, note: text(part('note').value) }
+    const row = {
+      key: { id, status: 'requested' },
+      now: { qty, needed_by: part('needed').value || null, note: text(part('note').value) },
+      known: order,
+    }
     const { status, error, data } = await hold(() =>
-      orders().update(changes).eq('id', id).select().abortSignal(patience()),
+      amendRow(client, 'rn_special_orders', row, (field, stands) => standsNow(labels[field]!, stands)),
     )
     if (data?.[0]) return done({ saved: data[0] })
     say(
       !status
-        ? 'No signal — nothing was changed. Try again when you are back in signal.'
+        ? 'No signal — it may have been changed or not. Save again when you are back in signal.'
         : (error?.message ??
             'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.'),
     )

@@ -1,12 +1,12 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
-import { isHeard, saveRows, standsNow } from '../../data/index.ts'
-import { client, grid, numberIn, pressed, refusal, removal } from '../../page/index.ts'
+import { isHeard, saveRows, standsNow, TYPE_AGAIN, UNHEARD, type Telling } from '../../data/index.ts'
+import { client, grid, numberIn, pressed, refusal } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { renderHand } from './list.ts'
-import { readHand } from './read.ts'
+import { readHand, readHandLater } from './read.ts'
 
 /** After the line that says what the list is. */
 function say(words: string, isGood: boolean): void {
@@ -22,46 +22,34 @@ function showLevel(typed: HTMLInputElement, part: string): void {
   if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
 }
 
-const table = () => client.from('rn_van_par')
-const rowFor = (part_no: string, par: number) => ({
-  distributor_id: page.LOC!.distributor_id,
-  location_id: page.LOC!.id,
-  part_no,
-  par,
-  updated_by: page.ME!.id!,
-  updated_at: new Date().toISOString(),
-})
-
-/** Parts whose level was sent without an answer: whatever the page knows, they may have one. */
-const unsure = new Set<string>()
-
-async function clear(part: string): Promise<void> {
-  const level = page.PAR.get(keyOf(part))
-  if (!level && !unsure.has(part)) return
-  const its = level ? { id: level.id } : { location_id: page.LOC!.id, part_no: part }
-  const why = await removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its))
-  if (why) return say(`Could not clear the stock level: ${why}`, false)
-  unsure.delete(part)
-  page.PAR.delete(keyOf(part))
-  say(`No stock level on ${part} now.`, true)
-}
-
-async function write(part: string, par: number): Promise<void> {
+/** As it is written; what goes along, and what it needs besides. */
+function rowFor(part_no: string, par: number | null) {
   const { distributor_id, id: location_id } = page.LOC!
-  const row = {
-    key: { location_id, part_no: part },
-    now: { par },
-    known: { par: page.PAR.get(keyOf(part))?.par },
+  const level = page.PAR.get(keyOf(part_no))
+  return {
+    key: { location_id, part_no },
+    now: par === null ? null : { par },
+    known: level ? { par: level.par } : null,
     along: { updated_by: page.ME!.id! },
     rest: { distributor_id },
   }
-  const answer = await saveRows(client, 'rn_van_par', [row], (_, stands) => standsNow('it', stands))
-  if (!isHeard(answer)) unsure.add(part)
+}
+
+const telling: Telling = (_, stands, { part_no }) => standsNow(`the stock level for ${String(part_no)}`, stands)
+
+async function write(part: string, par: number | null): Promise<void> {
+  const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], telling, TYPE_AGAIN)
+  // Nobody presses Save here: the box shows what the other one has put there.
+  if (answer.others) keep(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (why) return say(`Could not save the stock level: ${why}`, false)
-  unsure.delete(part)
-  for (const level of answer.data!) page.PAR.set(keyOf(part), level)
-  say(`Stock level for ${part} is ${tidy(par)}.`, true)
+  keep(part, par)
+  say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
+}
+
+function keep(part_no: string, par: number | null | undefined): void {
+  if (par === null || par === undefined) page.PAR.delete(keyOf(part_no))
+  else page.PAR.set(keyOf(part_no), { part_no, par })
 }
 
 /** The last write of each part. The next one waits for it: of two on a weak line the later one may arrive first. */
@@ -72,7 +60,7 @@ function typed(box: HTMLInputElement): void {
   const par = numberIn(box.value)
   if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
     const save = async () => {
-      await (par === null ? clear(part) : write(part, par))
+      await write(part, par)
       showLevel(box, part)
     }
     const before = writing.get(part)
@@ -102,17 +90,15 @@ async function setAll(): Promise<void> {
     { ok: 'Set the stock levels', costs: had > 0 },
   )
   if (!goes) return
-  const answer = await table()
-    .upsert(
-      aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand)),
-      { onConflict: 'location_id,part_no' },
-    )
-    .select('id, part_no, par')
-  const problem = refusal(answer, aboard.length)
-  for (const level of answer.data ?? []) page.PAR.set(keyOf(level.part_no), level)
+  const rows = aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand))
+  const answer = await saveRows(client, 'rn_van_par', rows, telling, 'Press again to set yours.')
+  const problem = refusal(answer, 0)
+  if (problem === null) for (const { part_no, on_hand } of aboard) keep(part_no, on_hand)
+  // What had no answer may have been done: the list is read again with the signal.
+  if (!isHeard(answer)) readHandLater()
   renderHand()
-  if (problem) say(`Could not set the stock levels: ${problem}`, false)
-  else say(`Stock level set on ${counted(answer.data!.length, 'part')} from what is on board.`, true)
+  if (problem) say(isHeard(answer) ? `Could not set the stock levels: ${problem}` : UNHEARD, false)
+  else say(`Stock level set on ${counted(aboard.length, 'part')} from what is on board.`, true)
 }
 
 export function wireLevels(): void {

@@ -65,5 +65,8 @@ export async function readHand(): Promise<string | null> {
   return page.UNREAD || null
 }
 
+/** As soon as there is signal again. */
+export const readHandLater = (): void => load.later(page.LOC!.id)
+
 /** Shows what an act says is on hand now. */
 export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)

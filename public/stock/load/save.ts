@@ -1,6 +1,6 @@
 // Writes the ticket. There is no transaction around its requests: they are ordered so that a break leaves too much on it rather than
 // nothing, and the next press does what is missing.
-import { lots, NO_SIGNAL, type Insert } from '../../data/index.ts'
+import { lots, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
@@ -68,57 +68,44 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
   sort,
 })
 
-const isSame = (one: Stored, other: Stored) =>
-  one.asked === other.asked && one.received === other.received && one.sort === other.sort
-
 /** Only the ticket's own columns: what the warehouse has noted on a line stays. */
-function recordOf(
-  { id: stock_doc_id, mode }: Load,
-  { id, part_no }: LoadLine,
-  { asked, received, sort }: Stored,
-): Insert<'rn_stock_doc_lines'> {
+function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { asked, received, sort }: Stored) {
+  const { id, part_no, stored } = line
+  const isIn = mode === 'receive'
   return {
-    id,
-    stock_doc_id,
-    distributor_id: page.LOC!.distributor_id,
-    product_id: prodOf(part_no)?.id ?? null,
-    part_no: canonOf(part_no),
-    qty_requested: asked,
-    sort,
-    ...(mode === 'receive' && { qty_received: received }),
+    key: { id },
+    now: {
+      qty_requested: asked,
+      ...(isIn && { qty_received: received }),
+      ...(sort !== stored?.sort && { sort }),
+    },
+    known: stored && { qty_requested: stored.asked, qty_received: stored.received },
+    rest: {
+      stock_doc_id,
+      distributor_id: page.LOC!.distributor_id,
+      product_id: prodOf(part_no)?.id ?? null,
+      part_no: canonOf(part_no),
+      added_at: isFilled ? new Date().toISOString() : null,
+    },
   }
 }
 
 /** Writes the lines that are new or read otherwise than on file; answers what kept them from being written. */
 async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
   const all = [...wanted]
-  const kept = all.filter(([line, now]) => line.stored && !isSame(line.stored, now))
-  const added = all.filter(([line]) => !line.stored)
-  const records = (some: typeof all) => some.map(([line, now]) => recordOf(load, line, now))
-  if (kept.length) {
-    const written = await lines().upsert(records(kept)).select('id, qty_received')
-    const why = refusal(written, kept.length)
-    if (why) return why
-    const received = new Map(written.data!.map(row => [row.id, row.qty_received]))
-    for (const [line, now] of kept) line.stored = { ...now, received: received.get(line.id) ?? null }
+  for (const [{ id }] of all) load.had.add(id)
+  const rows = all.map(([line, now]) => rowOf(load, line, now))
+  const lineOf = (id: unknown) => all.find(([line]) => line.id === id)?.[0]
+  const written = await saveRows(client, 'rn_stock_doc_lines', rows, (field, stands, { id }) =>
+    standsNow(`${billOf(lineOf(id)!.part_no)}: ${field === 'qty_received' ? 'Received' : 'Request'}`, stands),
+  )
+  const why = refusal(written, 0)
+  if (why) return why
+  for (const { id, qty_requested, qty_received, sort } of written.data!) {
+    const line = lineOf(id)
+    if (line) line.stored = { asked: qty_requested, received: qty_received, sort }
   }
-  if (!added.length) return null
-  for (const [{ id }] of added) load.had.add(id)
-  const added_at = load.isFilled ? new Date().toISOString() : null
-  const made = await lines()
-    .insert(records(added).map(record => ({ ...record, added_at })))
-    .select('id')
-  if (made.error?.code === '23505') {
-    // Some have landed with an earlier press that got no answer. From here on they are lines on file, whatever they say.
-    const landed = await lines().select('id').eq('stock_doc_id', load.id)
-    const there = new Set(landed.data?.map(({ id }) => id))
-    const found = added.filter(([{ id }]) => there.has(id))
-    for (const [line] of found) line.stored = { asked: NaN, received: null, sort: -1 }
-    return found.length ? writeLines(load, wanted) : refusal(landed)
-  }
-  const why = refusal(made, added.length)
-  if (!why) for (const [line, now] of added) line.stored = now
-  return why
+  return null
 }
 
 interface Removed {

@@ -54,6 +54,8 @@ export interface How {
   fresh?: boolean
   /** The call that is wanted: it was just saved. */
   visit?: string | null
+  /** The row that was pressed. Of several the latest one's asks, an older one's opens its own call. */
+  resumes?: string
   /** The list is being read meanwhile, and with it the store's shelf. */
   list?: Promise<unknown>
 }
@@ -78,15 +80,16 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
 }
 
 /** Null when the person goes back. */
-export async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
+export async function choose(account: Account, { fromHistory, fresh, visit, resumes }: How): Promise<Chosen | null> {
   const { calls, copyAt, isLive, refused } = await openCalls(account.id)
   if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
-  const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
+  const older = calls.slice(1).find(call => call.visit.id === resumes)
+  const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
-  const isNew = !visit && (await isForNew(draft, calls))
+  const isNew = !visit && !older && (await isForNew(draft, calls))
   const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
-  if (fromHistory || visit || calls.length + Number(isNew) < 2) {
+  if (fromHistory || visit || older || calls.length + Number(isNew) < 2) {
     const call = isNew ? null : newest
     return { call, draft: draftFor(call), copyAt, merged: null, isLive }
   }

@@ -46,8 +46,8 @@ function goOn(): void {
 }
 
 /** The call that the list has of a store mostly is the one that opens. */
-const expected = ({ id }: Account, { fresh, visit }: How): string | null =>
-  fresh ? null : (visit ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
+const expected = ({ id }: Account, { fresh, visit, resumes }: How): string | null =>
+  fresh ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
 /** Nothing was opened, so no Back leads there. */
 async function decline({ named }: How): Promise<void> {
@@ -123,6 +123,7 @@ function lay(
     BORN_HERE: call ? !!call.held?.payload.born : true,
     ARRIVED: new Map(),
     REQS: new Map(),
+    ASKED: new Map(),
   })
   // Only what was just read says to which state of the call it belongs.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)

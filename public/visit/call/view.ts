@@ -42,6 +42,7 @@ export async function viewVisit(id: string): Promise<void> {
       BILLED: [],
       PAPER_LIVE_EMPTY: false,
       REQS: new Map(),
+      ASKED: new Map(),
       ARRIVED: new Map(),
       LINES: recordOf(lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })

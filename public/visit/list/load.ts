@@ -27,6 +27,20 @@ type Doc = Pick<
 /** Special orders that have come in for the territory's stores, and whose paper nobody has signed. */
 export let ARRIVED_ALL: Arrived[] = []
 
+/** Paper that this login has raised, and that other paper of its call has made too much. */
+export type News = Pick<
+  Row<'rn_invoices'>,
+  'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
+>
+export let NEWS: News[] = []
+const readNews = () =>
+  client
+    .from('rn_invoices')
+    .select('id, account_id, kind, document_no, status, signed_at, pulled_at')
+    .eq('unread_by', page.ME!.id!)
+    .order('created_at')
+    .limit(20)
+
 /** What the list lacks because it was never read, and why. */
 export let LIST_UNREAD: string | null = null
 /** All of it has answered, from the device's copy perhaps, or is being read: begun anew meanwhile it would keep waiting whoever waits for it. */
@@ -112,6 +126,7 @@ const readStores = (ids: string[]) =>
 
 async function read() {
   isListWhole = true
+  const told = readNews()
   // Read anew, the territory mostly has the stores that it had.
   const known = page.ACCTS.map(({ id }) => id)
   const asked = known.length ? readStores(known) : null
@@ -126,14 +141,14 @@ async function read() {
   const called = stores.data?.filter(({ id }) => !UNCALLED.has(id)) ?? null
   const ids = (called ?? page.ACCTS).map(({ id }) => id)
   const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
-  return { stores, called, writeoffs: own(true), kinds, shelves, visits, arrived }
+  return { stores, called, writeoffs: own(true), kinds, shelves, visits, arrived, news: (await told).data }
 }
 
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** What could not be read stays as it was last known. */
-export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
+export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived, news }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
   if (!shelves.error) {
@@ -145,6 +160,7 @@ export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelve
     page.VISITS_LOADED = true
   }
   if (arrived) ARRIVED_ALL = arrived
+  if (news) NEWS = news
   LIST_UNREAD =
     unread('the accounts', stores, page.ACCTS.length > 0) ??
     unread('the shelves', shelves, page.SHELVES_LOADED) ??

@@ -4,10 +4,23 @@ import { client } from '../../page/index.ts'
 import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
+import { docNamed } from '../paper/standing.ts'
 import { otherwiseWords } from '../paper/sync.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
-import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
+import { ARRIVED_ALL, LIST_UNREAD, NEWS, type Arrived, type News } from './load.ts'
+
+const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
+  html`<button type="button" class="btn" data-doc="${id}" data-account="${account}">Open the ${rnKindWord(kind)}</button>`
+
+const newsRow = (doc: News): Markup => html`<li>
+  <span class="words"><b>${accountWith(doc.account_id)!.name}</b> · ${
+    doc.status === 'void'
+      ? `Your ${rnDocName(doc)} is void, because other paper of its call bills the goods.`
+      : `Your ${docNamed(doc)} and other paper of its call bill more than is ordered.`
+  }</span>
+  ${openDoc(doc, doc.account_id)}
+</li>`
 
 const openOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
@@ -90,15 +103,20 @@ export function renderPick(): void {
   $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
   renderHeld()
   const fixed = rnFixedPaper.all().filter(({ account_id }) => accountWith(account_id))
-  $('fixedCard').hidden = !fixed.length
+  const news = NEWS.filter(({ account_id }) => accountWith(account_id))
+  $('fixedCard').hidden = !fixed.length && !news.length
   draw(
     $('fixedList'),
     html`${fixed.map(
-      ({ account_id, doc, missing = [] }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing)}</span>
-    <button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the ${rnKindWord(doc.kind)}</button>
+      ({ visit, account_id, doc, missing, unasked }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing, unasked)}</span>
+    ${
+      doc.says.length
+        ? openDoc(doc, account_id)
+        : html`<button type="button" class="btn" data-open="${account_id}" data-visit="${visit}">Open the call</button>`
+    }
   </li>`,
-    )}`,
+    )}${news.map(newsRow)}`,
   )
   const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
   $('arrCard').hidden = !arrived.length
@@ -163,7 +181,7 @@ async function openTotals(ids: string[]): Promise<void> {
   }
 }
 
-/** An unsigned document is what keeps a call open. */
+/** An unsigned document is what keeps a call open, or something that is on none. */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     lots(ids).map(some =>
@@ -173,7 +191,12 @@ async function whyStillOpen(ids: string[]): Promise<void> {
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
-    const n = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'signed' && status !== 'void').length
-    into('why', id, n ? ` · ${counted(n, 'document')} not signed yet` : '')
+    const own = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'void')
+    const n = own.filter(({ status }) => status !== 'signed').length
+    into(
+      'why',
+      id,
+      n ? ` · ${counted(n, 'document')} not signed yet` : own.length ? ' · not all of it is invoiced yet' : '',
+    )
   }
 }

@@ -27,30 +27,27 @@ async function documentsOf(visit: string) {
   return answer
 }
 
-/** Reads which documents the open call has, and answers why not. What is on each stays as it was read. */
-export async function loadDocuments(): Promise<string | null> {
-  const visit = page.VISIT
-  if (!visit?.id) return null
-  const { data, error } = await documentsOf(visit.id)
-  if (page.VISIT === visit && !error) assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
-  return error?.message ?? null
-}
-
 export async function readPaper(visit: string | null): Promise<CallPaper> {
   if (!visit) return none()
   const [{ data, error }, lines] = await Promise.all([
     documentsOf(visit),
     client
       .from('rn_invoice_lines')
-      .select('invoice_id, visit_line_id, part_no, qty, rn_invoices!inner(visit_id, status)')
+      .select(
+        'invoice_id, visit_line_id, part_no, qty, qty_asked, rn_invoices!inner(visit_id, status, product_kind, again)',
+      )
       .eq('rn_invoices.visit_id', visit)
       .neq('rn_invoices.status', 'void')
       .order('sort'),
   ])
   if (error) return none(error.message)
-  const docs = data as Paper[]
-  if (!docs.length) return none()
-  if (lines.error) return { ...none(lines.error.message), docs }
+  const all = data as Paper[]
+  if (!all.length) return none()
+  if (lines.error) return { ...none(lines.error.message), docs: all }
+  const docs = all.map(doc => {
+    const { product_kind, again } = lines.data.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
+    return { ...doc, product_kind, again }
+  })
   const by = new Map<string, Paper>()
   // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.
   for (const doc of docs) {

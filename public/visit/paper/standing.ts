@@ -1,7 +1,9 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '../../session/index.ts'
+import { isInked, rnCanonRow, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '../../session/index.ts'
 import { isOem, keyOf } from '../catalogue.ts'
-import { page, type Billed, type Line, type Paper } from '../state.ts'
+import { isAwaited } from '../requests/known.ts'
+import { isThrowCall, page, type Line, type Paper } from '../state.ts'
+import { isAgain, isSameKind, owed } from './owed.ts'
 
 /** Somebody else works against it: who stocks, who drives, who has signed, or has the goods. */
 export const inOthersHands = (doc: Paper): boolean =>
@@ -20,35 +22,77 @@ type OrderOf = Pick<Line, 'ordered' | 'part_no'>
 export const kindOfLine = (line: OrderOf): string =>
   (line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product'
 
-const holds = (docs: Paper[], line: OrderOf) => docs.some(({ kind }) => kind === kindOfLine(line))
+/** Machines and promotion that are thrown away have paper of their own. */
+function bookOf(line: OrderOf): string {
+  const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
+  return kind || 'product'
+}
+const isFor = (doc: Paper, line: OrderOf) =>
+  doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookOf(line)
+const holds = (docs: Paper[], line: OrderOf) => docs.some(doc => isFor(doc, line))
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
 /** The document that carries it, whatever its kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
-/** Its paper is out of the rep's hands. */
-export function isPaperFixed(line: OrderOf): boolean {
-  const docs = page.PAPER.filter(({ kind }) => kind === kindOfLine(line))
-  return docs.length > 0 && !docs.some(isFree)
-}
-/** Its stock has left the van with the document. */
-export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 
 /** Still the rep's to change. */
 export const isFree = (doc: Paper): boolean =>
   (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
 export const freePaper = (): boolean => page.PAPER.some(isFree)
 
-/** What these lines order beyond all that the call's paper bills: A 3, B 1. */
-export const beyondPaper = (lines: Line[]): string =>
-  lines
-    .flatMap(({ id, part_no, ordered }) => {
-      const isOf = (one: Billed) => one.visit_line_id === id || keyOf(one.part_no) === keyOf(part_no)
-      const billed = page.BILLED.filter(one => isOf(one) && Number(one.qty) < 0 === ordered! < 0)
-      const more = Math.abs(ordered!) - billed.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
-      return more > 0 ? `${part_no} × ${tidy(more)}` : []
-    })
-    .join(', ')
+/** Paper that is out of the rep's hands bills some of it. */
+export const isFixed = (line: Line): boolean =>
+  page.BILLED.some(
+    one =>
+      ((line.id && one.visit_line_id === line.id) || keyOf(one.part_no) === keyOf(line.part_no)) &&
+      page.PAPER.some(doc => doc.id === one.invoice_id && isFor(doc, line) && inOthersHands(doc)),
+  )
+
+/** The paper that a save writes anew. Of two of a kind nobody can tell which is meant. */
+export function ownPaper(): Paper[] {
+  const free = page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
+  return free.filter(doc => free.filter(other => isSameKind(other, doc)).length === 1)
+}
+
+export interface Owed {
+  line: Line
+  /** Below nothing it comes back. */
+  qty: number
+  /** Still to be asked for, not billed. */
+  isAwaited: boolean
+}
+
+/** What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew. */
+export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
+  const all = lines.filter(line => line.ordered)
+  const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
+  // A part may be billed under another number than the sheet's.
+  const keys = new Map(all.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
+  const left = owed(
+    all.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered!, isAwaited: isAwaited(line) })),
+    page.BILLED.filter(({ invoice_id }) => !uncounted.has(invoice_id)).map(one => ({
+      part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
+      qty: Number(one.qty_asked ?? one.qty),
+    })),
+    page.ASKED,
+  )
+  return all.flatMap((line, i) => (left[i] ? { line, qty: left[i], isAwaited: isAwaited(line) } : []))
+}
+
+/** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */
+export function toRaise(): { billed: Owed[]; asked: Owed[] } {
+  const free = page.PAPER.filter(isFree)
+  const all = owedOf(page.LINES, ownPaper())
+  return {
+    billed: all.filter(one => !one.isAwaited && !holds(free, one.line)),
+    asked: all.filter(one => one.isAwaited),
+  }
+}
+
+/** A × 3, B × 1 */
+export const inWords = (all: Owed[]): string =>
+  all.map(({ line, qty }) => `${line.part_no} × ${tidy(Math.abs(qty))}`).join(', ')
 
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 

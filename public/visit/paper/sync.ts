@@ -41,9 +41,13 @@ const fixedWords = (doc: FollowedPaper): string =>
 
 const lack = (missing: string[]) => `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
 
+export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked.join(', ')}.`
+
 /** The same for the Visits list, where nobody has the sheet before them. */
-export const otherwiseWords = (doc: FollowedPaper, missing: string[]): string =>
-  [doc.says.length && fixedWords(doc), missing.length && `${lack(missing)}.`].filter(Boolean).join(' ')
+export const otherwiseWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
+  [doc.says.length && fixedWords(doc), missing.length && `${lack(missing)}.`, unasked.length && unaskedWords(unasked)]
+    .filter(Boolean)
+    .join(' ')
 
 export interface Synced {
   note: string
@@ -53,7 +57,7 @@ export interface Synced {
 
 export function wordsOf(followed: Followed | null | undefined): Synced {
   if (!followed) return { note: '', failed: false }
-  const { docs, gone, several, missing, refused } = followed
+  const { docs, gone, several, missing, unasked, refused } = followed
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
     ...docs.flatMap(updated),
@@ -69,6 +73,7 @@ export function wordsOf(followed: Followed | null | undefined): Synced {
     several.length &&
       ` This call has more than one ${kinds} still open, so those were left as they are — check them on the Invoices tab.`,
     missing.length && ` ${lack(missing)} — press Invoice or Submit for delivery to raise ${them}.`,
+    unasked.length && ` ${unaskedWords(unasked)}`,
     otherwise,
   ]
   return { note: note.filter(Boolean).join(''), failed: !!otherwise }

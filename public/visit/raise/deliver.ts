@@ -2,7 +2,7 @@
 import { rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { isFree, isPaperFixed, kindOfLine, linesOf } from '../paper/standing.ts'
+import { isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
@@ -10,7 +10,8 @@ import { declined, refuse } from './outcome.ts'
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
-  const rest = all.filter(line => !isPaperFixed(line))
+  const due = new Set(owedOf(page.LINES, ownPaper()).map(({ line }) => line))
+  const rest = all.filter(line => due.has(line))
   const orders = rest.length ? rest : all
   const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
   if (!orders.length) {
@@ -22,7 +23,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   }
   const stays =
     orders.length < all.length &&
-    `The ${linesOf(all.filter(isPaperFixed).map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
+    `The ${linesOf(all.filter(line => !rest.includes(line)).map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
   const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = orders.length - oem
   const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')

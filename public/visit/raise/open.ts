@@ -1,22 +1,26 @@
 // All that is ordered stands on paper, and what is still open of it is the rep's own: the press saves, sends what a driver delivers, and opens it.
-// Nothing is raised, asked for or priced, and no line that is signed for is touched.
+// Nothing is raised or priced, and no line that is signed for is touched; a special order that nobody has asked for goes along.
+import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { raiseOffline } from '../held/make.ts'
+import { isFree } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
-import { ended, Ended, refuse, type Outcome } from './outcome.ts'
-import { openedOutcome } from './words.ts'
+import { ended, Ended, refuse } from './outcome.ts'
 
 /** Of several of a kind only the first goes: they may well bill the same goods. */
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
-  doc.status === 'draft' && doc.kind !== 'credit' && open.findIndex(({ kind }) => kind === doc.kind) === i
+  doc.status === 'draft' &&
+  isFree(doc) &&
+  doc.kind !== 'credit' &&
+  open.findIndex(({ kind }) => kind === doc.kind) === i
 
 /** `open`: the one that is to show comes first. */
-export async function openStanding(open: Paper[], forDelivery: boolean): Promise<Outcome> {
+export async function openStanding(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const going = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(going.includes(doc) && toWarehouse) } }))
-  const raise = { paperOf: () => docs, beside: [], requests: [] }
+  const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
   if (saved?.isHeld && forDelivery) throw new Ended(await raiseOffline(true))
   if (!saved?.raised) throw ended()
@@ -29,5 +33,5 @@ export async function openStanding(open: Paper[], forDelivery: boolean): Promise
     throw refuse(
       `${rnDocTitle(changed)} changed while this was open, so it was not sent. Reopen the call and try again.`,
     )
-  return openedOutcome(raised)
+  return raised
 }

@@ -7,21 +7,21 @@ import { raiseOffline } from '../held/make.ts'
 import { stopAtHeld } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
-import { loadDocuments } from '../paper/load.ts'
-import { isPaperFixed, kindOfLine, paperOf } from '../paper/standing.ts'
+import { loadPaper } from '../paper/load.ts'
+import { toRaise } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { askToDeliver } from './deliver.ts'
-import { ended, Ended, refuse, type Outcome } from './outcome.ts'
+import { declined, ended, Ended, refuse, type Outcome } from './outcome.ts'
 import { openStanding } from './open.ts'
 import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort } from './short.ts'
-import { isAsked, requestNote, requestsFor } from './specials.ts'
+import { requestNote, requestsFor } from './specials.ts'
 import { settleStanding } from './stands.ts'
-import { outcomeOf } from './words.ts'
+import { openedOutcome, outcomeOf } from './words.ts'
 
 const isImported =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
@@ -36,7 +36,7 @@ function stayOn(visit: Visit): void {
 
 /** All that the questions and the paper rest on, at once. Unknown paper is not none: the store would be billed twice. */
 async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
-  const [unread, inputs] = await Promise.all([loadDocuments(), paperInputs(account, ordered()), loadRequests()])
+  const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, ordered()), loadRequests()])
   const why =
     (unread && `Could not read the paper of this call: ${unread}`) ??
     (inputs.error && `Could not read what the paper is made from: ${inputs.error}`) ??
@@ -107,13 +107,19 @@ async function settleVan(lines: Line[], lost: Line[]): Promise<Line[]> {
   return billable
 }
 
-/** A finished call is only looked at: nothing of it is saved but what the van could not give. */
-async function raiseFinished(visit: Visit, lost: Line[], raise: Raise) {
+/** A finished call is only looked at: nothing of it is saved but what the van could not give, now or at an earlier press without an answer. */
+async function raiseFinished(visit: Visit, raise: Raise) {
   const distributor_id = distributorOf(page.ACCOUNT!)
   const row = (line: Line): VisitJob['rows'][number] => ({ ...line, id: line.id!, visit_id: visit.id!, distributor_id })
   const { account_id, visit_date, week_ending } = visit
   const head = { id: visit.id!, account_id, distributor_id, visit_date, week_ending, updated_at: visit.updated_at! }
-  const answer = await rnRaiseFinished(client, head, page.LINES.map(row), lost.map(row), raise)
+  const answer = await rnRaiseFinished(
+    client,
+    head,
+    page.LINES.map(row),
+    page.LINES.filter(({ edited }) => edited).map(row),
+    raise,
+  )
   if (answer.offline)
     throw refuse(`Could not raise: ${answer.busy ? 'the database is busy. Try again in a moment.' : 'no signal.'}`)
   if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
@@ -133,21 +139,23 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (forDelivery) await askToDeliver(inputs)
   const { beside, open } = await settleStanding()
   stayOn(visit)
-  if (open) return openStanding(open, forDelivery)
+  const { billed, asked } = toRaise()
+  const requests = requestsFor(visit, asked, inputs)
+  if (open) {
+    const raised = await openStanding(open, forDelivery, requests)
+    return openedOutcome(raised, requestNote(asked, raised))
+  }
   const before = page.PAPER
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
   let stopped: Ended | null = null
-  let asked: Line[] = []
   let billable: Line[] = []
   const lost: Line[] = []
+  const awaited = ordered().filter(isAwaited)
   try {
     // What stands on paper has been asked about, and signed for perhaps.
-    const stands = (line: Line) => !isAwaited(line) && (isPaperFixed(line) || paperOf(line)?.kind === kindOfLine(line))
-    const lines = ordered().filter(line => beside.length > 0 || !stands(line))
-    check(lines, inputs)
-    asked = lines.filter(line => isAsked(inputs, line))
-    billable = lines.filter(line => !asked.includes(line))
+    billable = beside.length ? ordered().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)
+    check([...billable, ...awaited], inputs)
     if (!forDelivery) billable = await settleVan(billable, lost)
     await settlePrices(billable, inputs)
   } catch (error) {
@@ -156,21 +164,26 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   stayOn(visit)
   tell('sumMsg', 'Raising…', 'busy')
-  const requests = requestsFor(visit, asked, inputs)
-  const awaited = ordered().filter(line => isAsked(inputs, line))
   const make = papers({ inputs, asked: awaited.map(({ part_no }) => part_no), forDelivery })
-  const press: Raise = { beside, requests, paperOf: job => (stopped ? [] : make(job)) }
+  const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
   if (!page.READONLY && !saved) throw ended()
   if (saved?.isHeld) throw stopped ?? new Ended(await raiseOffline(forDelivery, { inputs, paperOf: make }))
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
-  const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, lost, press) : null)
+  const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
   // Whoever stays on the summary sees there what was asked for.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? ended()
-  const note = requestNote(asked, raised)
+  const note = requestNote(
+    awaited.map(line => asked.find(one => one.line === line) ?? { line, qty: 0 }),
+    raised,
+  )
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
-  if (!billable.length) throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
+  if (!billable.length) {
+    throw ended(
+      `${before.length ? 'Everything else is on paper already' : 'Only special orders were on this call, so there is no invoice to raise'}.${note}`,
+    )
+  }
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 
@@ -179,7 +192,8 @@ export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | nul
   try {
     return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)
   } catch (error) {
-    if (error instanceof Ended) return error.outcome
+    // Of a finished call nothing is saved, so there is nothing to tell of that.
+    if (error instanceof Ended) return error.outcome ?? (page.READONLY ? declined().outcome : null)
     return { said: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
   }
 }

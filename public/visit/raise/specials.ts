@@ -3,19 +3,13 @@ import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { keyOf } from '../catalogue.ts'
-import { paperOf } from '../paper/standing.ts'
-import { arrivedFor } from '../requests/known.ts'
+import type { Owed } from '../paper/standing.ts'
 import { wordsFor } from '../requests/words.ts'
-import { distributorOf, page, type Line, type Visit } from '../state.ts'
+import { distributorOf, page, type Visit } from '../state.ts'
 
-export const isAsked = ({ prodBy }: PaperInputs, line: Line): boolean =>
-  line.ordered! > 0 && !!prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
-
-/** Once for each call, whatever became of it. What was delivered on this call has been asked for, too. */
-const isNew = (line: Line): boolean => !page.REQS.has(keyOf(line.part_no)) && !paperOf(line)
-
-export const requestsFor = (visit: Visit, lines: Line[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
-  lines.filter(isNew).map(({ part_no, ordered }) => {
+/** What is ordered beyond what was asked for: the database lets an open request grow by it. */
+export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
+  asked.map(({ line: { part_no }, qty }) => {
     const product = rnCanonRow(part_no)
     return {
       id: crypto.randomUUID(),
@@ -24,23 +18,20 @@ export const requestsFor = (visit: Visit, lines: Line[], { account }: PaperInput
       product_id: product?.id ?? null,
       part_no,
       description: product?.description ?? null,
-      qty: ordered!,
+      qty,
       visit_id: visit.id ?? visit.newId!,
       requested_by: page.ME!.id!,
     }
   })
 
-/** What became of a part that was not asked for just now. */
-function known({ part_no }: Line): string {
-  const status = page.REQS.get(keyOf(part_no))?.status ?? 'fulfilled'
-  return ['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)
-}
-
-export function requestNote(asked: Line[], { requests }: Pick<Raised, 'requests'>): string {
-  if (!asked.length) return ''
-  const said = asked.map(
-    line =>
-      `${tidy(line.ordered)} × ${line.part_no} ${requests.find(one => one.part_no === line.part_no)?.said ?? known(line)}`,
-  )
+/** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
+export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }: Pick<Raised, 'requests'>): string {
+  if (!awaited.length) return ''
+  const said = awaited.map(({ line, qty }) => {
+    const request = qty && requests.find(one => one.part_no === line.part_no)
+    if (request) return `${tidy(qty)} × ${line.part_no} ${request.said}`
+    const { qty: before = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
+    return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
+  })
   return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }

@@ -1,11 +1,10 @@
 // The call may have its paper already: then it is brought up to date and opened, and nothing is billed twice.
-import { rnDocTitle, rnKindWord } from '../../session/index.ts'
+import { isInked, rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { beyondPaper, goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
-import { isAwaited } from '../requests/known.ts'
+import { goToDoc, inOthersHands, toRaise } from '../paper/standing.ts'
 import { page, type Paper } from '../state.ts'
-import { ended, refuse } from './outcome.ts'
+import { declined, ended, refuse } from './outcome.ts'
 
 /** Invoice VOD-000012 — 3 lines, $120.00 */
 const described = (doc: Paper): string =>
@@ -15,7 +14,6 @@ const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
 
 async function askForAnother(docs: Paper[]): Promise<void> {
-  const more = beyondPaper(page.LINES.filter(line => line.ordered && !isAwaited(line)))
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
   const goes = await rnConfirm(
     [
@@ -23,11 +21,9 @@ async function askForAnother(docs: Paper[]): Promise<void> {
       docs.map(doc => `${described(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
       [
         'Generate a new invoice for this call? The documents above are left exactly as they are.',
-        more
-          ? `The new invoice carries what is ordered beyond them: ${more}.`
-          : docs.some(isPulled) &&
-            "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
-              'expecting it to follow; a second case for this call is its own delivery.',
+        docs.some(isPulled) &&
+          "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
+            'expecting it to follow; a second case for this call is its own delivery.',
         'To redo only one of them, void it first.',
       ]
         .filter(Boolean)
@@ -35,7 +31,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
     ].join('\n\n'),
     { ok: 'Generate new invoice', cancel: 'Keep them', costs: true },
   )
-  if (!goes) throw ended()
+  if (!goes) throw declined()
 }
 
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
@@ -76,18 +72,22 @@ interface Settled {
   open?: Paper[]
 }
 
-/** Where all that is ordered stands on paper already. */
+/** Where all that is ordered stands on paper already. What is only to be asked for waits until that is signed. */
 export async function settleStanding(): Promise<Settled> {
+  const { billed, asked } = toRaise()
   const docs = page.PAPER
-  const wanted = [...new Set(page.LINES.filter(line => line.ordered && !isAwaited(line)).map(kindOfLine))]
-  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return { beside: [] }
   const open = docs.filter(isOpen)
+  if (!docs.length || billed.length || (asked.length && !open.length)) return { beside: [] }
   if (!open.length) {
     await askForAnother(docs)
     return { beside: docs.map(({ id }) => id) }
   }
   const first = open.find(({ status }) => status === 'draft') ?? open[0]!
-  if (!page.READONLY && !open.some(inOthersHands))
+  if (!page.READONLY && open.every(doc => isInked(doc) || !inOthersHands(doc)))
     return { beside: [], open: [first, ...open.filter(doc => doc !== first)] }
-  return askToOpen(open, first, wanted.includes('oem') || open.some(({ kind }) => kind === 'oem'))
+  return askToOpen(
+    open,
+    first,
+    docs.some(({ kind }) => kind === 'oem'),
+  )
 }

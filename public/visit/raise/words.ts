@@ -4,8 +4,7 @@ import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
-import { wordsOf } from '../paper/sync.ts'
-import { isAwaited } from '../requests/known.ts'
+import { unaskedWords, wordsOf } from '../paper/sync.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
@@ -33,20 +32,19 @@ interface Press {
 
 /** No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. */
 export function openedOutcome({ docs = [], followed, paper }: Raised, asked = ''): Outcome {
-  const { note, failed } = wordsOf(followed)
+  const { note, failed } = wordsOf(followed && { ...followed, unasked: [] })
   const agrees = !failed && !followed?.several.length && !followed?.missing.length
   const sent = docs
     .filter(one => one.sent)
     .flatMap(({ id }) => paper?.call.find(doc => doc.id === id) ?? [])
     .map(rnDocTitle)
-  const unasked = page.LINES.filter(line => isAwaited(line) && !page.REQS.has(keyOf(line.part_no)))
   const said = sent.length
     ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
     : agrees
       ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
       : `Saved.${note}`
-  const still = unasked.map(({ part_no, ordered }) => `${tidy(ordered)} × ${part_no}`).join(', ')
-  return { said: `${said}${asked}${still && ` Not requested yet: ${still}.`}`, isGood: true, paper }
+  const still = followed?.unasked.length ? ` ${unaskedWords(followed.unasked)}` : ''
+  return { said: `${said}${asked}${still}`, isGood: true, paper }
 }
 
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {

@@ -1,11 +1,10 @@
 // Special orders that have arrived for the store: from then on they are ordinary product, and go on its next invoice.
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { paperOf } from '../paper/standing.ts'
-import { page, type Arrival, type Line } from '../state.ts'
+import { isThrowCall, page, type Arrival, type Line } from '../state.ts'
 
 export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>): Arrival | null =>
   page.ARRIVED.get(keyOf(part_no)) ?? null
 
-/** Ordered from the distributor and not here yet: that is a request, and never goes on paper. What was signed for has been here. */
-export const isAwaited = (line: Pick<Line, 'id' | 'part_no' | 'ordered'>): boolean =>
-  (line.ordered ?? 0) > 0 && isSpecial(line) && !arrivedFor(line) && !paperOf(line)
+/** Ordered from the distributor and not here yet: that is a request, and never goes on paper. What is thrown away has been here. */
+export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
+  (line.ordered ?? 0) > 0 && isSpecial(line) && !arrivedFor(line) && !isThrowCall()

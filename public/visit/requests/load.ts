@@ -18,6 +18,7 @@ const isStillHere = (doc: Billed | null, visit: string | null): boolean =>
 interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
+  asked: Map<string, number>
   error: string | null
 }
 
@@ -46,22 +47,30 @@ export async function readRequests(account: string, visit: string | null): Promi
   )
   // What is still to be billed comes before what is on this call's paper.
   arrived.sort((a, b) => Number(!!a.invoice_id) - Number(!!b.invoice_id))
+  const own = (all.data ?? []).filter(({ visit_id }) => visit && visit_id === visit)
+  const asked = new Map<string, number>()
+  for (const { part_no, qty, status, rn_invoices: doc } of own) {
+    // What has come and gone out with this call is billed on it.
+    if (doc?.visit_id === visit) continue
+    const isOff = ['declined', 'revoked'].includes(status)
+    asked.set(keyOf(part_no), (asked.get(keyOf(part_no)) ?? 0) + (isOff ? Infinity : Number(qty)))
+  }
   return {
     arrived: arrived.map(order => ({
       ...order,
       turndown: turned.data?.find(one => one.special_order_id === order.id) ?? null,
     })),
-    requests: (all.data ?? [])
-      .filter(({ visit_id }) => visit && visit_id === visit)
-      .sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
+    requests: own.sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
+    asked,
     error: failed ? (failed.error?.message ?? 'No signal.') : null,
   }
 }
 
 /** What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. */
-export function keepRequests({ arrived, requests, error }: Requests): void {
+export function keepRequests({ arrived, requests, asked, error }: Requests): void {
   page.REQS_ERROR = error
-  if (!error) assign(page, { ARRIVED: byPart(arrived), REQS: byPart(requests) })
+  // After a call is over an arrival goes with the next one.
+  if (!error) assign(page, { ARRIVED: byPart(page.READONLY ? [] : arrived), REQS: byPart(requests), ASKED: asked })
 }
 
 export async function loadRequests(): Promise<void> {

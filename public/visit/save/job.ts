@@ -79,7 +79,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
         id: line.shelf_id!,
         part_no: line.part_no,
         par: line.par_at_visit,
-        active: !line.deactivate,
+        ...((line.deactivate || isOff(visit, line)) && { active: !line.deactivate }),
       })),
     newShelfRows: lines
       .filter(({ newShelf }) => newShelf)

@@ -3,28 +3,27 @@ import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
-import { isLocked, isOnPaper, lockedFor } from '../paper/standing.ts'
+import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
-type Wanted = Pick<Line, 'part_no' | 'ordered'>
-
 /** What the van lacks once these lines of one part are served, under whichever spellings. */
-function lacking(lines: Wanted[]): number {
-  const onHand = lines[0] && page.AVAIL.get(keyOf(lines[0].part_no))
-  return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { ordered }) => sum + ordered!, 0) - onHand)
+function lacking(lines: Owed[]): number {
+  const onHand = lines[0] && page.AVAIL.get(keyOf(lines[0].line.part_no))
+  return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
-/** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
-const served = ({ part_no }: Pick<Line, 'part_no'>): Wanted[] =>
-  page.LINES.filter(
-    line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line) && !isOnPaper(line),
+/** A part that was never counted on the van is never short, nor what paper bills already. */
+const served = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
+  owedOf(
+    page.LINES.filter(line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line)),
   )
 
 /** Of two lines of one part the later one is short. */
-export function shortBy(line: Wanted): number {
+export function shortBy(line: Line): number {
   const lines = served(line)
-  return Math.min(line.ordered ?? 0, lacking(lines.slice(0, lines.indexOf(line) + 1)))
+  const at = lines.findIndex(one => one.line === line)
+  return Math.min(lines[at]?.qty ?? 0, lacking(lines.slice(0, at + 1)))
 }
 
 /** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */

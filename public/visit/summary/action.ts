@@ -1,10 +1,10 @@
 // The summary's main button says what a press will do next.
-import { rnDocName, rnKindWord } from '../../session/index.ts'
+import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
-import { inOthersHands, kindOfLine } from '../paper/standing.ts'
+import { inOthersHands, kindOfLine, toRaise } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { toCount } from '../sheet/van.ts'
-import { page, type Line } from '../state.ts'
+import { page } from '../state.ts'
 import { sumLines } from './order.ts'
 
 /** Of each part that the van lacks, how many. */
@@ -20,27 +20,34 @@ interface Label {
 
 const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
 
-function labelOf(order: Line[], over: Short[]): Label {
+function labelOf(over: Short[]): Label {
   if (over.length) {
     const parts = over.map(({ part_no }) => part_no).join(', ')
     const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${toCount()} first`
     return { words: 'Generate invoice', title }
   }
-  const stands = (kind: string) => page.PAPER.some(doc => doc.kind === kind)
-  const missing = [...new Set(order.map(kindOfLine))].filter(kind => !stands(kind))
-  if (missing.length) {
-    const docs = missing.map(
-      kind => `${rnKindWord(kind)} (${counted(order.filter(line => kindOfLine(line) === kind).length, 'line')})`,
+  const { billed, asked } = toRaise()
+  const kinds = billed.map(({ line }) => kindOfLine(line))
+  if (kinds.length) {
+    const docs = [...new Set(kinds)].map(
+      kind => `${rnKindWord(kind)} (${counted(kinds.filter(one => one === kind).length, 'line')})`,
     )
     return {
       words: `Generate ${docs.join(' + ')}`,
       title: `${paperWords}${page.PAPER.length ? '; what already stands on this call is left as it is' : ''}`,
     }
   }
-  const unsigned = page.PAPER.filter(doc => doc.status !== 'signed' && !doc.pulled_at && !inOthersHands(doc))
-  const next = unsigned.find(({ status }) => status === 'draft') ?? unsigned[0]
+  const open = page.PAPER.filter(
+    doc => doc.status !== 'signed' && !doc.pulled_at && (isInked(doc) || !inOthersHands(doc)),
+  )
+  const next = open.find(({ status }) => status === 'draft') ?? open[0]
   if (next) {
-    const more = unsigned.length > 1 ? ` · then ${unsigned.length - 1} more` : ''
+    const more = open.length > 1 ? ` · then ${open.length - 1} more` : ''
+    if (isInked(next))
+      return {
+        words: `Submit ${rnDocName(next)}${more}`,
+        title: 'It is signed. Submit, on its own page, is the last step.',
+      }
     const words = `Sign ${rnDocName(next)}${more}`
     return next.status === 'draft' && !$('sumDeliver').hidden
       ? {
@@ -53,6 +60,12 @@ function labelOf(order: Line[], over: Short[]): Label {
           title:
             'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.',
         }
+  }
+  if (asked.length) {
+    return {
+      words: `Request ${counted(asked.length, 'special order')}`,
+      title: 'No van carries it: the distributor is asked for it, and nothing is invoiced until it has arrived',
+    }
   }
   if (page.PAPER.length) {
     return {
@@ -73,7 +86,7 @@ export function sumAction(over = SUM_OVER): void {
   SUM_OVER = over
   const order = sumLines().filter(line => line.ordered && !isAwaited(line))
   const button = $<HTMLButtonElement>('sumInvoice')
-  const { words, title } = labelOf(order, over)
+  const { words, title } = labelOf(over)
   if (button.textContent !== words) button.textContent = words
   button.title = title
   const isImported = page.VISIT?.source === 'import'

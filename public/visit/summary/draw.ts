@@ -1,10 +1,10 @@
 // Draws the order summary, and repaints one row in place while somebody types.
 import { drawRows } from '../../page/index.ts'
-import { rnDocName, rnKeypad, tidy } from '../../session/index.ts'
+import { isInked, rnDocName, rnKeypad, tidy } from '../../session/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { beyondPaper, inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
+import { inOthersHands, inWords, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
@@ -51,8 +51,10 @@ export function renderSummary(isFresh = false): void {
 }
 
 const stateOf = (doc: Paper): string =>
-  doc.signed_at || doc.signed_on_paper
-    ? 'signed ✔'
+  isInked(doc)
+    ? doc.status === 'signed'
+      ? 'signed ✔'
+      : 'signed — submit it'
     : doc.warehouse_confirmed_at
       ? 'verified by the warehouse'
       : doc.pulled_at
@@ -72,18 +74,18 @@ function onPaper(doc: Paper): Markup {
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
-const beyond = () => beyondPaper(page.PAPERLINES.map(i => page.LINES[i]!))
+/** What is ordered of the same parts, and on no paper. */
+const beyond = () =>
+  inWords(owedOf().filter(({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line))))
 
 /** The customer or the warehouse has these: they are to look at. */
 function renderOnPaper(): void {
   const kinds = new Set(page.PAPERLINES.map(i => kindOfLine(page.LINES[i]!)))
   const more = beyond()
-  // Until then the button leads to what is still to be signed.
-  const after = page.PAPER.some(doc => !doc.pulled_at && !inOthersHands(doc)) && ' once the other paper is signed'
   $('sumOnPaper').hidden = !kinds.size
   draw(
     $('sumOnPaper'),
-    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that${after}.</p>`}
+    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that.</p>`}
     ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(onPaper)}`,
   )
 }

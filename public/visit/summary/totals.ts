@@ -14,7 +14,7 @@ import { sumLines } from './order.ts'
 const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, one) => all + of(one), 0)
 
 /** Of all the call's lines, those that order more than the van holds. */
-export const shortLines = (lines: Pick<Line, 'part_no' | 'ordered'>[] = page.LINES): Short[] =>
+export const shortLines = (lines: Line[] = page.LINES): Short[] =>
   lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 
 const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${what}${n !== 1 && 's'}`

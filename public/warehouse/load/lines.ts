@@ -3,7 +3,6 @@
 import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
-import { page } from '../state.ts'
 
 /** What the warehouse has noted on a line: one that was added to a saved ticket is fetched on a trip of its own. */
 type Noted = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
@@ -73,19 +72,4 @@ export async function readLines(load: string) {
     return read
   })
   return { lines, unread: asked.error?.message ?? '', isWhole: !noted.error }
-}
-
-/** What a load asks for and has got, so that two readings can be compared. */
-const inShort = (lines: Pick<PullLine, 'id' | 'qty_requested' | 'qty_received'>[]) =>
-  lines
-    .map(({ id, qty_requested, qty_received }) => [id, qty_requested, qty_received].join())
-    .sort()
-    .join(' ')
-
-/** Whether the open load still is what its sheet shows: somebody else may have added to it, or counted again. */
-export async function compareLines(): Promise<{ isSame: boolean; error: { message: string } | null }> {
-  const { data, error } = await rnFetchAll(() =>
-    client.from('rn_stock_doc_lines').select('id, qty_requested, qty_received').eq('stock_doc_id', page.DOC!.id),
-  )
-  return { isSame: !error && inShort(data) === inShort(page.LINES), error }
 }

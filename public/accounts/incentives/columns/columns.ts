@@ -1,5 +1,6 @@
 // The columns of a grid as they are stored. They say what is counted and at which rate, never what was paid: each saved line has its own.
-import { client, refusal, removal, tell } from '../../../page/index.ts'
+import { REMOVE_AGAIN, saveRows } from '../../../data/index.ts'
+import { client, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { counted, html, rnConfirm } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
@@ -106,10 +107,15 @@ export function askToDelete(column: Column): void {
   )
 }
 
+/** As they show here. Answers why they stay, or null. */
+async function takeOff(columns: Column[]): Promise<string | null> {
+  const rows = columns.map(({ id, label, rate }) => ({ key: { id }, now: null, known: { label, rate } }))
+  return refusal(await saveRows(client, 'rn_account_spiff_columns', rows, undefined, REMOVE_AGAIN), 0)
+}
+
 async function deleteColumn(column: Column): Promise<void> {
   const { id, account_id } = column
-  const left = () => table().select('id').eq('id', id)
-  const why = await removal(await table().delete().eq('id', id).select('id'), 1, left)
+  const why = await takeOff([column])
   if (spiff.FOR !== account_id) return
   if (why !== null) return tell('spiffMsg', why)
   const others = (columns: Column[]) => columns.filter(one => one.id !== id)
@@ -133,8 +139,7 @@ export async function rebuildGrid(): Promise<void> {
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
   if (!(await rnConfirm(words.join('\n\n'), { ok: 'Yes', costs: true }))) return
-  const all = () => table().select('id').eq('account_id', account.id)
-  const why = await removal(await table().delete().eq('account_id', account.id).select('id'), columns.length, all)
+  const why = await takeOff(columns)
   if (spiff.FOR !== account.id) return
   if (why !== null) return tell('spiffMsg', why)
   await load(account)

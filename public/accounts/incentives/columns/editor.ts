@@ -1,15 +1,18 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
-import { boxOf, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
+import { saveRows, standsNow } from '../../../data/index.ts'
+import { boxOf, client, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { spiff, type Column, type Counted } from '../state.ts'
-import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid, table } from './columns.ts'
+import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid } from './columns.ts'
 import { saveToken } from './tokens.ts'
 
 /** The column that it is open for. */
 let target: string | undefined
+/** How that stood as the form was filled. */
+let opened: Partial<Column> = {}
 
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 
@@ -47,6 +50,7 @@ function open(id: string | undefined): void {
   const heading = headOf(id)
   if (!column || !heading || (column.locked && !isToken(column))) return
   target = id
+  opened = { label: column.label, rate: Number(column.rate) }
   const token = isToken(column)
   const name = headingOf(column)
   const worth = (token && spiff.TOKEN_REQ.get(column.colour!)?.new_value) || column.rate
@@ -75,11 +79,15 @@ async function save(): Promise<void> {
     return why === null ? close() : tell('spopMsg', why)
   }
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
-  const answer = await table()
-    .update({ label: typedIn('spopName') || null, rate })
-    .eq('id', id)
-    .select()
-  const why = refusal(answer)
+  const row = { key: { id }, now: { label: typedIn('spopName') || null, rate }, known: opened }
+  const answer = await saveRows(
+    client,
+    'rn_account_spiff_columns',
+    [row],
+    (field, stands) => standsNow(field === 'rate' ? 'the rate' : 'the name', stands),
+    'Press Done again to put yours in its place.',
+  )
+  const why = refusal(answer, 0)
   if (why === null && spiff.FOR === account_id) await putColumns(answer.data!)
   if (!isOpen()) return
   if (why === null) close()

@@ -1,4 +1,5 @@
 // "Who are these?": whom a report pays and nobody here goes by that name. Dealers' systems often know a technician by a number alone.
+import { saveRows } from '../../../data/index.ts'
 import { client, creation, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
@@ -84,9 +85,9 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
   if (!fresh.length) return null
   // From now on a workbook leaves this person alone.
   const change = { dms_aliases: [...before, ...fresh], source: 'manual' }
-  const answer = await table().update(change).eq('id', person.id).select('id')
-  if (answer.error) return refusal(answer)
-  if (!answer.data.length) return 'the person could not be updated'
+  const row = { key: { id: person.id }, now: change, known: { dms_aliases: before } }
+  const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
+  if (why !== null) return why
   if (page.CURRENT?.id !== person.account_id) return null
   correct(person.id, change)
   await changed('people')

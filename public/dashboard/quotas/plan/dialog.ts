@@ -2,14 +2,14 @@
 import { saveRows } from '../../../data/index.ts'
 import { client, onSubmit, readForm, still, tell } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
-import { $ } from '../../../theme/index.ts'
+import { $, listed, rnConfirm } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { readTerms } from '../read.ts'
 import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
 import { failure } from '../written.ts'
 import { fiscalYearOf, type Plan } from '../years.ts'
-import { fields, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
+import { fields, movedOn, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
 
 /** The year that is being changed; none while a new one is set up. */
 let edited: Plan | null = null
@@ -53,14 +53,29 @@ async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-/** A year that is on file is changed where somebody has changed it here. */
-function write(row: PlanRow) {
-  if (edited) return saveRows(client, 'rn_sales_plans', [{ key: { id: edited.id }, now: row, known: opened }])
+/** A year that is on file is changed where somebody has changed it here, together with those that it moves on. */
+function write(row: PlanRow, moved: ReturnType<typeof movedOn>) {
+  if (edited) {
+    const others = moved.map(({ plan: { id, first_week_ending: was }, first_week_ending }) => ({
+      key: { id },
+      now: { first_week_ending },
+      known: { first_week_ending: was },
+    }))
+    return saveRows(client, 'rn_sales_plans', [{ key: { id: edited.id }, now: row, known: opened }, ...others])
+  }
   const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
-  return client
-    .from('rn_sales_plans')
-    .upsert({ id: idOf(row.fiscal_year), ...ours, ...row })
-    .select('id')
+  return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
+}
+
+/** Each week belongs to one year, so a longer or shorter one moves the next. */
+const agreesToMove = (others: ReturnType<typeof movedOn>): Promise<boolean> => {
+  const years = others.map(
+    ({ plan, first_week_ending }) => `fiscal ${plan.fiscal_year} with the week ending ${usDate(first_week_ending)}`,
+  )
+  return rnConfirm(`Move the next year, too?\n\nThen it begins where this one ends: ${listed(years)}.`, {
+    ok: 'Move it',
+    costs: true,
+  })
 }
 
 async function save(): Promise<void> {
@@ -68,7 +83,15 @@ async function save(): Promise<void> {
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
   tell('planMsg', '')
-  const problem = failure(await still('mPlan', async () => write(row)), 0)
+  const others = edited
+    ? movedOn(
+        row,
+        quotas.PLANS.filter(plan => plan !== edited),
+      )
+    : []
+  if (others.length && !(await agreesToMove(others)))
+    return tell('planMsg', 'Each week belongs to one year, so nothing was saved.')
+  const problem = failure(await still('mPlan', async () => write(row, others)), 0)
   if (problem !== null)
     return tell(
       'planMsg',

@@ -13,12 +13,33 @@ export const fields = ['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, ..
 type Typed = Record<string, string>
 export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | 'territory_id'>
 
-/** A new year begins where the last one ended. Its goals are nobody's guess. */
+const planOf = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
+
+/** The week that the next year begins with. */
+const nextOf = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
+
+/** A new year begins where the one before it ended, and lasts until the next. Its goals are nobody's guess. */
 export function proposed(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
-  const last = plans.at(-1)
-  const first_week_ending =
-    last?.fiscal_year === year - 1 ? rnAddDays(planWeeks(last).at(-1)!, 7) : fiscalStart(year, start)
-  return { fiscal_year: year, first_week_ending, weeks: 52, ...terms }
+  const [before, after] = [planOf(year - 1, plans), planOf(year + 1, plans)]
+  const first_week_ending = before ? nextOf(before) : fiscalStart(year, start)
+  const long = { first_week_ending, weeks: 53 }
+  return {
+    fiscal_year: year,
+    first_week_ending,
+    weeks: after && planWeeks(after)[0] === nextOf(long) ? 53 : 52,
+    ...terms,
+  }
+}
+
+/** The years that begin in other weeks once this one is saved, each with its first. */
+export function movedOn(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
+  const moved = []
+  let first_week_ending = nextOf(row as Plan)
+  for (let year = row.fiscal_year + 1, plan; (plan = planOf(year, plans)); year++) {
+    if (planWeeks(plan)[0] !== first_week_ending) moved.push({ plan, first_week_ending })
+    first_week_ending = nextOf({ first_week_ending, weeks: plan.weeks })
+  }
+  return moved
 }
 
 export function shownOf(plan: Partial<Plan>, usual: number[]): Typed {

@@ -2,6 +2,7 @@
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
 import { rnCompleted } from '../../../session/index.ts'
+import { onSheets } from '../../rows.ts'
 import type { Dealer } from '../../state.ts'
 
 export interface Call {
@@ -19,10 +20,11 @@ const call = (date: string, cost: unknown, total: unknown, units: number | null)
   return { date, cost: net, total: Math.max(net, Number(total) || 0), units: units === null ? null : Number(units) }
 }
 
-async function readSheets({ terr, name }: Dealer, year: number) {
+async function readSheets({ key }: Dealer, year: number) {
+  const { territory_code, dealer_name } = onSheets(key)
   const sheets = <Columns extends string>(columns: Columns) => {
-    const some = client.from('rn_history_visits').select(columns).eq('dealer_name', name)
-    return terr === null ? some.is('territory_code', null) : some.eq('territory_code', terr)
+    const some = client.from('rn_history_visits').select(columns).eq('dealer_name', dealer_name)
+    return territory_code === null ? some.is('territory_code', null) : some.eq('territory_code', territory_code)
   }
   const [visits, { data, error }] = await Promise.all([
     rnFetchAll(() =>

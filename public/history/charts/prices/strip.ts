@@ -4,7 +4,7 @@ import { digits } from '../../../session/index.ts'
 import { $, element, html, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import { loadCorrections } from '../../load.ts'
-import { correctionKey } from '../../rows.ts'
+import { correctionKey, onSheets } from '../../rows.ts'
 import { page, type Correction, type SalesRow } from '../../state.ts'
 import { correctionOf, dollars } from './cell.ts'
 import { boxes, follow, type Box, type Figures } from './reckon.ts'
@@ -147,8 +147,7 @@ function correction({ row, id }: Strip, { cost, markup, parts, hours, rate, serv
   return {
     id,
     distributor_id: page.ME!.distributor_id!,
-    territory_code: row.territory_code || null,
-    dealer_name: row.dealer_name,
+    ...onSheets(row.dealer),
     product_code: row.product_code,
     year: row.year,
     cost,

@@ -18,7 +18,8 @@ export function monthsTable(years: Year[], upto: number, isOpen = false): Markup
         html`<td class="n">${money(year.months)}</td>${year.calls && html`<td class="n muted">${calls(year.calls) || ''}</td>`}`,
     )
   const month = (name: string, i: number) => {
-    const change = now.months[i] && before.months[i] ? pct(now.months[i], before.months[i]) : null
+    // A month that is still running stands against no whole one.
+    const change = i < upto && now.months[i] && before.months[i] ? pct(now.months[i], before.months[i]) : null
     return html`<tr>
       <td>${name}</td>
       ${figures(

@@ -1,9 +1,8 @@
 // Years of one store's calls, arranged by hand at random. Beside the plan stands what its rep would have on a list of his own.
-import { expect, test } from 'vitest'
 import { callOn, follow, type Planned } from '../../public/calendar/series/follow.ts'
 import { workOf, type Call } from '../../public/calendar/series/work.ts'
 import { rnAddDays } from '../../public/session/index.ts'
-import { dice } from '../soak/dice.ts'
+import { dice } from './dice.ts'
 
 const begin = '2026-09-28'
 const end = '2027-09-28'
@@ -15,8 +14,8 @@ interface Due {
   day: string | null
 }
 
-/** Answers where plan and list first differ. */
-function year(seed: number): string | null {
+/** Throws where plan and list first differ, with what led there. */
+export function playYear(seed: number): void {
   const roll = dice(seed)
   const upTo = (n: number) => Math.floor(roll() * n)
   const weeks = [1, 1, 2, 4, 6][upTo(5)]!
@@ -71,8 +70,10 @@ function year(seed: number): string | null {
     const planned = upToHorizon(calls.map(({ planned_on, status }) => (status === 'skipped' ? null : planned_on)))
     const wanted = upToHorizon(list.map(({ day }) => day))
     if (planned !== wanted)
-      return [`Seed ${seed}, every ${weeks} weeks`, ...told.slice(-5), `planned ${planned}`, `wanted  ${wanted}`].join(
-        '\n',
+      throw new Error(
+        [`Calendar ${seed}, every ${weeks} weeks:`, ...told.slice(-5), `planned ${planned}`, `wanted  ${wanted}`].join(
+          '\n  ',
+        ),
       )
 
     const open = calls.filter(call => call.status !== 'done' && call.planned_on >= today && call.planned_on <= horizon)
@@ -101,10 +102,4 @@ function year(seed: number): string | null {
     }
     told.push(`${today}: ${from} ${act}${act === 'alone' || act === 'following' ? ` to ${day}` : ''}`)
   }
-  return null
 }
-
-test('a year of calls that are moved at random loses none and doubles none', () => {
-  const wrong = Array.from({ length: 100 }, (_, seed) => year(seed)).filter(Boolean)
-  expect(wrong.slice(0, 3).join('\n\n')).toBe('')
-})

@@ -1,0 +1,86 @@
+// What calls still owe, as the database reckons it and as the page does without asking. A is ordinary, S a special order, Q the maker's.
+export interface OwedCase {
+  order: [part: string, qty: number][]
+  /** Oldest first. What is `free` is being written anew. */
+  paper?: {
+    kind?: string
+    status?: string
+    again?: boolean
+    free?: boolean
+    lines: [part: string, qty: number, asked?: number][]
+  }[]
+  /** Special orders that this call has asked for; `here`: billed on its first document. */
+  requests?: [qty: number, status: string, here?: 'here'][]
+  /** As `3 A, ask 2 S`. */
+  owes: string
+}
+
+export const owedCases: Record<string, OwedCase> = {
+  'all of it, without any paper': {
+    order: [
+      ['A', 5],
+      ['Q', 12],
+      ['A', -1],
+    ],
+    owes: '5 A, 12 Q, -1 A',
+  },
+  'the rest, beside what is signed': {
+    order: [['A', 5]],
+    paper: [{ lines: [['A', 2]] }],
+    owes: '3 A',
+  },
+  'nothing below nothing, and other goods all the same': {
+    order: [
+      ['A', 1],
+      ['B', 1],
+    ],
+    paper: [{ lines: [['A', 4]] }],
+    owes: '1 B',
+  },
+  'no less of what goes out for what comes back': {
+    order: [
+      ['A', 2],
+      ['B', -3],
+    ],
+    paper: [
+      {
+        kind: 'credit',
+        lines: [
+          ['A', -1],
+          ['B', -1],
+        ],
+      },
+    ],
+    owes: '2 A, -2 B',
+  },
+  'what void paper billed': { order: [['A', 2]], paper: [{ status: 'void', lines: [['A', 2]] }], owes: '2 A' },
+  'what is on paper that is written anew': {
+    order: [['A', 5]],
+    paper: [{ lines: [['A', 2]] }, { status: 'draft', free: true, lines: [['A', 3]] }],
+    owes: '3 A',
+  },
+  'nothing of a pick that came out short': { order: [['A', 6]], paper: [{ lines: [['A', 4, 6]] }], owes: '' },
+  'the rest, whatever was billed a second time by consent': {
+    order: [['A', 5]],
+    paper: [{ lines: [['A', 2]] }, { again: true, lines: [['A', 2]] }],
+    owes: '3 A',
+  },
+  'less by a second bill once the first is void': {
+    order: [['A', 5]],
+    paper: [
+      { status: 'void', lines: [['A', 2]] },
+      { again: true, lines: [['A', 2]] },
+    ],
+    owes: '3 A',
+  },
+  'an order of what no van carries': { order: [['S', 2]], owes: 'ask 2 S' },
+  'what is ordered beyond a request': { order: [['S', 8]], requests: [[2, 'requested']], owes: 'ask 6 S' },
+  'nothing once the distributor has declined': { order: [['S', 8]], requests: [[2, 'declined']], owes: '' },
+  'what is ordered beyond one that came and was billed here': {
+    order: [['S', 5]],
+    paper: [{ lines: [['S', 2]] }],
+    requests: [[2, 'fulfilled', 'here']],
+    owes: 'ask 3 S',
+  },
+  'what has arrived, to be billed': { order: [['S', 5]], requests: [[2, 'fulfilled']], owes: '5 S' },
+}
