@@ -21,7 +21,7 @@ export const rnFixedPaper = {
   /** What the last save of a call answered counts. Without that, somebody is reading it. */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
-    const fixed = docs.filter(({ says }) => says.length)
+    const fixed = docs.filter(({ says, isCleared }) => says.length || isCleared)
     const told = fixed.length || !(missing.length || unasked.length) ? fixed : docs.slice(0, 1)
     keep([
       ...rnFixedPaper.all().filter(({ visit }) => visit !== id),

@@ -38,6 +38,8 @@ export interface FollowedPaper extends Pick<
   changes: PaperChange[] | null
   /** What a piece costs by now. A line that has a price keeps it; one without, where `was` is null, has taken this one. */
   prices: { part_no: string; was: number | null; now: number }[] | null
+  /** Its signature had landed unheard, and was cleared before this device knew. */
+  isCleared?: boolean
   /** What it bills too much of, and can't be changed. */
   says: { part_no: string; qty: number }[]
 }

@@ -272,7 +272,8 @@ export async function sendDocuments(
       rnUnheardPaper.send(visitId, client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs) })),
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
-    const { docs: landed = [], followed, refused } = answer.data as unknown as Landed
+    const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed
+    for (const doc of followed?.docs ?? []) doc.isCleared = cleared.includes(doc.id)
     if (refused) {
       const { kind, step: at, why } = refused
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')
@@ -287,6 +288,8 @@ interface Landed {
   /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
   docs?: { id: string }[]
   followed?: Followed | null
+  /** Documents whose signature was taken off again before this device heard of it. */
+  cleared?: string[]
   /** Without a step it is the paper itself, of which nothing landed; else its signature. */
   refused?: { kind: string; step?: string; why: string }
 }

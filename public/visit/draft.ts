@@ -117,18 +117,21 @@ export interface Restored {
   isOld: boolean
 }
 
-/** How many lines two sheets of a call show differently. */
+/** What a sheet shows of each part: of one that stands there under two spellings both lines. */
+function shownOf(lines: Line[]): Map<string, string> {
+  const parts = new Map<string, string>()
+  for (const line of lines) {
+    const key = keyOf(line.part_no)
+    const shown = JSON.stringify([figuresOf(line), line.deactivate, line.newShelf, line.parChanged])
+    parts.set(key, (parts.get(key) ?? '') + shown)
+  }
+  return parts
+}
+
+/** How many parts two sheets of a call show differently. */
 function differing(one: Line[], other: Line[]): number {
-  const [those, these] = [one, other].map(
-    lines =>
-      new Map(
-        lines.map(line => [
-          keyOf(line.part_no),
-          JSON.stringify([figuresOf(line), line.deactivate, line.newShelf, line.parChanged]),
-        ]),
-      ),
-  )
-  return [...new Set([...those!.keys(), ...these!.keys()])].filter(key => those!.get(key) !== these!.get(key)).length
+  const [those, these] = [shownOf(one), shownOf(other)]
+  return [...new Set([...those.keys(), ...these.keys()])].filter(key => those.get(key) !== these.get(key)).length
 }
 
 /** Lays a draft onto its call, which `lines` show as it stands. Null when all of it is there. */

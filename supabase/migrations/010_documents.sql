@@ -117,6 +117,15 @@ begin
     where paper_id = paper and given_for <> signs_for and case when drawn is null then image is null and signed_at = signed else image = private.drawn(drawn) end);
 end $$;
 
+-- Whether this very ink, as a device holds it, has been on the document and was taken off since.
+create function private.was_cleared(paper uuid, ink jsonb) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from private.cleared_ink
+    where paper_id = paper and signed_at = (ink ->> 'signed_at')::timestamptz and image is not distinct from private.drawn(ink ->> 'signature'));
+end $$;
+
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$

@@ -332,6 +332,15 @@ end $$;
 create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
   update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
 
+-- What a call orders no more it asks for no more, unless somebody has decided that already.
+create function private.withdraw_requests(call uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from rn_special_orders o where visit_id = call and status = 'requested' and not exists (
+    select from rn_visit_lines l where l.visit_id = call and ordered > 0
+      and private.part_of(l.product_id, l.part_no, l.distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id));
+end $$;
+
 -- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
 -- without paper, else
 --   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
@@ -352,6 +361,7 @@ declare
   written jsonb := '{}';
   gone jsonb := '[]';
 begin
+  perform private.withdraw_requests(call);
   if not exists (select from rn_invoices where visit_id = call and status <> 'void') then
     perform private.settle_call(call);
     return null;
@@ -439,7 +449,7 @@ begin
     order by i.status = 'signed', i.created_at, i.id);
   free := array(
     select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
-    where private.lines_of(i.id) = 'open' order by nth);
+    where private.lines_of(i.id) = 'open' and not private.is_again(i) order by nth);
   -- Paper that somebody has signed for is made whatever stands, and more is billed beside what is fixed. Where nothing more is ordered, somebody
   -- has agreed to a second set.
   if made and (standing = '{}' or asked -> 'ink' <> 'null' or free = '{}' and private.is_owed(call, head)) then
@@ -820,14 +830,20 @@ end $$;
 
 -- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
 -- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
--- and tells its step; the device keeps the ink.
+-- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
 create function rn_paper_land(p_visit uuid, p_docs jsonb) returns jsonb language plpgsql as $$
 declare
-  answer constant jsonb := rn_paper_raise(p_visit, p_docs);
+  cleared constant uuid[] := array(
+    select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink'));
+  answer jsonb;
   asked jsonb;
   id uuid;
   step text;
 begin
+  p_docs := (
+    select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth)
+    from jsonb_array_elements(p_docs) with ordinality a (d, nth));
+  answer := rn_paper_raise(p_visit, p_docs) || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
   for asked, id in
     select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth

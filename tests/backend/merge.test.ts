@@ -40,7 +40,7 @@ const requests = async () => {
 }
 
 test('what was asked for on a call that goes is asked for on the one that stays, once; its void paper brings its money', async () => {
-  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '002310': 2 })]
+  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '002310': 2, S: 2 })]
   await asked(other, 'S', 2)
   await asked(other, '77a', 5)
   await asked(kept, '77A', 1)
@@ -56,7 +56,7 @@ test('what was asked for on a call that goes is asked for on the one that stays,
     received_on: '2026-10-14',
   })
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
-  expect(await merge(kept, other)).toMatchObject({ moved: 1, visit: { id: kept } })
+  expect(await merge(kept, other)).toMatchObject({ moved: 2, visit: { id: kept } })
   expect(await requests()).toEqual([
     [kept, '1 × 77A requested'],
     [kept, '2 × S requested'],
@@ -88,9 +88,22 @@ test('a call that is thrown away takes back what nobody has decided yet, whoever
   expect(await requests()).toEqual([[null, '4 × T approved']])
 })
 
+test('what is ordered no more is asked for no more, unless that is decided', async () => {
+  const call = press(at, at.rep, { '002310': 1, '77A': 1, '500': 12 })
+  await raise(at.rep, { ...call, p_docs: [] })
+  await asked(call.p_visit, '002310', 1)
+  await asked(call.p_visit, '77a', 1)
+  await asked(call.p_visit, '500', 12, { approved_at: '2026-10-14T10:00Z', status: 'approved' })
+  await raise(at.rep, { ...press(at, at.rep, { '002310': 2, '77A': -1 }, call), p_docs: [] })
+  expect(await requests()).toEqual([
+    [call.p_visit, '1 × 002310 requested'],
+    [call.p_visit, '12 × 500 approved'],
+  ])
+})
+
 test('a part that the catalogue learns is linked on open calls, as on shelves, whatever an older page sends', async () => {
-  const open = press(at, at.rep, { NEW: 3 })
-  await raise(at.rep, { ...open, p_docs: [] })
+  const open = press(at, at.rep, { '002310': 1, NEW: 3 })
+  await raise(at.rep, open)
   const done = await counted({ NEW: 1 })
   await backend.sql(`update rn_visits set status = 'complete' where id = $1`, [done])
   const { id } = await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no: 'NEW', oem: 'Ford' })
@@ -99,6 +112,9 @@ test('a part that the catalogue learns is linked on open calls, as on shelves, w
     return lines.filter(({ product_id }) => product_id === id).map(({ visit_id }) => visit_id)
   }
   expect(await linked()).toEqual([open.p_visit])
-  await raise(at.rep, { ...press(at, at.rep, { NEW: 4 }, open), p_docs: [] })
+  // The manufacturer bills it: it is free of charge on nobody's invoice.
+  const billed = await backend.sql('select part_no from rn_invoice_lines where account_id = $1', [at.store.id])
+  expect(billed).toEqual([{ part_no: '002310' }])
+  await raise(at.rep, { ...press(at, at.rep, { '002310': 1, NEW: 4 }, open), p_docs: [] })
   expect(await linked()).toEqual([open.p_visit])
 })

@@ -499,3 +499,17 @@ test('two people at the same instant, twenty times over: one signs, the other he
     expect((await books())[0]).toBe('van 4')
   }
 })
+
+test('ink that has landed unheard, and that the office has cleared since, does not come back without a word', async () => {
+  const { p_visit, p_save, p_docs } = press(at, at.rep, { '002310': 3 })
+  await ask(at.rep, 'rn_visit_save', { p_visit: p_save!.visit, p_lines: p_save!.lines })
+  const held = p_docs.map(doc => ({ ...doc, ink: inkBy(), payment: check(60), submit: handover() }))
+  const land = () => ask(at.rep, 'rn_paper_land', { p_visit, p_docs: held })
+  expect(await land()).toMatchObject({ cleared: [] })
+  const [{ head }] = p_docs as [(typeof p_docs)[0]]
+  const boss = await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })
+  await boss.client.from('rn_invoices').update({ signature: null }).eq('id', head.id)
+  const before = await everything()
+  expect(await land()).toMatchObject({ cleared: [head.id], docs: [{ id: head.id }] })
+  expect(await everything()).toEqual(before)
+})

@@ -182,6 +182,8 @@ export async function barePage(
 /** What pages have asked for and still wait for. */
 const underway = new WeakMap<Page, Set<Request>>()
 
+export const requestsOn = (page: Page): number => underway.get(page)?.size ?? 0
+
 function watch(page: Page): void {
   const asked = new Set<Request>()
   page.on('request', request => asked.add(request))

@@ -82,7 +82,7 @@ export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
 
 /** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */
 export function toRaise(): { billed: Owed[]; asked: Owed[] } {
-  const free = page.PAPER.filter(isFree)
+  const free = page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
   const all = owedOf(page.LINES, ownPaper())
   return {
     billed: all.filter(one => !one.isAwaited && !holds(free, one.line)),

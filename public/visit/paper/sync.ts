@@ -45,7 +45,13 @@ export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked
 
 /** The same for the Visits list, where nobody has the sheet before them. */
 export const otherwiseWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
-  [doc.says.length && fixedWords(doc), missing.length && `${lack(missing)}.`, unasked.length && unaskedWords(unasked)]
+  [
+    doc.isCleared &&
+      `The signature on the ${docNamed(doc)} was cleared after it had arrived, so it has to be signed again.`,
+    doc.says.length && fixedWords(doc),
+    missing.length && `${lack(missing)}.`,
+    unasked.length && unaskedWords(unasked),
+  ]
     .filter(Boolean)
     .join(' ')
 

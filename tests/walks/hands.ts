@@ -1,0 +1,142 @@
+// A rep's hands and eyes on any page: waits until it has come to rest, reads what it says, and answers what it asks.
+import type { Page } from 'playwright-core'
+import { serveFiles } from '../../backend/files.ts'
+import type { Login } from '../backend/kit.ts'
+import { dist } from '../pages/built.ts'
+import { keep, loginOf, requestsOn, type TestSite } from '../pages/kit.ts'
+import { lineTo, type Line } from '../pages/line.ts'
+import { pause } from '../soak/dice.ts'
+
+export interface Device {
+  page: Page
+  /** Its own, so that it can lose its signal alone. */
+  line: Line
+  isAway: boolean
+  close: () => Promise<void>
+}
+
+export async function aDevice(site: TestSite, who: Login, trouble: string[]): Promise<Device> {
+  const line = await lineTo(site.backend.url)
+  const settings = { url: `http://127.0.0.1:${line.port}`, key: site.backend.keys.publishable }
+  const files = await serveFiles({ dir: dist, settings })
+  const device = await site.device({
+    baseURL: files.url.replace('127.0.0.1', 'localhost'),
+    viewport: { width: 1280, height: 900 },
+    serviceWorkers: 'block',
+  })
+  device.on('weberror', error => trouble.push(error.error().stack ?? String(error.error())))
+  await keep(device, { ...loginOf(who), 'rn.motion': 'off' })
+  const page = await device.newPage()
+  page.on('dialog', dialog => void dialog.accept())
+  return {
+    page,
+    line,
+    isAway: false,
+    async close() {
+      await device.close()
+      await Promise.all([line.close(), files.close()])
+    },
+  }
+}
+
+interface Sight {
+  busy: boolean
+  /** The id of the dialog on top, and what it says. */
+  asks: string
+  question: string
+  /** Every line in which the page tells something. */
+  said: string[]
+}
+
+const look = (page: Page): Promise<Sight> =>
+  page.evaluate(() => {
+    const text = (one: Element | undefined) => one?.textContent.replace(/\s+/g, ' ').trim() ?? ''
+    const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1)
+    const telling = '.msg, #sumBlock, #sumDocs, #sheetPaper, #sumOnPaper, #fixedList, #listSub, #sumRows [colspan] i'
+    const lines = [...document.querySelectorAll(telling)].filter(one => one.checkVisibility())
+    const said = lines.map(text).filter(Boolean)
+    const view = document.querySelector<HTMLElement>('.view.on')
+    const isWorking =
+      !view || view.inert || said.some(line => /^(Saving|Sending|Raising|Requesting|Loading)…/.test(line))
+    return {
+      busy: document.readyState !== 'complete' || (!dialog && isWorking),
+      asks: dialog ? dialog.id || 'dialog' : '',
+      question: text(dialog),
+      said,
+    }
+  })
+
+/** Waits until nothing is under way, and answers what shows then. */
+export async function rest(page: Page): Promise<Sight> {
+  let sight: Sight | null = null
+  const end = Date.now() + 60_000
+  for (let calm = 0; calm < 4;) {
+    if (Date.now() > end)
+      throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page)} requests`)
+    // Between two pages there is nothing to look at.
+    sight = await look(page).catch(() => null)
+    calm = !sight || sight.busy || requestsOn(page) ? 0 : calm + 1
+    await pause(10)
+  }
+  return sight!
+}
+
+export interface Answers {
+  yes: boolean
+  /** What becomes of a part that the van lacks. */
+  short?: 'lost' | 'invoice'
+  /** Bills nothing a second time, though the page would. */
+  isCareful?: boolean
+  /** The button of a question that has several answers. */
+  choice?: RegExp
+}
+
+export const billsAgain = (question: string): boolean =>
+  /already been invoiced/.test(question) && !/beyond them/.test(question)
+
+/** Answers everything that is asked until the page rests. `heard` takes all that it says on the way. */
+export async function talk(page: Page, answers: Answers, heard: string[]): Promise<Sight> {
+  for (let i = 0; i < 15; i++) {
+    const sight = await rest(page)
+    heard.push(...sight.said)
+    if (!sight.asks) return sight
+    heard.push(`? ${sight.question}`)
+    const isRefused = answers.isCareful && billsAgain(sight.question)
+    await reply(page, sight.asks, isRefused ? { ...answers, yes: false } : answers)
+  }
+  throw new Error('The page asks without end.')
+}
+
+const buttons: Record<string, [yes: string, no: string]> = {
+  rnConfirm: ['#rnConfYes', '#rnConfNo'],
+  rnSay: ['#rnSayOk', '#rnSayOk'],
+  mSubmit: ['#submitGo', '#submitBack'],
+  mSerial: ['#serialSkip', '#serialSkip'],
+  mShort: ['#shortGo', '#shortCancel'],
+}
+
+async function reply(page: Page, asks: string, { yes, short = 'invoice', choice }: Answers): Promise<void> {
+  if (asks === 'mShort' && yes)
+    for (const box of await page.locator(`#shortRows [value=${short}]`).all()) await box.check()
+  if (asks === 'mAsk') {
+    const all = page.locator('#askBtns button')
+    const words = await all.allInnerTexts()
+    const wanted = [choice, /^Open the most recent/].map(one => (one ? words.findIndex(text => one.test(text)) : -1))
+    return all.nth(wanted.find(i => i >= 0) ?? words.length - 1).click({ timeout: 20_000 })
+  }
+  const button = buttons[asks]?.[yes ? 0 : 1]
+  if (button) await page.locator(button).click({ timeout: 20_000 })
+  else await page.keyboard.press('Escape')
+}
+
+export const shows = (page: Page, selector: string): Promise<boolean> => page.locator(selector).first().isVisible()
+
+/** Presses a button that is there and can be pressed. */
+export async function press(page: Page, selector: string): Promise<boolean> {
+  const button = page.locator(selector).first()
+  if (!(await button.isVisible()) || !(await button.isEnabled())) return false
+  return button.click({ timeout: 5000 }).then(
+    () => true,
+    () => false,
+  )
+}

@@ -1,0 +1,191 @@
+// Short walks that once came to a wrong state, one for each cause: `npm run soak` tells of new ones in this very form.
+import type { Walk } from './walk.ts'
+
+export const known: Record<string, Walk> = {
+  'ordered more beside a second set that somebody wanted': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+      { do: 'past' },
+      { do: 'order', part: 'A', n: 3 },
+      { do: 'raise' },
+    ],
+  },
+  'a special order taken back on the sheet': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'SPECIAL', n: 3 },
+      { do: 'raise' },
+      { do: 'order', part: 'SPECIAL', n: 0 },
+      { do: 'save' },
+    ],
+  },
+  'typed under one of two spellings of a part': {
+    store: 'plain',
+    acts: [{ do: 'order', part: '0470', n: 3 }, { do: 'save' }, { do: 'order', part: '0470', n: -2 }, { do: 'reload' }],
+  },
+  'a draft deleted for its new price, as the page advises': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'signSubmit', n: 1, other: true },
+      { do: 'price', part: 'A', n: 2 },
+      { do: 'save' },
+      { do: 'deleteDraft' },
+    ],
+  },
+  'one of two signed documents voided': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+      { do: 'void' },
+    ],
+  },
+  'ordered more beside signed paper': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'signSubmit', other: true },
+      { do: 'order', part: 'A', n: 5 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+    ],
+  },
+  'a special order withdrawn': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'SPECIAL', n: 2 },
+      { do: 'raise' },
+      { do: 'withdraw' },
+      { do: 'signSubmit' },
+    ],
+  },
+  'a special order taken without signal': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'SPECIAL', n: 2 },
+      { do: 'away' },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+      { do: 'back' },
+    ],
+  },
+  'the slip signed first at a COD store': {
+    store: 'cod',
+    acts: [
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'order', part: 'A', n: 3 },
+      { do: 'raise' },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+    ],
+  },
+  'no sale where something was sold': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'B', n: -1 },
+      { do: 'raise' },
+      { do: 'signSubmit', other: true },
+      { do: 'order', part: 'A', n: 0 },
+      { do: 'noSale' },
+    ],
+  },
+  'an order lowered under signed paper, then raised': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'SPECIAL', n: 1 },
+      { do: 'raise' },
+      { do: 'sign' },
+      { do: 'order', part: 'A', n: 0 },
+      { do: 'raise' },
+    ],
+  },
+  'goods of another kind on a throw-away call': {
+    store: 'throw',
+    acts: [
+      { do: 'order', part: 'PROMO', n: 3 },
+      { do: 'raise' },
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+    ],
+  },
+  'a call discarded that has asked for a special order': {
+    store: 'plain',
+    acts: [{ do: 'order', part: 'SPECIAL', n: 2 }, { do: 'raise' }, { do: 'discard' }],
+  },
+  'an order set to 0 and back beside signed paper': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'signSubmit', other: true },
+      { do: 'order', part: 'A', n: 5 },
+      { do: 'save' },
+      { do: 'signSubmit' },
+      { do: 'past' },
+      { do: 'order', part: 'A', n: 0 },
+      { do: 'save' },
+      { do: 'order', part: 'A', n: 5 },
+      { do: 'save' },
+    ],
+  },
+  'merged after asking for a special order': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'SPECIAL', n: 2 },
+      { do: 'raise' },
+      { do: 'another', part: 'A', n: 1 },
+      { do: 'merge' },
+      { do: 'raise' },
+    ],
+  },
+  'more of a special order than was asked for': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 1 },
+      { do: 'order', part: 'SPECIAL', n: 2 },
+      { do: 'raise' },
+      { do: 'order', part: 'SPECIAL', n: 8 },
+      { do: 'order', part: 'B', n: -1 },
+      { do: 'raise' },
+      { do: 'signSubmit' },
+    ],
+  },
+  'a draft deleted beside signed paper': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'OEM', n: 12 },
+      { do: 'raise' },
+      { do: 'signSubmit', other: true },
+      { do: 'deleteDraft' },
+    ],
+  },
+  'a special order asked for on a finished call': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'A', n: 2 },
+      { do: 'order', part: 'SPECIAL', n: 2 },
+      { do: 'raise' },
+      { do: 'withdraw' },
+      { do: 'signSubmit' },
+      { do: 'past' },
+    ],
+  },
+}
