@@ -16,3 +16,6 @@ export const RN_CACHEABLE = [
   'rn_stock_on_hand',
   'distributors',
 ]
+
+/** What cards go on with as they read it last, or say themselves that they lack: no screen is incomplete for want of a newer answer. */
+export const RN_STAYS = ['rn_special_orders', 'rn_special_order_turndowns']

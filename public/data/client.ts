@@ -1,6 +1,7 @@
 // The one maker of the backend client, and the one point that every query passes.
 import { createClient, type Session, type SupabaseClientOptions } from '@supabase/supabase-js'
 import { device, parsed, tab } from '../theme/index.ts'
+import { RN_STAYS } from './cacheable.ts'
 import type { Database } from './database.ts'
 import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
@@ -155,7 +156,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     RN_DATA.wasOffline = true
     rnProbeSoon(address)
     const copy = await fromCopy(key)
-    rnSayOffline({ what, served: !!copy, at: copy ? RN_DATA.staleAt : null })
+    rnSayOffline({ what, served: !!copy || RN_STAYS.includes(what), at: copy ? RN_DATA.staleAt : null })
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')

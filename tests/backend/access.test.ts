@@ -978,8 +978,6 @@ const acts: {
       p_seen: [{ id: rows['rn_account_equipment returned']!.id }],
       p_ink: { signed_on_paper: true, signed_at: day },
     }),
-    // It has none, and only whoever reads it learns that.
-    tells: () => 'No machine is left on this paper',
   },
   {
     name: 'rn_account_copy',

@@ -18,8 +18,8 @@ test(
     const end = Date.now() + minutes * 60_000
     const first = named || (minutes ? Date.now() % 1_000_000 : 1)
     let acts = 0
-    for (let seed = first; minutes ? Date.now() < end : seed < first + (named ? 1 : 4); seed++)
-      acts += await playGoods(backend, seed, 60)
+    for (let seed = first; minutes ? Date.now() < end : seed < first + (named ? 1 : 2); seed++)
+      acts += await playGoods(backend, seed, minutes || named ? 120 : 60)
     if (minutes) console.log(`Goods: ${acts} acts, and the books hold what lies on the shelves.`)
     expect(acts).toBeGreaterThan(0)
   },

@@ -465,6 +465,26 @@ describe('a count', () => {
       expect([await holds(warehouse), await holds(van)]).toEqual([{ A: 100 }, { A: 100 }])
     })
 
+    test('a machine left on the day that is written down, and one that never left is back as of then', async () => {
+      const store = await aStore(backend, territory)
+      const { id: product_id } = await aRow(backend, 'rn_products', { distributor_id, part_no: 'A', kind: 'equipment' })
+      const day = (ago: number) =>
+        new Date(Date.now() - ago * 86_400_000).toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
+      const place = async (placed_on: string) => {
+        const machine = { id: randomUUID(), part_no: 'A', product_id, placed_on, ownership: 'loaned' }
+        const given = { p_account: store.id, p_machines: [machine], p_from: van.id }
+        expect(await call(rep, 'rn_equipment_place', given)).toHaveProperty('machines')
+        return machine.id
+      }
+      await lies(van, 100, 99)
+      await place(day(2))
+      expect(await holds(van)).toEqual({ A: 99 })
+      const never = await place(day(0))
+      await lies(van, 98, 99)
+      expect(await call(rep, 'rn_equipment_delete', { p_account: store.id, p_machine: never })).toHaveProperty('stock')
+      expect(await holds(van)).toEqual({ A: 99 })
+    })
+
     test('a sale without signal that lands later, and one that is cleared as a test', async () => {
       const store = await aStore(backend, territory)
       const sold = async (signed_at: string) => {

@@ -484,7 +484,8 @@ test('Undo of several documents names what else of the call went with them, and 
   await undo()
   await settles(said).toBe(
     `Undone. Voided VOD-000001 and VOD-000002, and deleted the credit memo ${credit.document_no} (draft). ` +
-      `the invoice ${promo.document_no} (signed) stays — the goods were signed for.`,
+      'The call is open again: back to the visit to correct it and raise the paper again. ' +
+      `The invoice ${promo.document_no} (signed) stays — the goods were signed for.`,
   )
   expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 void', `${promo.document_no} signed`])
 })

@@ -1,7 +1,7 @@
 // Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
 import { client, pressed, refusal } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
-import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
@@ -111,7 +111,7 @@ export const stays = (signed: Sibling[]): Markup | false =>
   signed.length > 0 &&
   html` <b>${signed.map(
     (one, i) =>
-      html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`,
+      html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${i > 0 ? inFull(one) : capital(inFull(one))}</a>`,
   )} stays</b> — the goods were signed for.`
 
 async function refused(doc: Doc, why: string): Promise<Said> {
