@@ -22,13 +22,14 @@ export const readList = early((territory: string) =>
     client.from('rn_price_lists').select('id, name').order('name'),
     client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
     askRequests(territory),
+    client.from('rn_territory_price_lists').select('price_list_id').eq('territory_id', territory),
   ]),
 )
 
 /** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
 export const loadList = newest(
   () => readList(page.TERR!.id),
-  async ([accounts, settings, lists, types, requests]) => {
+  async ([accounts, settings, lists, types, requests, carried]) => {
     if (!accounts.error) page.ALL = accounts.data
     page.UNREAD = page.ALL.length ? '' : (accounts.error?.message ?? '')
     page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
@@ -37,6 +38,7 @@ export const loadList = newest(
     if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
     page.SETTINGS_READ ||= !settings.error
     page.LISTS = lists.data ?? page.LISTS
+    page.CARRIED = carried.data?.map(({ price_list_id }) => price_list_id) ?? page.CARRIED
     page.ATYPES = types.data ?? page.ATYPES
     page.REQS = requests.data ?? page.REQS
     for (const read of Object.values(page.READ)) read.clear()

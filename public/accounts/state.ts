@@ -49,6 +49,8 @@ export const page = {
   UNREAD: '',
   SETTINGS_READ: false,
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
+  /** The lists that the territory carries; none where it carries all. */
+  CARRIED: [] as string[],
   /** The backend itself has answered the accounts and their settings. */
   LIST_READ: false,
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],

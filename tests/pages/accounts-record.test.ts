@@ -235,6 +235,24 @@ describe('a save', () => {
   })
 })
 
+test('a rep prices a store by the lists that its territory carries', async () => {
+  const { distributor_id, id: territory_id } = territory
+  for (const name of ['Carried', 'Withheld']) {
+    const { id: price_list_id } = await aRow(site.backend, 'rn_price_lists', { distributor_id, name })
+    if (name === 'Carried')
+      await aRow(site.backend, 'rn_territory_price_lists', { distributor_id, territory_id, price_list_id })
+  }
+  for (const [who, withheld] of [
+    [await aRep(), ['Withheld']],
+    [admin, []],
+  ] as const) {
+    const page = await open(who)
+    await unfold(page)
+    await settles(() => page.locator('#f_price_list_id option').allTextContents()).toContain('Withheld')
+    expect(await page.locator('#f_price_list_id option:disabled').allTextContents()).toEqual(withheld)
+  }
+})
+
 test('terms that a rep may not change are asked for, corrected, withdrawn and decided', async () => {
   // As a workbook brought it: the list of terms lacks that one.
   await site.backend.sql(`update rn_account_settings set terms = 'CHECK' where account_id = $1`, [acme.id])

@@ -62,6 +62,7 @@ beforeAll(async () => {
   await add('rn_territory_settings', { territory_id, salesperson: 'rfenwick', van_no: '4' })
   await add('role_capabilities', { role: 'distributor_admin', capability: 'manage_users' })
   await add('rn_shop_cards', { slot: 'newsletter', title: 'Wipers' })
+  await add('rn_shop_cards', { slot: 'visit_email', title: 'Thank you', body: 'See you soon' })
   const day = '2099-10-05'
   await add('rn_calendar_events', { title: 'Stock count', from_date: day, to_date: day })
   await backend.login({ role: 'sales_manager', distributor_id, name: 'Sam' })
@@ -173,7 +174,7 @@ const forms: Record<string, Form> = {
     theirs: 'Tyres',
     save: '#shop-newsletterSave',
     said: '#shopMsg',
-    stands: 'select title from rn_shop_cards',
+    stands: `select title from rn_shop_cards where slot = 'newsletter'`,
   },
   'a text for the stores that was cleared': {
     page: 'app.html?v=orgshop',
@@ -181,7 +182,16 @@ const forms: Record<string, Form> = {
     typed: '',
     save: '#shop-newsletterSave',
     said: '#shopMsg',
-    stands: 'select title from rn_shop_cards',
+    stands: `select title from rn_shop_cards where slot = 'newsletter'`,
+  },
+  'the e-mail after a visit': {
+    page: 'app.html?v=orgshop',
+    box: '#shop-visit_email [name=title]',
+    typed: 'Hello',
+    theirs: 'Good day',
+    save: '#shop-visit_emailSave',
+    said: '#shopMsg',
+    stands: `select title from rn_shop_cards where slot = 'visit_email'`,
   },
   'a notice': {
     page: 'app.html?v=orgcal',

@@ -3,7 +3,18 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow, aStore } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { anotherStore, aRound, type Round, type Store } from './held.ts'
+import {
+  aCount,
+  anotherStore,
+  aRound,
+  sign,
+  somePaper,
+  submit,
+  type Count,
+  type Paper,
+  type Round,
+  type Store,
+} from './held.ts'
 import { copied, loginOf, pass, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
@@ -106,6 +117,33 @@ test('a second call shows the one in progress and those before it, without signa
   await page.locator(`${rowOf(alder)} [data-new]`).click()
   await page.locator('#v-sheet.on').waitFor()
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
+})
+
+test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
+  const { distributor: distributor_id, van: location_id, rep } = round
+  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
+  await begin()
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  const count = aCount(alder, rep, '2026-10-12', [3])
+  const paper = somePaper(count, rep, [])
+  for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, rep) })
+  await page.evaluate(
+    async held => {
+      const [one, other] = JSON.parse(held) as [Count, Paper]
+      await window.rnOutbox!.add('visit-save', one.label, one.payload)
+      await window.rnOutbox!.add('invoice', other.label, other.payload)
+    },
+    JSON.stringify([count, paper]),
+  )
+  await page.reload()
+  await openStore(alder)
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
+  expect(await words('#sheet .van >> nth=0')).toBe('van 2')
+  await toList()
+  await page.locator('#heldList [data-discard]').first().click()
+  expect(await words('#rnConfirmText')).toContain('The store has signed for 1 document and paid $25.00.')
 })
 
 test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
@@ -269,7 +307,10 @@ test('held work is refused nothing while nobody is signed in', async () => {
   site.line.by(async ({ method, path }, pass) =>
     method === 'POST' && path.startsWith('/rest/')
       ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') }
-      : pass(),
+      : // Whether the login is good no more isn't known either.
+        path.startsWith('/auth/v1/token')
+        ? undefined
+        : pass(),
   )
   // Else it goes by itself once it may.
   await page.evaluate(() => {

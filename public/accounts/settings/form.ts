@@ -1,6 +1,6 @@
 // The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { page, type Settings } from '../state.ts'
+import { isDistributor, page, type Settings } from '../state.ts'
 import { CHECKS, FIELDS, rnPct, shown, stored, TERMS, type Typed } from './fields.ts'
 
 export type Prefix = 'm_' | 'f_'
@@ -89,6 +89,9 @@ export function choose(select: Control, value: string, words?: string): void {
   select.value = value
 }
 
+/** Only an admin prices a store by a list that its territory doesn't carry. */
+const isWithheld = (list: string) => !isDistributor() && page.CARRIED.length > 0 && !page.CARRIED.includes(list)
+
 export function fillLists(): void {
   const offered = {
     price_list_id: { none: '— none —', rows: page.LISTS },
@@ -100,7 +103,10 @@ export function fillLists(): void {
       const { value } = select
       draw(
         select,
-        html`<option value="">${none}</option>${rows.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
+        html`<option value="">${none}</option>${rows.map(
+          ({ id, name }) =>
+            html`<option value="${id}"${column === 'price_list_id' && isWithheld(id) && html` disabled`}>${name}</option>`,
+        )}`,
       )
       choose(select, value)
     }

@@ -3,7 +3,7 @@ import { isLive, rnAmendCopy, type CallLine, type HeldVisit, type Row, type Visi
 import { client } from '../../page/index.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
-import { heldCounts, loadHeld } from '../list/held.ts'
+import { heldCounts, loadHeld, statusHere } from '../list/held.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
@@ -79,21 +79,19 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   for (const job of heldCounts(account)) {
     const visit = headOf(job)
     const known = calls.get(visit.id)
-    // A stop where nothing was sold is closed already, though nobody else knows.
-    if (visit.status !== 'open') calls.delete(visit.id)
-    else
-      calls.set(visit.id, {
-        visit: {
-          ...visit,
-          ...(known && {
-            created_at: known.visit.created_at,
-            carried_by_rep: known.visit.carried_by_rep,
-            merged: known.visit.merged,
-          }),
-        },
-        held: job,
-      })
+    calls.set(visit.id, {
+      visit: {
+        ...visit,
+        ...(known && {
+          created_at: known.visit.created_at,
+          carried_by_rep: known.visit.carried_by_rep,
+          merged: known.visit.merged,
+        }),
+      },
+      held: job,
+    })
   }
+  for (const [id, { visit }] of calls) if (statusHere(visit) !== 'open') calls.delete(id)
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return {
     calls: [...calls.values()].sort(newestFirst),

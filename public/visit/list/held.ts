@@ -15,7 +15,8 @@ import {
 } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
-import { clockOf } from '../figures.ts'
+import { keyOf } from '../catalogue.ts'
+import { clockOf, usd } from '../figures.ts'
 import { page, type PastVisit } from '../state.ts'
 import { isShowing } from '../views.ts'
 
@@ -34,16 +35,30 @@ export const heldCounts = (account: string): HeldVisit[] =>
   HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
-/** An account's calls, newest first. One that was closed on this device is closed, though nobody else knows yet. */
-export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
-  known.map(visit => ({
-    ...visit,
-    status: heldVisitJob(visit.id)?.payload.head.status ?? visit.status,
-  }))
 
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
+
+/** One that was closed on this device, or whose goods have all been handed over, is over, though nobody else knows yet. */
+export function statusHere({ id, status }: { id: string; status: string }): string {
+  const docs = heldInvoiceFor(id)?.payload.docs ?? []
+  const isOver = docs.length > 0 && docs.every(({ submit }) => submit)
+  return isOver ? 'complete' : (heldVisitJob(id)?.payload.head.status ?? status)
+}
+
+/** An account's calls, newest first. */
+export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
+  known.map(visit => ({ ...visit, status: statusHere(visit) }))
+
+/** What has left the van with documents that wait here, but for those of this call. */
+export const soldHere = (key: string, call: string | null): number =>
+  HELD.filter(isPaper)
+    .filter(({ payload }) => payload.visitId !== call)
+    .flatMap(({ payload }) => payload.docs ?? [])
+    .filter(({ head, submit }) => submit && head.kind !== 'oem')
+    .flatMap(({ lines }) => lines)
+    .reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? Number(qty) : 0), 0)
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
@@ -120,19 +135,30 @@ export const neverSent = (visit: string): string =>
     ? 'They were sent and no answer came, so they may be on file all the same: then they are to be voided there.'
     : 'They were never sent, so this cannot be undone.'
 
+/** What nobody could bring back: ink and money. */
+function taken({ payload: { docs = [] } }: HeldDocuments): string {
+  const signed = docs.filter(({ ink }) => ink).length
+  const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
+  return signed
+    ? `The store has signed for ${counted(signed, 'document')}${paid ? ` and paid ${usd(paid)}` : ''}. `
+    : ''
+}
+
 /** The one act on the list that can't be undone: its question names what goes. */
 async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
     return rnConfirm(
-      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${neverSent(job.payload.visitId)} The count stays.`,
+      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${taken(job)}${neverSent(job.payload.visitId)} The count stays.`,
     )
   }
+  const paper = heldInvoiceFor(job.payload.head.id)
   if (
-    heldInvoiceFor(job.payload.head.id) &&
-    !(await rnConfirm('This count has documents held with it. Discarding the count discards them too.', {
-      danger: true,
-    }))
+    paper &&
+    !(await rnConfirm(
+      `This count has documents held with it. Discarding the count discards them too.${taken(paper) && `\n\n${taken(paper)}`}`,
+      { danger: true },
+    ))
   )
     return false
   return rnConfirm(

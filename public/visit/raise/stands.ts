@@ -72,7 +72,7 @@ interface Settled {
   open?: Paper[]
 }
 
-/** Where all that is ordered stands on paper already. What is only to be asked for waits until that is signed. */
+/** Where all that is ordered stands on paper already. What is only to be asked for goes along with what is still to be signed. */
 export async function settleStanding(): Promise<Settled> {
   const { billed, asked } = toRaise()
   const docs = page.PAPER

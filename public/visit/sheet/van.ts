@@ -3,13 +3,20 @@ import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
+import { soldHere } from '../list/held.ts'
 import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
+/** What the van holds by now; nothing for a part that nobody has counted there. */
+function onVan(part_no: string): number | undefined {
+  const onHand = page.AVAIL.get(keyOf(part_no))
+  return onHand === undefined ? undefined : onHand - soldHere(keyOf(part_no), page.VISIT?.id ?? null)
+}
+
 /** What the van lacks once these lines of one part are served, under whichever spellings. */
 function lacking(lines: Owed[]): number {
-  const onHand = lines[0] && page.AVAIL.get(keyOf(lines[0].line.part_no))
+  const onHand = lines[0] && onVan(lines[0].line.part_no)
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
@@ -55,7 +62,7 @@ function specialLine(line: Line): Markup {
 export function availLine(line: Line): Markup {
   if (isSpecial(line)) return specialLine(line)
   if (!page.AVAIL.size) return html``
-  const onHand = page.AVAIL.get(keyOf(line.part_no))
+  const onHand = onVan(line.part_no)
   if (onHand === undefined) return html`<i>not counted</i>`
   const short = shortBy(line)
   return html`van ${tidy(onHand)}${short > 0 && html`<span class="gold"> — short ${tidy(short)}</span>`}`

@@ -50,11 +50,14 @@ export function renderSummary(isFresh = false): void {
   sumTotals(rounded, isFresh)
 }
 
+/** Signed for, and nothing is committed yet. */
+const isToSubmit = (doc: Paper) => isInked(doc) && doc.status !== 'signed'
+
 const stateOf = (doc: Paper): string =>
   isInked(doc)
-    ? doc.status === 'signed'
-      ? 'signed ✔'
-      : 'signed — submit it'
+    ? isToSubmit(doc)
+      ? 'signed — submit it'
+      : 'signed ✔'
     : doc.warehouse_confirmed_at
       ? 'verified by the warehouse'
       : doc.pulled_at
@@ -69,8 +72,8 @@ const dayOf = (instant: string | null): string => {
 function onPaper(doc: Paper): Markup {
   const lines = page.BILLED.filter(({ invoice_id }) => invoice_id === doc.id)
   const units = lines.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
-  return html`<div class="inset"><p><b>On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a></b> <span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>
-    <span class="muted">· ${counted(lines.length, 'line')}, ${tidy(units)} units — already billed, not part of the order above</span></p>
+  return html`<div class="inset"><p><b>On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a></b> <span class="good">${stateOf(doc)}${!isToSubmit(doc) && dayOf(doc.delivered_at ?? doc.signed_at)}</span>
+    <span class="muted">· ${counted(lines.length, 'line')}, ${tidy(units)} units — ${!isToSubmit(doc) && 'already billed, '}not part of the order above</span></p>
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
