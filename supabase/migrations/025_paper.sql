@@ -828,6 +828,23 @@ begin
   return jsonb_build_object('moved', moved, 'recorded', recorded, 'signer', signer, 'paper', rn_paper(first));
 end $$;
 
+-- A store may have signed for paper that had landed unheard and was voided since, by nobody who knew. It lands beside that, under the same new ids
+-- however often it is sent.
+create function private.beside_void(asked jsonb) returns jsonb language plpgsql stable as $$
+declare
+  paper uuid := (asked -> 'head' ->> 'id')::uuid;
+begin
+  while asked -> 'ink' <> 'null'
+    and exists (select from rn_invoices where id = paper and status = 'void' and signature is null and not signed_on_paper)
+  loop
+    paper := md5(paper::text);
+    asked := jsonb_set(asked, '{head, id}', to_jsonb(paper)) || jsonb_build_object('lines', (
+      select coalesce(jsonb_agg(l || jsonb_build_object('id', md5(l ->> 'id')::uuid, 'invoice_id', paper) order by nth), '[]')
+      from jsonb_array_elements(asked -> 'lines') with ordinality a (l, nth)));
+  end loop;
+  return asked;
+end $$;
+
 -- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
 -- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
 -- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
@@ -841,7 +858,8 @@ declare
   step text;
 begin
   p_docs := (
-    select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth)
+    select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}'
+      else private.beside_void(d) end order by nth)
     from jsonb_array_elements(p_docs) with ordinality a (d, nth));
   answer := rn_paper_raise(p_visit, p_docs) || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;

@@ -244,6 +244,18 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   expect(await news()).toEqual([{ id: held.p_docs[0]!.head.id, status: 'draft' }])
 })
 
+test('what a store has signed for lands, though its paper had landed unheard and was voided since', async () => {
+  const held = press(at, at.rep, { '002310': 6 })
+  await raise(at.rep, held)
+  await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [held.p_visit])
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
+  for (let i = 0; i < 2; i++) {
+    expect(await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })).not.toHaveProperty('refused')
+    expect(await paper(held.p_visit)).toEqual(['product void 002310×6', 'product draft 002310×6'])
+  }
+})
+
 test('what is refused says why, takes all paper back, and leaves the save', async () => {
   const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
     [

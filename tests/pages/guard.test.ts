@@ -140,6 +140,8 @@ describe('whoever signs in', () => {
       void session.rnSignOut(client)
     })
     await page.clock.runFor(10_000)
+    await page.locator('#rnConfYes').click()
+    await page.clock.runFor(10_000)
     await page.waitForURL('**/app.html')
     site.line.by()
     expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.endsWith('-auth-token')))).toEqual([])

@@ -84,12 +84,12 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
   const fresh = [...new Set(names.map(name => name.trim()))].filter(name => !known.has(plainName(name)))
   if (!fresh.length) return null
   // From now on a workbook leaves this person alone.
-  const change = { dms_aliases: [...before, ...fresh], source: 'manual' }
-  const row = { key: { id: person.id }, now: change, known: { dms_aliases: before } }
+  const [now, along] = [{ dms_aliases: [...before, ...fresh] }, { source: 'manual' }]
+  const row = { key: { id: person.id }, now, known: { dms_aliases: data.dms_aliases }, along }
   const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
   if (why !== null) return why
   if (page.CURRENT?.id !== person.account_id) return null
-  correct(person.id, change)
+  correct(person.id, { ...now, ...along })
   await changed('people')
   return null
 }
