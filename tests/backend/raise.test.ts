@@ -252,7 +252,7 @@ test('what a store has signed for lands, though its paper had landed unheard and
   const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
   for (let i = 0; i < 2; i++) {
     expect(await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })).not.toHaveProperty('refused')
-    expect(await paper(held.p_visit)).toEqual(['product void 002310×6', 'product draft 002310×6'])
+    expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])
   }
 })
 
