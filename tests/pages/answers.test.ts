@@ -21,7 +21,7 @@ const { site, open } = frame()
 
 let store: Row
 let invoice: Row
-const logins = {} as Record<'admin' | 'rep', Login>
+const logins = {} as Record<'admin' | 'rep' | 'driver', Login>
 
 beforeAll(async () => {
   const { backend } = site
@@ -32,6 +32,8 @@ beforeAll(async () => {
   logins.admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id, name: 'Ann' })
   logins.rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Rae' })
   await aGrant(backend, distributor_id, 'distributor_admin', 'set_quotas', 'approve_term_change', 'pull_bulk')
+  logins.driver = await backend.login({ role: 'driver', distributor_id, name: 'Dee' })
+  await aGrant(backend, distributor_id, 'driver', 'deliver')
   store = await aStore(backend, territory, { name: 'Acme Motors' })
   const ours = { account_id: store.id }
   await add('rn_account_settings', { ...ours, terms: 'Net 30', phone: '555 0100', po_required: false })
@@ -90,6 +92,9 @@ beforeAll(async () => {
   })
   const dates = { doc_date: '2026-09-28', week_ending: '2026-10-02' }
   invoice = await aDocument(backend, store, { ...dates, status: 'draft', customer_po: 'PO-1' })
+  const [ordered_at, pulled_at] = ['2026-09-28T15:00Z', '2026-09-28T16:00Z']
+  const pulled = { pulled_by: logins.driver.id, pulled_at }
+  await aDocument(backend, store, { ...dates, status: 'ordered', ordered_at, ...pulled, customer_po: 'PO-1' })
   const machine = await add('rn_products', { part_no: 'M', kind: 'equipment' })
   const sold = { invoice_id: invoice.id, product_id: machine.id, part_no: 'M', qty: 1, unit_price: 900 }
   await add('rn_invoice_lines', { ...sold, serials: ['S1'] })
@@ -107,6 +112,8 @@ interface Form {
   said: string
   /** A dialog that closes once it has. */
   closes?: string
+  /** A dialog that opens once it has. */
+  opens?: string
   stands: string
   /** What a colleague puts there between its opening and its saving. A tick has no third way to stand. */
   theirs?: string
@@ -412,7 +419,19 @@ const forms: Record<string, Form> = {
     theirs: 'PO-7',
     save: '#poSave',
     said: '#docMsg',
-    stands: 'select customer_po from rn_invoices',
+    stands: `select customer_po from rn_invoices where status = 'draft'`,
+  },
+  'the customer’s PO as a driver has it': {
+    page: 'warehouse.html',
+    who: 'driver',
+    before: press('#roundRows [data-drop]'),
+    box: '#dropPo',
+    typed: 'PO-9',
+    theirs: 'PO-7',
+    save: '#dropSign',
+    said: '#dropMsg',
+    opens: '#mSign',
+    stands: `select customer_po from rn_invoices where status = 'ordered'`,
   },
   'the serial number of a machine that is sold': {
     page: 'invoice.html',
@@ -485,7 +504,7 @@ const read = (page: Page, selector: string) =>
     })
 
 /** A page with the form open, and what is done to it. */
-async function opened({ page: address, before, box, save, said, closes, stands, who = 'admin' }: Form) {
+async function opened({ page: address, before, box, save, said, closes, opens, stands, who = 'admin' }: Form) {
   const of = { 'accounts.html': `&a=${store.id}`, 'invoice.html': `&i=${invoice.id}` }[address] ?? ''
   const isHome = address.startsWith('app.html')
   const page = await open(isHome ? address : `${address}?t=${store.territory_id}${of}`, {
@@ -510,6 +529,7 @@ async function opened({ page: address, before, box, save, said, closes, stands, 
     /** Whether it says that it was saved; null while it says neither that nor that it was not. */
     isSaved: async () =>
       (!!closes && !(await page.locator(closes).isVisible())) ||
+      (!!opens && (await page.locator(opens).isVisible())) ||
       page.locator(said).evaluateAll(lines => {
         const line = lines.find(one => one.textContent && !one.matches('.busy, .gold, .sub'))
         return line ? line.matches('.ok') : null
@@ -627,4 +647,28 @@ test('two people who save one record at once both keep theirs, and of the same b
   expect(said[1 - first]).toBe(
     `Failed: This has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
   )
+})
+
+test('a rep whom a colleague has moved meanwhile is not moved on without a word', async () => {
+  const { backend } = site
+  const distributor_id = String(store.distributor_id)
+  const [seen, theirs] = [
+    await aTerritory(backend, distributor_id, { name: '13' }),
+    await aTerritory(backend, distributor_id, { name: '14' }),
+  ]
+  const move = (id: unknown) => backend.sql('update profiles set territory_id = $1 where id = $2', [id, logins.rep.id])
+  const on = async () =>
+    (await backend.sql('select territory_id from profiles where id = $1', [logins.rep.id]))[0]!.territory_id
+  await move(seen.id)
+  const page = await open('app.html?v=orgterr', { who: logins.admin })
+  await page.locator(manage).first().click()
+  const box = page.locator('#editReps .person', { hasText: 'Rae' }).locator('input')
+  await box.waitFor()
+  await move(theirs.id)
+  await box.check()
+  await page.locator('#editSave').click()
+  await settles(() => page.locator('#editMsg').textContent()).toContain('Rae is on 14 now. Save again')
+  expect(await on()).toBe(theirs.id)
+  await page.locator('#editSave').click()
+  await settles(on).toBe(store.territory_id)
 })

@@ -1,4 +1,5 @@
 // Who runs a territory, chosen in its dialog.
+import { saveRows } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -74,6 +75,15 @@ function sayWhoIsOn(): void {
 /** Those who were moved without an answer, until it is read where they are. */
 const unheard = new Set<string>()
 
+const move = (person: Person, territory_id: string) =>
+  saveRows(
+    client,
+    'profiles',
+    [{ key: { id: person.id }, now: { territory_id }, known: { territory_id: person.territory_id } }],
+    (_, stands) =>
+      `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
+  )
+
 /** Writes the ticks that differ from where people are, one person at a time. */
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unheard.clear()
@@ -85,13 +95,14 @@ export async function saveReps(territory: string): Promise<string | null> {
     const comes = ticks.get(id) ?? isHere
     if (comes === isHere && !unheard.has(id)) continue
     const wanted = comes ? territory : null
-    const write = rows().update({ territory_id: wanted }).eq('id', id)
     unheard.add(id)
-    // Whoever was moved to another territory meanwhile keeps it.
+    // Whoever was moved to another territory meanwhile is not taken off this one.
     const problem = comes
-      ? refusal(await write.select('id'))
-      : await removal(await write.eq('territory_id', territory).select('id'), 1, () =>
-          rows().select('id').eq('id', id).eq('territory_id', territory),
+      ? refusal(await move(person, territory), 0)
+      : await removal(
+          await rows().update({ territory_id: null }).eq('id', id).eq('territory_id', territory).select('id'),
+          1,
+          () => rows().select('id').eq('id', id).eq('territory_id', territory),
         )
     if (problem !== null) return `Rep assignment failed: ${problem}`
     unheard.delete(id)

@@ -1,5 +1,5 @@
 // The purchase order that the customer hands to the driver. Nobody signs for it, so it may come after the ink.
-import { boxOf, isPoOpen, typedIn, writePo } from '../../page/index.ts'
+import { afterPress, boxOf, isPoOpen, typedIn, writePo } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { known, say } from './open.ts'
 
@@ -36,15 +36,29 @@ async function write(id: string, po: string): Promise<boolean> {
   return true
 }
 
-let saving = Promise.resolve(true)
+interface Saving {
+  id: string
+  po: string
+  done: Promise<boolean>
+}
+let saving: Saving | null = null
 
-/** Answers whether what stands in the box is on file. Leaving the box saves, and so does the button that was pressed for it: in turn. */
+/**
+ * Answers whether what stands in the box is on file. Leaving the box saves, and so does the button that was pressed for it. Both are one save: a
+ * second one would go over what the first has just found there.
+ */
 export function savePo(): Promise<boolean> {
   const [{ id }, po] = [page.DROP!, typedIn('dropPo')]
-  return (saving = saving.then(() => write(id, po)))
+  if (saving?.id === id && saving.po === po) return saving.done
+  const mine: Saving = { id, po, done: Promise.resolve(saving?.done).then(() => write(id, po)) }
+  saving = mine
+  return mine.done.finally(() => {
+    if (saving === mine) saving = null
+  })
 }
 
 export function wirePo(): void {
   whenChanged(['drop'], drawPo)
-  boxOf('dropPo').addEventListener('change', () => void savePo())
+  const box = boxOf('dropPo')
+  box.addEventListener('change', () => afterPress(box, () => void savePo()))
 }
