@@ -174,6 +174,20 @@ describe('a call that is dated wrong', () => {
     expect(await site.backend.sql('select from rn_visits where updated_at > $1', [updated_at])).toHaveLength(1)
   })
 
+  test('is not put right over a date that a colleague has put there', async () => {
+    const acme = await store('Acme Motors')
+    const { id } = await aCall(site.backend, acme, { visit_date: '2035-03-05', week_ending: '2025-03-07' })
+    const page = await open()
+    await page.getByText('Review').click()
+    await page.getByText('03/05/2025 under 03/07/2025').waitFor()
+    await site.backend.sql(`update rn_visits set visit_date = '2025-03-04' where id = $1`, [id])
+    await page.getByText('03/05/2025 under 03/07/2025').click()
+    await settles(() => text(page, '#checkMsg')).toMatch(
+      /^Not saved: This has changed meanwhile: the date is 03\/04\/2025 now\./,
+    )
+    expect(await stored('select visit_date::text from rn_visits where distributor_id = $1')).toEqual(['2025-03-04'])
+  })
+
   test('is deleted only when it surely has no paper', async () => {
     const acme = await store('Acme Motors')
     const [paid, bare] = [

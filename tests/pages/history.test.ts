@@ -126,6 +126,14 @@ test('dealers are put into a group by hand, which a reload keeps; one that someb
   await other.getByRole('button', { name: 'Save changes' }).click()
   await settles(() => words(other, '#hRank tbody')).toMatch(/Dealer 1.*Dealer 3.*Dealer 4/)
   expect(await other.locator('#hRank tbody tr').count()).toBe(3)
+  // Of two who rename it the second is told.
+  await other.getByRole('button', { name: 'Edit group' }).click()
+  await other.getByLabel('Group name').fill('Asian makes')
+  await site.backend.sql(`update rn_report_groups set name = 'Toyotas' where name = 'Toyota stores'`)
+  await other.getByRole('button', { name: 'Save changes' }).click()
+  await settles(() => words(other, '#groupMsg')).toContain('This has changed meanwhile: name is Toyotas now.')
+  await other.getByRole('button', { name: 'Save changes' }).click()
+  await settles(() => title(other).innerText()).toBe('Dashboard — group Asian makes')
 
   await other.getByRole('button', { name: 'Edit group' }).click()
   await other.getByLabel('Dealer 2').check()

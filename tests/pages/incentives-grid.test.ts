@@ -123,6 +123,15 @@ test('a grid is built once, and typed into by keys', async () => {
   // Drawn anew, it still shows whom was looked for.
   expect(await technicians.locator('tbody tr:visible').count()).toBe(1)
   expect(await technicians.locator('tfoot td').last().innerText()).toBe('$15.00')
+  // Of two who choose the second is told.
+  await site.backend.sql(`update rn_account_settings set spiff_pay_technician = 'cash' where account_id = $1`, [
+    store.id,
+  ])
+  await technicians.locator('[data-pay]').selectOption('')
+  await settles(() => words(page, '#rnSayText')).toContain('It reads “Pay: cash only”')
+  await page.locator('#rnSayOk').click()
+  await technicians.locator('[data-pay]').selectOption('card')
+  await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $0.00 · card $15.00')
   // By keys the list is through with it when it is left.
   const written: string[] = []
   site.line.by((call, pass) => {
