@@ -9,6 +9,7 @@ import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { toRaise } from '../paper/standing.ts'
+import { wordsOf } from '../paper/sync.ts'
 import { isAwaited } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
@@ -137,7 +138,12 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   const inputs = await readOrSave(visit, account, forDelivery)
   if (forDelivery) await askToDeliver(inputs)
-  const { beside, open } = await settleStanding()
+  const { beside, open } = await settleStanding().catch(async error => {
+    // Whoever keeps what stands has the call saved all the same.
+    if (error instanceof Ended && error.outcome?.said === '' && !page.READONLY)
+      await persist('open', 'sheetMsg', { noReload: true })
+    throw error
+  })
   stayOn(visit)
   const { billed, asked } = toRaise()
   const requests = requestsFor(visit, asked, inputs)
@@ -180,9 +186,11 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   )
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
-    throw ended(
-      `${before.length ? 'Everything else is on paper already' : 'Only special orders were on this call, so there is no invoice to raise'}.${note}`,
-    )
+    const { note: fixed, failed } = wordsOf(raised.followed)
+    const why = before.length
+      ? 'Everything else is on paper already'
+      : 'Only special orders were on this call, so there is no invoice to raise'
+    throw new Ended({ said: `${why}.${note}${fixed}`, isGood: !failed })
   }
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
