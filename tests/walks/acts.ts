@@ -364,6 +364,7 @@ export async function toPast(rep: Rep, id = ''): Promise<boolean> {
 /** Opens one of the store's calls from the list. */
 export async function resume(rep: Rep, id: string): Promise<void> {
   await go(rep, visits(rep))
-  await press(rep.page, `#openList [data-visit="${id}"]`)
+  // The list may still be drawn.
+  await rep.page.locator(`#openList [data-visit="${id}"]`).click({ timeout: 20_000 })
   await talk(rep.page, yes, rep.heard)
 }
