@@ -242,7 +242,7 @@ const forms: Record<string, Form> = {
   'what a role may do': {
     page: 'app.html?v=orgusers',
     box: '[data-role=driver][data-cap=deliver]',
-    typed: 'on',
+    typed: 'off',
     said: '#capNote',
     stands: `select capability from rn_role_capabilities where role = 'driver'`,
   },

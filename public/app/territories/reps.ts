@@ -75,11 +75,18 @@ function sayWhoIsOn(): void {
 /** Those who were moved without an answer, until it is read where they are. */
 const unheard = new Set<string>()
 
+/** Whoever is here already was taken off without an answer, and may be on none. */
 const move = (person: Person, territory_id: string) =>
   saveRows(
     client,
     'profiles',
-    [{ key: { id: person.id }, now: { territory_id }, known: { territory_id: person.territory_id } }],
+    [
+      {
+        key: { id: person.id },
+        now: { territory_id },
+        known: { territory_id: person.territory_id === territory_id ? null : person.territory_id },
+      },
+    ],
     (_, stands) =>
       `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
   )
