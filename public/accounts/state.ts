@@ -42,11 +42,11 @@ export const page = {
   ALL: [] as Account[],
   ACCTS: [] as Account[],
   ORPHANS: [] as Account[],
+  /** Why the accounts could not be read, as long as there are none. */
+  UNREAD: '',
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
   /** They were answered at least once, from the device's copy perhaps. */
-  /** Why the accounts could not be read, as long as there are none. */
-  UNREAD: '',
   SETTINGS_READ: false,
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The lists that the territory carries; none where it carries all. */

@@ -54,9 +54,9 @@ export const rnSendVisitJob = (
       ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
       : withoutGone(payload)
     const sent = await sendVisit(client, { ...whole, strays }, raise)
-    // An older state that is still on its way may land last: then this one goes once more after it.
     if (sent.offline && sent.busy) later(15_000, 'busy')()
     if (!sent.ok) return sent
+    // An older state that is still on its way may land last: then this one goes once more after it.
     for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
     return { ...sent, merged: sent.merged || whole !== payload }
   })

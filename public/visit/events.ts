@@ -1,6 +1,6 @@
 // What is pressed on the page, and the browser's own Back and Forward.
 import { rnFixedPaper } from '../data/index.ts'
-import { boxOf, client, pressed, tell } from '../page/index.ts'
+import { boxOf, client, inTime, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { loadCanon } from './catalogue.ts'
@@ -57,7 +57,8 @@ function pickClick(event: Event): void {
     rnFixedPaper.seen(doc)
     const isNews = NEWS.some(({ id }) => id === doc)
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    void Promise.resolve(read).finally(() => goToDoc(doc, '', account))
+    // The line may be dead.
+    void inTime(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account

@@ -255,9 +255,9 @@ create function rn_shelf_names(p_account uuid, p_year integer) returns json lang
   select coalesce(json_object_agg(part_no, part), '{}') from private.shelf_names(array[p_account], p_year) $$;
 
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
--- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
--- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
--- take longer than running it.
+-- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows.
+-- Where a store has written one part in several ways, its lines are gone through: between two counts lies what was put there under either. A plan
+-- kept for any list of stores would take a distributor's one by one, and compiling it would take longer than running it.
 create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
 declare

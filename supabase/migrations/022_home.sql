@@ -173,8 +173,8 @@ begin
 end $$;
 
 -- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very
--- moment: otherwise the proof that failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever came since stops it. Null when
--- the store is gone, an earlier time included.
+-- moment: otherwise the proof that failed comes back, and everything stands. `p_seen` is the mark of what somebody has agreed to delete: whatever
+-- came since stops it. Null when the store is gone, an earlier time included.
 create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
   step text;

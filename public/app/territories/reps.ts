@@ -103,7 +103,7 @@ export async function saveReps(territory: string): Promise<string | null> {
     if (comes === isHere && !unheard.has(id)) continue
     const wanted = comes ? territory : null
     unheard.add(id)
-    // Whoever was moved to another territory meanwhile is not taken off this one.
+    // Whoever was moved to another territory meanwhile keeps it.
     const problem = comes
       ? refusal(await move(person, territory), 0)
       : await removal(

@@ -15,7 +15,7 @@ import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { askToDeliver } from './deliver.ts'
-import { declined, ended, Ended, refuse, type Outcome } from './outcome.ts'
+import { declined, ended, Ended, isDeclined, refuse, type Outcome } from './outcome.ts'
 import { openStanding } from './open.ts'
 import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
@@ -140,8 +140,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (forDelivery) await askToDeliver(inputs)
   const { beside, open } = await settleStanding().catch(async error => {
     // Whoever keeps what stands has the call saved all the same.
-    if (error instanceof Ended && error.outcome?.said === '' && !page.READONLY)
-      await persist('open', 'sheetMsg', { noReload: true })
+    if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
     throw error
   })
   stayOn(visit)
