@@ -8,6 +8,7 @@ describe('how what was sold was paid for', () => {
   /** Completed documents by their lines' amounts, and payments by the document that they name. */
   const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number, more?: object][]) =>
     splitOf({
+      allInv: [{ id: 'void', status: 'void' }],
       done: Object.keys(docs).map(id => ({ id })),
       lines: Object.entries(docs).flatMap(([invoice_id, amounts]) => amounts.map(amount => ({ invoice_id, amount }))),
       pays: paid.map(([invoice_id, amount, more]) => ({ invoice_id, amount, ...more })),
@@ -41,15 +42,16 @@ describe('how what was sold was paid for', () => {
         ['x', 5],
         ['y', 1, { docGone: true }],
         ['z', 1, { docNo: 'N-1' }],
+        ['void', 2],
       ]),
       {
         cash: 0,
         charge: 0,
         total: 0,
         elsewhere: {
-          amount: 17,
-          docs: 3,
-          why: ['not signed and submitted yet', 'deleted by now', 'of another period'],
+          amount: 19,
+          docs: 4,
+          why: ['not signed and submitted yet', 'deleted by now', 'of another period', 'void'],
         },
       },
     ],

@@ -1,4 +1,5 @@
 // How what was sold was paid for: the part that came in with the documents, and the part that is still owed.
+import { rnVoid } from '../../session/index.ts'
 import { sum, totOf } from '../figures.ts'
 import type { Payment, PeriodReading } from '../period/reading.ts'
 import { roasOf } from '../period/sums.ts'
@@ -15,12 +16,21 @@ interface Split {
   elsewhere: { amount: number; docs: number; why: string[] }
 }
 
-const whyNot = ({ docGone, docNo }: Payment): string =>
-  docGone ? 'deleted by now' : docNo === undefined ? 'not signed and submitted yet' : 'of another period'
+const whyNot = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
+  if (docGone) return 'deleted by now'
+  if (docNo !== undefined) return 'of another period'
+  return isVoid ? 'void' : 'not signed and submitted yet'
+}
 
 /** A part payment splits its own document. A credit memo has nothing to pay, and takes its amount off what is owed. */
-export function splitOf({ done, lines, pays }: Pick<PeriodReading, 'done' | 'lines' | 'pays'>): Split {
+export function splitOf({
+  allInv,
+  done,
+  lines,
+  pays,
+}: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays'>): Split {
   const counted = new Set(done.map(({ id }) => id))
+  const voided = new Set(allInv.filter(rnVoid).map(({ id }) => id))
   const parts = done.map(({ id }) => {
     const worth = totOf(
       lines.filter(({ invoice_id }) => invoice_id === id),
@@ -44,7 +54,7 @@ export function splitOf({ done, lines, pays }: Pick<PeriodReading, 'done' | 'lin
     elsewhere: {
       amount: totOf(early, 'amount'),
       docs: new Set(early.map(({ invoice_id }) => invoice_id)).size,
-      why: [...new Set(early.map(whyNot))],
+      why: [...new Set(early.map(payment => whyNot(payment, voided.has(payment.invoice_id!))))],
     },
   }
 }

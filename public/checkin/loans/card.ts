@@ -27,7 +27,7 @@ const rowHtml = (
     <td>${account_name ?? page.ACCTS.get(account_id)}</td>
     <td class="n below" data-label="Machines">${own.length}</td>
     <td class="n">${money(totOf(own, 'cost'))}</td>
-    <td>${signed_at ? html`<span class="pill good">signed</span>` : html`<span class="pill">${status}</span>`}</td>
+    <td class="below">${signed_at ? html`<span class="pill good">signed</span>` : html`<span class="pill">${status}</span>`}</td>
   </tr>`
 }
 
@@ -35,10 +35,10 @@ const tableHtml = (
   agree: Agreement[],
   machines: Machine[],
 ) => html`<div class="scroll"><table id="loansTbl" class="stacks">
-  <thead><tr><th>Date</th><th>Account</th><th class="n below">Machines</th><th class="n">Value</th><th>State</th></tr></thead>
+  <thead><tr><th>Date</th><th>Account</th><th class="n below">Machines</th><th class="n">Value</th><th class="below">State</th></tr></thead>
   <tbody>${agree.map(one => rowHtml(one, machines))}</tbody>
   <tfoot><tr>
-    <td colspan="2">Total</td><td class="n below" data-label="Machines">${machines.length}</td><td class="n">${money(totOf(machines, 'cost'))}</td><td></td>
+    <td colspan="2">Total</td><td class="n below" data-label="Machines">${machines.length}</td><td class="n">${money(totOf(machines, 'cost'))}</td><td class="below"></td>
   </tr></tfoot>
 </table></div>`
 

@@ -66,10 +66,10 @@ function row(order: SpecialOrder): Markup {
     <td>${store.name}</td>
     <td><span class="mono">${part_no}</span>${description && html`<small>${description}</small>`}</td>
     <td class="n">${tidy(qty)}</td>
-    <td>${soDate(needed_by)}</td>
-    <td>${new Date(requested_at).toLocaleDateString('en-US')}${visit_id && html`<small>from a call</small>`}</td>
-    <td>${nameOf(requested_by)}${raised_by && raised_by !== requested_by && html`<small>entered by ${nameOf(raised_by)}</small>`}</td>
-    <td><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order)}${
+    <td class="below" data-label="by">${soDate(needed_by)}</td>
+    <td class="asked">${new Date(requested_at).toLocaleDateString('en-US')}${visit_id && html`<small>from a call</small>`}</td>
+    <td class="asked">${nameOf(requested_by)}${raised_by && raised_by !== requested_by && html`<small>entered by ${nameOf(raised_by)}</small>`}</td>
+    <td class="below"><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order)}${
       soMayChange(order) &&
       html`
       <button type="button" class="btn sm" value="${id}"

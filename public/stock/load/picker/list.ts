@@ -19,7 +19,7 @@ export const isComing = (): boolean => mode === 'coming'
 function vanSpan(key: string): Markup {
   const [qty, tone] = [page.VANQTY.get(key), vanTone(key, page.VANQTY.get(key) ?? 0)]
   if (qty === undefined && !tone) return html``
-  const words = tone === 'unknown' ? 'not counted' : qty! > 0 ? `${tidy(qty)} on the van` : 'none on the van'
+  const words = tone === 'unknown' ? 'not counted' : html`${qty! > 0 ? tidy(qty) : 'none'}<i> on the van</i>`
   return html`<span class="${tone ?? 'muted'}" title="${toneTitle(key, tone)}">${words}</span>`
 }
 
