@@ -35,7 +35,7 @@ function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
     </div>
     ${stops.length > 0 && html`<ul>${stops.map(line)}</ul>`}
     ${note && html`<p class="muted">${note}</p>`}
-    ${carried.length > 0 && html`<h3>Also open</h3><ul>${carried.map(line)}</ul>`}`
+    ${carried.length > 0 && html`<h3>Still open from another day</h3><ul>${carried.map(line)}</ul>`}`
 }
 
 const readDay = async (territory: Territory, accounts: Store[]) =>
