@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
+import { phone } from './kit.ts'
 import { workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -45,11 +46,13 @@ const contacts: Cells = [
   ['Amy Lee', amy, 'amy@alder.example', '987-65-4321'],
 ]
 
+const handOver = (sheets: Record<string, Cells>) =>
+  page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer: workbook(sheets) })
+
 async function read(paid = payments): Promise<void> {
   page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00' })
   await page.locator('#drop:enabled').waitFor()
-  const buffer = workbook({ Payments: paid, 'Contact Info': contacts })
-  await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  await handOver({ Payments: paid, 'Contact Info': contacts })
   await page.locator('#changes').waitFor()
 }
 
@@ -134,4 +137,19 @@ test('a retired store is offered, takes nobody by itself, and gets the people wh
   await dealer.selectOption('Birch Auto (retired)')
   await apply('Added 1 person')
   expect(await onFile()).toMatchObject([{ name: 'Dot Fox', account_number: dot }])
+})
+
+test('what comes of a workbook is on the screen of a phone', async () => {
+  page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00', ...phone })
+  await page.locator('#drop:enabled').waitFor()
+  const isSeen = (text: string) =>
+    page.getByText(text).evaluate(element => {
+      const { top, bottom } = element.getBoundingClientRect()
+      return top >= 0 && bottom <= innerHeight
+    })
+  await handOver({ 'Contact Info': contacts })
+  expect(await isSeen('No tab in this workbook has payments')).toBe(true)
+  await page.evaluate(() => scrollTo(0, 0))
+  await handOver({ Payments: payments })
+  expect(await isSeen('What the workbook says')).toBe(true)
 })

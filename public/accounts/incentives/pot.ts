@@ -22,9 +22,11 @@ function clause(name: string, collected: number, paid: number): Markup | false {
 
 function hiddenColumns(): Markup | false {
   const { length: n } = spiff.HIDDEN
+  // Advisors and technicians may have a column each for the same part.
+  const parts = [...new Set(spiff.HIDDEN)]
   return (
     n > 0 &&
-    html`<b class="gold">${counted(n, 'column')} hidden</b> — ${firstOf(spiff.HIDDEN, 4)} ${n === 1 ? 'is' : 'are'} no longer active on the price list`
+    html`<b class="gold">${counted(n, 'column')} hidden</b> — ${firstOf(parts, 4)} ${parts.length === 1 ? 'is' : 'are'} no longer active on the price list`
   )
 }
 

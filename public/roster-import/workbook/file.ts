@@ -1,7 +1,7 @@
 // Reads the workbook that was handed over. It never leaves the device.
 import { tell } from '../../page/index.ts'
 import { dressed, openWorkbook, rnNotASheet, rowsOf } from '../../session/index.ts'
-import { html, type Markup } from '../../theme/index.ts'
+import { $, html, type Markup } from '../../theme/index.ts'
 import { build } from '../build.ts'
 import { page } from '../state.ts'
 import { tabOf, type Tab } from './tabs.ts'
@@ -30,15 +30,22 @@ async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   }
 }
 
+/** On a phone what comes of a file stands below the screen. */
+function refuse(why: Markup | string): void {
+  tell('message', why)
+  $('message').scrollIntoView({ block: 'nearest' })
+}
+
 export async function readFile(file: File): Promise<void> {
   const mine = ++wish
   const wrong = rnNotASheet(file)
-  if (wrong) return tell('message', wrong)
+  if (wrong) return refuse(wrong)
   tell('message', `Reading ${file.name}…`, 'busy')
   const tabs = await tabsOf(file)
   if (mine !== wish) return
-  if (!Array.isArray(tabs)) return tell('message', tabs)
+  if (!Array.isArray(tabs)) return refuse(tabs)
   page.BOOK = { file: file.name, tabs }
   tell('message', '')
   build()
+  $('said').scrollIntoView({ block: 'nearest' })
 }
