@@ -142,11 +142,13 @@ test('a retired store is offered, takes nobody by itself, and gets the people wh
 test('what comes of a workbook is on the screen of a phone', async () => {
   page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00', ...phone })
   await page.locator('#drop:enabled').waitFor()
-  const isSeen = (text: string) =>
-    page.getByText(text).evaluate(element => {
+  const isSeen = async (text: string) => {
+    await page.getByText(text).waitFor()
+    return page.getByText(text).evaluate(element => {
       const { top, bottom } = element.getBoundingClientRect()
       return top >= 0 && bottom <= innerHeight
     })
+  }
   await handOver({ 'Contact Info': contacts })
   expect(await isSeen('No tab in this workbook has payments')).toBe(true)
   await page.evaluate(() => scrollTo(0, 0))
