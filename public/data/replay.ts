@@ -1,6 +1,6 @@
 // Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
+import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised, RaiseAnswer } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 import { rnUnheardPaper } from './unheard.ts'
@@ -76,6 +76,8 @@ export interface VisitSent {
   saved: Row<'rn_visits'>
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
+  /** What that save and this one say differently. */
+  clashes?: Clash[]
   shelf: { id: string; part_no: string }[]
   /** What became of the paper that stood; null where there is none. */
   followed?: Followed | null
@@ -119,12 +121,16 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
+  /** Who has saved that, unless it was the same person; and the database's moment. */
+  by?: string | null
+  now?: string
   followed?: Followed | null
   /** Where paper was raised with it. */
   with?: RaiseAnswer
 }
 interface CallMerged extends CallSaved {
   merged: boolean
+  clashes: Clash[]
 }
 
 const goneOf = ({ rows, known }: VisitJob) =>
@@ -170,16 +176,23 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
   let answer = await send()
   let merged = false
+  const clashes: Clash[] = []
   while (answer.newer && job.known) {
-    const { visit, newer } = answer
-    job = laidOntoNewer(job, { at: visit.updated_at, head: visit, rows: newer })
+    const { visit, newer, by = null } = answer
+    const met = { at: visit.updated_at, head: visit, rows: newer }
+    const now = answer.now ? Date.parse(answer.now) : Date.now()
+    const laid = laidOntoNewer(job, met, now, Math.max(0, Date.now() - now))
+    clashes.push(...clashesOf(job, met, laid, by))
+    job = laid
+    // Whoever has saved it before is told by the database.
+    if (clashes.length) job.head.unread = asJson(clashes)
     // The one that it was merged into, perhaps.
     job.head.id = visit.id
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
     answer = await send()
   }
-  return { ...answer, merged }
+  return { ...answer, merged, clashes }
 }
 
 /** `raise`: its paper is raised with it, as one act. */
@@ -205,7 +218,7 @@ const refusedShelf = {
 async function sendRest(
   client: Client,
   job: VisitJob,
-  { visit: saved, newer, merged, followed, with: raised }: CallMerged,
+  { visit: saved, newer, merged, clashes, followed, with: raised }: CallMerged,
 ): Promise<VisitSent> {
   const { parRows, newShelfRows, strays = [] } = job
   // Only as it was left: a rep may have found it and worked on.
@@ -216,7 +229,7 @@ async function sendRest(
     const { of, why } = raised.unshelved
     throw stopped({ ok: false, where: refusedShelf[of], error: why, status: 400 })
   }
-  if (raised) return { ok: true, saved, merged, followed, shelf: raised.shelf, raised }
+  if (raised) return { ok: true, saved, merged, clashes, followed, shelf: raised.shelf, raised }
   if (parRows.length) await step(client.rpc('rn_levels_save', { p_rows: asJson(parRows) }), refusedShelf.levels)
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
@@ -229,7 +242,7 @@ async function sendRest(
     )
     shelf = joined.data ?? []
   }
-  return { ok: true, saved, merged, followed, shelf }
+  return { ok: true, saved, merged, clashes, followed, shelf }
 }
 
 /** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */

@@ -349,7 +349,7 @@ test('what was typed before another device saved the call comes back, but where 
   await box('002310', 'count').fill('5')
   await page.clock.runFor(1000)
   await site.backend.sql('update rn_visit_lines set counted = 7 where visit_id = $1', [id])
-  await site.backend.sql(`update rn_visits set updated_at = '2026-10-13T23:00-06:00' where id = $1`, [id])
+  await site.backend.sql(`update rn_visits set updated_at = '2026-10-13T10:04-06:00' where id = $1`, [id])
   page.on('dialog', dialog => void dialog.accept())
   await page.reload()
   await settles(said).toMatch(/^Restored 1 line/)
