@@ -84,6 +84,11 @@ begin
       from (
         select account_id, status, sum(n) as n
         from rn_account_tallies where kind <> 'visit' group by account_id, status having sum(n) > 0) i),
+    'twice', (
+      select coalesce(jsonb_agg(t), '[]')
+      from (
+        select account_id, jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'document_no', document_no) order by created_at, id) as docs
+        from rn_invoices where billed_twice and status <> 'void' group by account_id, visit_id having count(*) > 1) t),
     'equipment', (
       select coalesce(jsonb_agg(e), '[]')
       from (
