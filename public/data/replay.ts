@@ -286,7 +286,11 @@ export async function sendDocuments(
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
     const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed
-    for (const doc of followed?.docs ?? []) doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
+    for (const doc of followed?.docs ?? []) {
+      doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
+      // Its ink went on after that was told.
+      if (!doc.isCleared) doc.signed_at ??= docs.find(({ head }) => head.id === doc.id)?.ink?.signed_at ?? null
+    }
     if (refused) {
       const { kind, step: at, why } = refused
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')

@@ -15,17 +15,13 @@ function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   return `${nouns[of]} ${stands ?? 'none'} (${whose} ${other})`
 }
 
-/** A: count 4 (Gil had 6), order 8 (Gil had none); B: … */
-export const clashWords = (clashes: Clash[]): string =>
-  [...grouped(clashes, ({ part_no }) => part_no)]
-    .map(([part, figures]) => `${part}: ${figures.map(figureWords).join(', ')}`)
-    .join('; ')
-
-/** They follow the words of the save that has met the other one. */
-export function metWords([first, ...rest]: Clash[] = []): string {
-  if (!first) return ''
-  const who = first.by === null ? 'You have saved this call elsewhere, too' : `${first.by} has saved this call, too`
-  return ` ${who} — ${clashWords([first, ...rest])}.`
+/** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … It follows other words. */
+export function metWords(clashes: Clash[] = []): string {
+  if (!clashes.length) return ''
+  const { by } = clashes[0]!
+  const parts = [...grouped(clashes, ({ part_no }) => part_no)]
+  const figures = parts.map(([part, own]) => `${part}: ${own.map(figureWords).join(', ')}`).join('; ')
+  return ` ${by === null ? 'You have saved this call elsewhere, too' : `${by} has saved this call, too`} — ${figures}.`
 }
 
 /** What somebody else's save has met of this login's, until it was read. */

@@ -398,7 +398,7 @@ test('two who count the same shelf are both told what the other had, whoever sav
   expect(await words('#sheetSub')).toMatch(/ Rae has saved this call, too — A1: count 4 \(you had 6\)\.$/)
   await toList()
   await page.reload()
-  await settles(told).toBe('Main St. Motors · 10/13 · A1: count 4 (you had 6) Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — A1: count 4 (you had 6). Got it')
   await page.locator('#clashList button').click()
   await page.locator('#clashCard').waitFor({ state: 'hidden' })
 
@@ -414,12 +414,12 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await save(/^Saved \d/)
   page = rae
   await toList()
-  await settles(told).toBe('Main St. Motors · 10/13 · B2: count 7 (you had 2) Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Gil has saved this call, too — B2: count 7 (you had 2). Got it')
   expect(await stored()).toEqual(['Main St. Motors open: A1 4, B2 7'])
   page = his
   await toList()
   await page.reload()
-  await settles(told).toBe('Main St. Motors · 10/13 · B2: count 7 (Rae had 2) Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — B2: count 7 (Rae had 2). Got it')
 })
 
 test('the list knows what was saved on the way to it', async () => {
