@@ -25,15 +25,11 @@ import type { Client } from './types.ts'
  * ever, because another page may be stuck on a dead line; `send` hears whether it is the only one.
  */
 async function alone<T>(visitId: string, patience: number, send: (only: boolean) => Promise<T>): Promise<T> {
-  const waiting = new AbortController()
-  const timer = setTimeout(() => waiting.abort(), patience)
   let begun: Promise<T> | undefined
-  const begin = (only: boolean) => {
-    clearTimeout(timer)
-    return (begun ??= send(only))
-  }
+  const begin = (only: boolean) => (begun ??= send(only))
+  const signal = AbortSignal.timeout(patience)
   try {
-    return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, () => begin(true))
+    return await navigator.locks.request(`rn-call-${visitId}`, { signal }, () => begin(true))
   } catch {
     return begin(false)
   }

@@ -147,14 +147,6 @@ async function askAgain(): Promise<void> {
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
-/** Follows the caller's own signal, and can be cut off besides. */
-function leash(signal: AbortSignal | null | undefined): AbortController {
-  const cut = new AbortController()
-  if (signal?.aborted) cut.abort(signal.reason)
-  signal?.addEventListener('abort', () => cut.abort(signal.reason), { once: true, signal: cut.signal })
-  return cut
-}
-
 /** With these a proxy, a network or the hosted service says that the server behind it is out. */
 const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
 
@@ -166,10 +158,11 @@ const isOwn = ({ status, headers, ok }: Response) =>
 async function answerTo(
   input: RequestInfo | URL,
   init: RequestInit,
-  cut: AbortController,
+  cut: AbortSignal,
   arrives = () => {},
 ): Promise<Response> {
-  const response = await fetch(input, { ...init, signal: cut.signal })
+  const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
+  const response = await fetch(input, { ...init, signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   arrives()
   const pieces: BlobPart[] = []
@@ -182,19 +175,12 @@ async function answerTo(
 }
 
 /** Sends a request and cuts it off when nothing answered in time. */
-async function within(ms: number, input: RequestInfo | URL, init: RequestInit): Promise<Response> {
-  const cut = leash(init.signal)
-  const timer = setTimeout(() => cut.abort(), ms)
-  try {
-    return await answerTo(input, init, cut)
-  } finally {
-    clearTimeout(timer)
-  }
-}
+const within = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
+  answerTo(input, init, AbortSignal.timeout(ms))
 
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
 async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
-  const cut = leash(init.signal)
+  const cut = new AbortController()
   let waited = 0
   const doubt = () => {
     waited += RN_FIRST_MS
@@ -216,7 +202,7 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
   }
   if (reads) rnInflight.add(cut)
   try {
-    return rnHeard(await answerTo(input, init, cut, arrives))
+    return rnHeard(await answerTo(input, init, cut.signal, arrives))
   } finally {
     clearTimeout(early)
     clearInterval(doubts)
