@@ -6105,6 +6105,9 @@ Functions: {
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
 },
+"rn_rights":
+{ Args: Record<PropertyKey, never>; Returns: string
+},
 "rn_rows_save":
 { Args: { "p_rows": Json,
 "p_table": string }; Returns: Json
@@ -6204,6 +6207,10 @@ Functions: {
 "p_lines": Json,
 "p_seen"?: string,
 "p_visit": Json }; Returns: Json
+},
+"rn_who_sends":
+{ Args: { "p_paper"?: (string)[],
+"p_stores": (string)[] }; Returns: Json
 }
 }
 Enums: {

@@ -4,7 +4,7 @@ import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnIsToBlame, rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import { rnAsksItsDay, rnIsOthers, rnIsToBlame, rnOutbox, setUpOutbox, type Job, type Settled } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -101,10 +101,13 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const passedOver: string[] = []
   let newer = false
   let busy = false
+  const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
+  const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
 
   for (const listed of jobs) {
-    const { id, kind, status, payload } = listed
-    if ((kind !== 'visit-save' && kind !== 'invoice') || status === 'failed') continue
+    const { id, kind, payload } = listed
+    if ((kind !== 'visit-save' && kind !== 'invoice') || isSetAside(listed)) continue
+    if (rnAsksItsDay(listed) && (await rnOutbox.waitsForDay(listed))) continue
     if (kind === 'invoice' && waits(payload.visitId)) {
       passedOver.push(payload.visitId)
       continue
@@ -133,6 +136,17 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   return { sent: done.sent, refused: done.refused }
 }
 
+/** What this login may do, as one mark. Nothing where that can't be told. */
+const rightsNow = async (client: Client): Promise<string | undefined> =>
+  (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
+
+/** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
+export async function rnNoteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
+  if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
+  if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.passedOver(job, await rightsNow(client))
+  return undefined
+}
+
 /** For a line that says already that it was refused. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
@@ -147,10 +161,10 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
   if (answer.ok) rnFixedPaper.sent(job, answer)
-  else if (!rnIsToBlame(job, answer)) return 'skipped'
-  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
+  const settled = await (answer.ok ? rnOutbox.sent(job) : rnNoteRefusal(client, job, answer))
   if (settled === 'newer' || settled === 'gone') return settled
-  return answer.ok ? 'sent' : 'refused'
+  if (answer.ok) return 'sent'
+  return rnIsToBlame(job, answer) ? 'refused' : 'skipped'
 }
 
 async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {

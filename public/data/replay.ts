@@ -223,7 +223,11 @@ async function sendRest(
     const joined = await step(
       client
         .from('rn_account_products')
-        .upsert(newShelfRows, { onConflict: 'account_id,part_no' })
+        // The store may have gone as the copy of another one.
+        .upsert(
+          newShelfRows.map(row => ({ ...row, account_id: saved.account_id })),
+          { onConflict: 'account_id,part_no' },
+        )
         .select('id, part_no'),
       refusedShelf.joining,
     )

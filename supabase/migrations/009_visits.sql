@@ -216,6 +216,7 @@ declare
   call rn_visits;
 begin
   sent.id := private.standing_call(sent.id);
+  sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;
   if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
     -- Somebody else may have saved in the very same instant.

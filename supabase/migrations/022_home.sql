@@ -205,6 +205,7 @@ begin
   step := 'Visits';
   delete from rn_visits where account_id = p_id;
   step := 'The account row';
+  if p_copy_of is not null then perform private.keep_instead(p_id, p_copy_of); end if;
   delete from accounts where id = p_id;
   return null;
 exception when others then

@@ -2,6 +2,7 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import type { Login } from '../backend/kit.ts'
+import { aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import {
   aCount,
@@ -982,6 +983,27 @@ describe('held work', () => {
         (await data.rnOutbox.summary()).failed,
       ]),
     ).toEqual(['That store is outside your reach.', 1])
+  })
+
+  test('that was set aside is tried again once its login may do something else, and not before', async () => {
+    const page = await open()
+    const alder = round.stores[0]!
+    const place = (territory: string) =>
+      site.backend.sql('update accounts set territory_id = $1 where id = $2', [territory, alder.id])
+    const { id: elsewhere } = await aTerritory(site.backend, round.distributor, { name: 'Elsewhere' })
+    await hold(page, aWholeCall())
+    await place(elsewhere)
+    for (let i = 0; i < 3; i++) expect(await drain(page)).toEqual({ sent: 0, refused: 1 })
+    expect(await drain(page)).toEqual({ sent: 0, refused: 0 })
+    // Another change of what it may do, which mends nothing: that costs one try.
+    await anotherStore(site.backend, round, 'Cedar')
+    expect([await drain(page), await drain(page)]).toEqual([
+      { sent: 0, refused: 1 },
+      { sent: 0, refused: 0 },
+    ])
+    await place(round.territory)
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, alder)).toMatchObject(landed)
   })
 
   test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {
