@@ -119,8 +119,8 @@ end $$;
 create function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  perform private.check(private.is_admin() and not exists (
-    select from accounts where id in (copy, store) and distributor_id <> private.my_distributor()), 'That store is outside your reach.');
+  perform private.check(private.is_admin() and 2 = (
+    select count(*) from accounts where id in (copy, store) and distributor_id = private.my_distributor()), 'That store is outside your reach.');
   update private.copies set kept = store where kept = copy;
   insert into private.copies values (copy, store) on conflict (id) do update set kept = store;
 end $$;

@@ -208,8 +208,8 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const { store, rep, distributor_id, invoice, slip, territory } = counter
   await backend.sql('delete from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])
   const shelf = [{ id: randomUUID(), part_no: '002310' }]
-  const held = (day: string) => {
-    const count = aCount({ ...store, shelf } as unknown as Store, rep, day, [3])
+  const held = (at: Row, day: string) => {
+    const count = aCount({ ...at, shelf } as unknown as Store, rep, day, [3])
     const { docs } = somePaper(count, rep, []).payload
     for (const doc of docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, rep) })
     return { ...count.payload, docs }
@@ -228,10 +228,13 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const between = await aStore(backend, territory)
   await aCall(backend, between, { visit_date: '2026-10-14', week_ending: '2026-10-16' })
   expect([await remove(admin, store, between), await remove(admin, between, kept)]).toEqual([null, null])
+  // Entered twice, and never called on but by the device.
+  const fresh = await aStore(backend, territory)
+  expect(await remove(admin, fresh, kept)).toBeNull()
   const south = await aTerritory(backend, distributor_id, { name: 'South' })
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, kept.id])
   await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
-  const [first, second] = [held('2026-10-21'), held('2026-10-22')]
+  const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
   const before = await rights()
   expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([
     'That store is outside your reach.',

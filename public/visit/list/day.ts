@@ -22,12 +22,12 @@ const redatedPaper = ({ head, payment, submit, ...doc }: HeldDocument, was: stri
 })
 
 /** `paper`: what waits with it. Answers false when nobody has said so, or the device did not take it. */
-export async function settleDay(job: HeldVisit, paper?: HeldDocuments): Promise<boolean> {
-  const was = job.payload.head.visit_date
+export async function settleDay({ id, label, payload }: HeldVisit, paper?: HeldDocuments): Promise<boolean> {
+  const was = payload.head.visit_date
   const today = rnToday(rnTrueNow())
   const isSigned = paper?.payload.docs?.some(({ ink }) => ink)
   const answer = await askChoice(
-    `Which day was the call at ${job.label.account}?`,
+    `Which day was the call at ${label.account}?`,
     html`It is dated <b>${mdOf(was)}</b>, and today is <b>${mdOf(today)}</b>. ${
       paper && `Its documents${isSigned ? ', signed ones too,' : ''} get the same date.`
     }`,
@@ -38,18 +38,24 @@ export async function settleDay(job: HeldVisit, paper?: HeldDocuments): Promise<
     'Not now',
   )
   if (!answer) return false
-  if (answer === 'then') return !!(await rnOutbox.update({ ...job, isSure: true }))
+  // Another tab may have changed either meanwhile.
+  const [call, docs] = [await rnOutbox.get(id), paper && (await rnOutbox.get(paper.id))]
+  if (call?.kind !== 'visit-save') return false
+  if (answer === 'then') return !!(await rnOutbox.update({ ...call, isSure: true }))
   // The paper first: cut off in between, the call asks again.
-  if (paper) {
-    const docs = paper.payload.docs?.map(doc => redatedPaper(doc, was, today))
-    const label = { ...paper.label, visit_date: today }
-    if (!(await rnOutbox.update({ ...paper, label, payload: { ...paper.payload, docs } }))) return false
+  if (docs?.kind === 'invoice') {
+    const redatedDocs = docs.payload.docs?.map(doc => redatedPaper(doc, was, today))
+    const dated = { label: { ...docs.label, visit_date: today }, payload: { ...docs.payload, docs: redatedDocs } }
+    if (!(await rnOutbox.update({ ...docs, ...dated }))) return false
   }
-  const { head, saves } = job.payload
-  const payload = {
-    ...job.payload,
+  const { head, saves } = call.payload
+  const dated = {
     head: redated(head, was, today),
     saves: saves?.map(save => ({ ...save, head: redated(save.head, was, today) })),
   }
-  return !!(await rnOutbox.update({ ...job, label: { ...job.label, visit_date: today }, payload }))
+  return !!(await rnOutbox.update({
+    ...call,
+    label: { ...call.label, visit_date: today },
+    payload: { ...call.payload, ...dated },
+  }))
 }

@@ -29,9 +29,11 @@ export async function readSenders(jobs: Job[], redraw: () => void): Promise<void
   redraw()
 }
 
+const either = new Intl.ListFormat('en', { type: 'disjunction' })
+
 export function sendersOf(job: Job): string {
   const names = isRefused(job) ? SENDERS[storeOf(job)] : undefined
   if (names === undefined) return ''
   if (!names) return 'Its store is no longer on file. Show this to the office before you discard it.'
-  return `${names.slice(0, 3).join(' or ') || 'An administrator'} can send it, signed in on this device.`
+  return `${either.format(names.slice(0, 3)) || 'An administrator'} can send it, signed in on this device.`
 }
