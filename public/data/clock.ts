@@ -4,8 +4,9 @@
 let ahead = 0
 
 export function hearClock({ headers }: Response): void {
-  const there = Date.parse(headers.get('date') ?? '')
-  if (there) ahead = Date.now() - there
+  const off = Date.now() - Date.parse(headers.get('date') ?? '')
+  // An answer takes its time, too.
+  if (!Number.isNaN(off)) ahead = Math.abs(off) > 300_000 ? off : 0
 }
 
 /** Now, by the server's clock where it was heard. */

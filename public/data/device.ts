@@ -30,8 +30,9 @@ export function rnKeepStorage(): void {
   const storage = navigator.storage as StorageManager | undefined
   storage?.persist().then(
     isKept => {
+      if (device.read(UNKEPT_KEY) === 'seen') return
       if (isKept) device.remove(UNKEPT_KEY)
-      else if (!device.read(UNKEPT_KEY)) device.write(UNKEPT_KEY, 'refused')
+      else device.write(UNKEPT_KEY, 'refused')
     },
     () => {},
   )

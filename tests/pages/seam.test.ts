@@ -16,6 +16,7 @@ import {
   type Count,
   type Paper,
   type Round,
+  type Store,
 } from './held.ts'
 import {
   barePage,
@@ -1004,6 +1005,27 @@ describe('held work', () => {
     await place(round.territory)
     expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
     expect(await onFile(site.backend, round, alder)).toMatchObject(landed)
+  })
+
+  test('for a store that went as a copy lands at the one that was kept, with what joins its shelf', async () => {
+    const page = await open()
+    const [copy, kept] = round.stores as [Store, Store]
+    const [count, paper] = aWholeCall(copy)
+    const { id: account_id, distributor_id } = copy
+    count.payload.newShelfRows = [{ account_id, distributor_id, part_no: 'M-1', par: 4 }]
+    count.payload.parRows = [{ id: copy.shelf[0]!.id, account_id, distributor_id, part_no: 'K7-5', par: 9 }]
+    await hold(page, [count, paper])
+    const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+    const gone = await admin.client.rpc('rn_account_delete', { p_id: copy.id, p_copy_of: kept.id })
+    expect([gone.error, gone.data]).toEqual([null, null])
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, kept)).toMatchObject(landed)
+    const shelf = 'select part_no, par::int from rn_account_products where account_id = $1 order by part_no'
+    expect(await site.backend.sql(shelf, [kept.id])).toEqual([
+      { part_no: 'K7-5', par: 6 },
+      { part_no: 'K9-1', par: 6 },
+      { part_no: 'M-1', par: 4 },
+    ])
   })
 
   test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {

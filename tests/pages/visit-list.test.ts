@@ -397,6 +397,14 @@ test('why one of several stayed on the device is still said when the others have
   await page.evaluate(() => localStorage.setItem('rn.lastUid', 'another'))
   await page.locator('#heldList [data-send]').click()
   await settles(() => words('#heldMsg')).toBe('Saved here by another login, and this one may not send it.')
+  // Set aside, it still goes with all the others.
+  await page.evaluate(async () => {
+    const [job] = await window.rnOutbox!.all()
+    await window.rnOutbox!.update({ ...job!, status: 'failed', attempts: 3 })
+  })
+  site.line.by()
+  await page.locator('#sendHeld').click()
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
 })
 
 test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {
