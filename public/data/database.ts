@@ -6209,8 +6209,7 @@ Functions: {
 "p_visit": Json }; Returns: Json
 },
 "rn_who_sends":
-{ Args: { "p_paper"?: (string)[],
-"p_stores": (string)[] }; Returns: Json
+{ Args: { "p_held": Json }; Returns: Json
 }
 }
 Enums: {

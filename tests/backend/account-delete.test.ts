@@ -221,8 +221,11 @@ test('what a device still holds of a copy lands at the store that was kept, sent
     return landed.error?.message ?? (landed.data as Row).refused
   }
   const rights = async () => (await rep.client.rpc('rn_rights')).data
-  const senders = async (id: string, p_paper: string[] = []) =>
-    ((await rep.client.rpc('rn_who_sends', { p_stores: [id], p_paper })).data as Row)[id]
+  const senders = async (account_id: string, paper = false) => {
+    const id = randomUUID()
+    const p_held = [{ id, account_id, territory_id: territory.id, paper }]
+    return ((await rep.client.rpc('rn_who_sends', { p_held })).data as Row)[id]
+  }
 
   // The copy of a copy: by now both are gone.
   const between = await aStore(backend, territory)
@@ -234,6 +237,8 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const south = await aTerritory(backend, distributor_id, { name: 'South' })
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, kept.id])
   await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
+  // Works the store, and not the van that its goods have left.
+  await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
   const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
   const before = await rights()
   expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([
@@ -251,9 +256,9 @@ test('what a device still holds of a copy lands at the store that was kept, sent
     distributor_id,
     right.role,
   ])
-  expect([await senders(store.id), await senders(store.id, [store.id])]).toEqual([undefined, ['Ann']])
+  expect([await senders(store.id), await senders(store.id, true)]).toEqual([undefined, ['Ann']])
   await aRow(backend, 'rn_role_capabilities', right)
-  expect([await senders(store.id, [store.id]), await send(rep, first)]).toEqual([undefined, undefined])
+  expect([await senders(store.id, true), await send(rep, first)]).toEqual([undefined, undefined])
 
   await backend.sql('delete from auth.users where id = $1', [rep.id])
   expect(await send(admin, second)).toBeUndefined()

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnPayWeek } from '../../public/session/dates/dates.ts'
-import { aCall, aDocument, aRow, aStore } from '../backend/make.ts'
+import { aCall, aDocument, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import {
   aCount,
@@ -405,6 +405,31 @@ test('why one of several stayed on the device is still said when the others have
   site.line.by()
   await page.locator('#sendHeld').click()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
+})
+
+test('held work of a store that changed hands names who can send it, and goes once they sign in', async () => {
+  const { distributor: distributor_id } = round
+  const ann = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
+  await begin()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  const { id } = await aTerritory(site.backend, distributor_id, { name: 'Elsewhere' })
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [id, alder.id])
+  await site.line.mend()
+  await settles(() => words('#heldList')).toMatch(
+    /Would not send: That store is outside your reach\. Ann can send it, signed in on this device\./,
+  )
+  await page.evaluate(login => {
+    for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
+  }, loginOf(ann))
+  await page.reload()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  await page.getByText('Which territory?').waitFor()
+  expect(await site.backend.sql('select visited_by from rn_visits where account_id = $1', [alder.id])).toEqual([
+    { visited_by: round.rep.id },
+  ])
 })
 
 test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {
