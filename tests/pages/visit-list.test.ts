@@ -464,7 +464,9 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   const send = (store: Store) => page.locator('#heldList li', { hasText: store.name }).last().locator('[data-send]')
   expect(await words('#heldList')).toContain('That day is still to come. Press Send and say which day it was.')
   await send(alder).click()
-  expect(await words('#mAsk')).toContain(`It is dated ${shown}, and today is ${right}. Its documents, signed ones too,`)
+  await settles(() => words('#mAsk')).toContain(
+    `It is dated ${shown}, and today is ${right}. Its documents, signed ones too,`,
+  )
   await page.locator('#mAsk').getByText('Not now').click()
   await send(alder).click()
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
