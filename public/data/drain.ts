@@ -4,7 +4,7 @@ import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnIsToBlame, rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import { rnAsksItsDay, rnIsOthers, rnIsToBlame, rnOutbox, setUpOutbox, type Job, type Settled } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -116,9 +116,13 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   let newer = false
   let busy = false
   let isOver = false
+  const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
+  const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
 
-  const sendOne = async ({ id, kind, status, payload, label }: Job): Promise<void> => {
-    if (status === 'failed' || (kind === 'invoice' && waits(payload.visitId))) return
+  const sendOne = async (job: Job): Promise<void> => {
+    const { id, kind, payload, label } = job
+    if (isSetAside(job) || (kind === 'invoice' && waits(payload.visitId))) return
+    if (rnAsksItsDay(job) && (await rnOutbox.waitsForDay(job))) return
     const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
       sendHeld(client, id),
     )
@@ -153,6 +157,17 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   return { sent: done.sent, refused: done.refused }
 }
 
+/** What this login may do, as one mark. Nothing where that can't be told. */
+const rightsNow = async (client: Client): Promise<string | undefined> =>
+  (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
+
+/** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
+export async function rnNoteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
+  if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
+  if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.passedOver(job, await rightsNow(client))
+  return undefined
+}
+
 /** For a line that says already that it was refused. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
@@ -167,10 +182,10 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
   if (answer.ok) rnFixedPaper.sent(job, answer)
-  else if (!rnIsToBlame(job, answer)) return 'skipped'
-  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
+  const settled = await (answer.ok ? rnOutbox.sent(job) : rnNoteRefusal(client, job, answer))
   if (settled === 'newer' || settled === 'gone') return settled
-  return answer.ok ? 'sent' : 'refused'
+  if (answer.ok) return 'sent'
+  return rnIsToBlame(job, answer) ? 'refused' : 'skipped'
 }
 
 async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {

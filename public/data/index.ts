@@ -4,9 +4,21 @@ import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
-export { rnAmendCopy, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, RN_READY_KEY } from './device.ts'
+export { rnTrueNow } from './clock.ts'
+export {
+  rnAmendCopy,
+  rnDb,
+  rnFallback,
+  rnKeepStorage,
+  rnKeyFor,
+  rnReads,
+  rnTx,
+  rnUnkept,
+  RN_READY_KEY,
+} from './device.ts'
 export { deviceStore } from './device-store.ts'
 export {
+  rnNoteRefusal,
   rnOutboxDrain,
   rnRaiseFinished,
   rnSendInvoiceJob,
@@ -50,6 +62,7 @@ export {
   type KnownCall,
 } from './meanwhile.ts'
 export {
+  rnAsksItsDay,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,

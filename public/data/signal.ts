@@ -1,4 +1,5 @@
 // Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
+import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
@@ -169,6 +170,7 @@ async function answerTo(
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
   const response = await fetch(input, { ...init, signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
+  hearClock(response)
   arrives()
   const pieces: BlobPart[] = []
   const reader = response.body?.getReader()

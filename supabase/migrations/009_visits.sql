@@ -233,6 +233,7 @@ declare
   call rn_visits;
 begin
   sent.id := private.standing_call(sent.id);
+  sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;
   -- Somebody else may have saved in the very same instant.
   if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then

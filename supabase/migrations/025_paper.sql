@@ -458,7 +458,7 @@ begin
   -- has agreed to a second set.
   if made and (standing = '{}' or asked -> 'ink' <> 'null' or free = '{}' and private.is_owed(call, head)) then
     perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call,
-      'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
+      'account_id', private.standing_store(head.account_id), 'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
     perform private.write_rows('rn_invoice_lines', lines);
     return;
   end if;

@@ -2,6 +2,7 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import type { Login } from '../backend/kit.ts'
+import { aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import {
   aCount,
@@ -15,6 +16,7 @@ import {
   type Count,
   type Paper,
   type Round,
+  type Store,
 } from './held.ts'
 import {
   barePage,
@@ -1055,6 +1057,48 @@ describe('held work', () => {
         (await data.rnOutbox.summary()).failed,
       ]),
     ).toEqual(['That store is outside your reach.', 1])
+  })
+
+  test('that was set aside is tried again once its login may do something else, and not before', async () => {
+    const page = await open()
+    const alder = round.stores[0]!
+    const place = (territory: string) =>
+      site.backend.sql('update accounts set territory_id = $1 where id = $2', [territory, alder.id])
+    const { id: elsewhere } = await aTerritory(site.backend, round.distributor, { name: 'Elsewhere' })
+    await hold(page, aWholeCall())
+    await place(elsewhere)
+    for (let i = 0; i < 3; i++) expect(await drain(page)).toEqual({ sent: 0, refused: 1 })
+    expect(await drain(page)).toEqual({ sent: 0, refused: 0 })
+    // Another change of what it may do, which mends nothing: that costs one try.
+    await anotherStore(site.backend, round, 'Cedar')
+    expect([await drain(page), await drain(page)]).toEqual([
+      { sent: 0, refused: 1 },
+      { sent: 0, refused: 0 },
+    ])
+    await place(round.territory)
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, alder)).toMatchObject(landed)
+  })
+
+  test('for a store that went as a copy lands at the one that was kept, with what joins its shelf', async () => {
+    const page = await open()
+    const [copy, kept] = round.stores as [Store, Store]
+    const [count, paper] = aWholeCall(copy)
+    const { id: account_id, distributor_id } = copy
+    count.payload.newShelfRows = [{ account_id, distributor_id, part_no: 'M-1', par: 4 }]
+    count.payload.parRows = [{ id: copy.shelf[0]!.id, account_id, distributor_id, part_no: 'K7-5', par: 9 }]
+    await hold(page, [count, paper])
+    const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+    const gone = await admin.client.rpc('rn_account_delete', { p_id: copy.id, p_copy_of: kept.id })
+    expect([gone.error, gone.data]).toEqual([null, null])
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, kept)).toMatchObject(landed)
+    const shelf = 'select part_no, par::int from rn_account_products where account_id = $1 order by part_no'
+    expect(await site.backend.sql(shelf, [kept.id])).toEqual([
+      { part_no: 'K7-5', par: 6 },
+      { part_no: 'K9-1', par: 6 },
+      { part_no: 'M-1', par: 4 },
+    ])
   })
 
   test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {

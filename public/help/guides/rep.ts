@@ -257,7 +257,7 @@ export const rep: Guide = {
       tab: 'Any page',
       steps: [
         html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and what you save is kept on the tablet.`,
-        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Send it from there. Discard it only if you have made the same call twice: it is gone then.`,
+        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Send it from there; if you may not any more, it says who can. Discard it only if you have made the same call twice: it is gone then.`,
         html`A grey button says why when you tap it, and so does anything with a dotted line under it.`,
         html`Still odd? Press <kbd>Sign out</kbd> and sign in again. Do that with signal, and after everything was sent.`,
       ],
