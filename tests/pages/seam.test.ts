@@ -581,6 +581,7 @@ describe('the device database', () => {
     expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [1]))).toMatchObject({ told: 'lost' })
     expect(await inPage(page, ({ data }) => data.rnOutbox.summary())).toEqual({
       held: 0,
+      asks: 0,
       oldest: null,
       failed: 0,
       docs: 0,
