@@ -229,6 +229,21 @@ test('whoever signs does so for what was shown', async () => {
   }
 })
 
+test('every figure of a line is signed for: a new column, too, unless it is named here', async () => {
+  const columns = await backend.sql<{ name: string; type: string }>(
+    `select attname as name, atttypid::regtype as type from pg_attribute
+    where attrelid = 'rn_invoice_lines'::regclass and attnum > 0 and attgenerated = '' and atttypid <> 'uuid'::regtype`,
+  )
+  const others: Row = { text: 'else', numeric: 7, integer: 7, boolean: true, 'text[]': ['S 1'] }
+  const unsigned = []
+  for (const { name, type } of columns) {
+    const { mark } = await read(invoice)
+    await backend.sql(`update rn_invoice_lines set ${name} = $1 where invoice_id = $2`, [others[type], invoice.doc.id])
+    if ((await read(invoice)).mark === mark) unsigned.push(name)
+  }
+  expect(unsigned).toEqual(['oem', 'note', 'sort', 'serials', 'qty_asked', 'short_note'])
+})
+
 test('the van: too little stops even the pen, a little less is asked about, and what others take meanwhile is asked again', async () => {
   const all = (docs: Row[], short?: Row[]) => ({
     p_docs: docs.map(doc => shown(doc)),
