@@ -185,6 +185,10 @@ describe('a week that was turned in', () => {
     await change(at.slip, { signature: null })
     await change(at.slip, { ...INK, status: 'signed' })
     expect([await week(at.slip), (await pay({ invoice_id: null })).week_ending]).toEqual(['2026-10-16', '2026-10-30'])
+    // Where another day closes the week by now, the sheet that ends nearest has it.
+    const filed = ['2026-10-24', '2026-10-26', '2026-10-27']
+    const booked = await Promise.all(filed.map(week_ending => pay({ invoice_id: null, week_ending })))
+    expect(booked.map(({ week_ending }) => week_ending)).toEqual(['2026-10-30', '2026-10-30', '2026-10-27'])
   })
 
   test('a sheet that is only begun moves nothing', async () => {

@@ -377,7 +377,8 @@ test('money of a week that is turned in changes by an admin’s hand alone, and 
     const asked = { p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: { ...paid, amount } }
     expect(await sign(asked)).toMatchObject(refused)
     expect(await everything()).toEqual(before)
-    await sign({ ...asked, p_docs: [{ id: invoice.doc.id }] })
+    const held = { ...asked, p_docs: [{ id: invoice.doc.id }] }
+    expect(await sign(held)).toMatchObject({ paper: { doc: { signature: image } } })
     expect((await books())[1]).toBe('product draft Pat 127.5 check')
     await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', invoice.doc.id)
     invoice = await read(invoice)

@@ -70,6 +70,8 @@ describe('a suggested load', () => {
     }
     await aProduct('H2.2')
     await ordered(call, 'H2.2', 2.2)
+    // Goods that a van below zero lacks have been sold already.
+    await stocked(van, 'H2.2', -5)
     const { data } = await ask(rep)
     expect(data.map((row: Row) => row.load_qty)).toEqual([3, 6, 12, 13, 18, 24, 52, 3])
   })
