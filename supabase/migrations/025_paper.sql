@@ -235,8 +235,8 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What paper takes from a call
--- stands here and in `take_over`, and nowhere else.
+-- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What a line of paper takes from
+-- a call is named above, here and in `take_over`; for paper that a device makes, in the page's `paper/build.ts`, too.
 create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
 language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare
@@ -269,8 +269,7 @@ declare
   answer jsonb;
 begin
   with line as materialized (
-    select * from unnest(wanted) with ordinality w (kind, product_kind, part, ordered_as, visit_line_id, part_no, product_id, description, oem, qty,
-                                                    unit_price, unit_incentive, note, nth)
+    select *, ordinality as nth from unnest(wanted) with ordinality
     where (kind, product_kind) = (document.kind, coalesce(document.product_kind, 'product'))
   ), there as materialized (
     select *, private.part_of(product_id, part_no, distributor_id) as part, coalesce(qty_asked, qty) as asks
