@@ -508,6 +508,8 @@ describe('a count', () => {
       const admin = await backend.login({ role: 'distributor_admin', distributor_id })
       expect(await call(admin, 'rn_purge_documents', { p_ids: [early] })).toBe(1)
       expect(await holds(van)).toEqual({ A: 92, a: -8 })
+      const missed = `select qty::float from rn_stock_moves where location_id = $1 and reason = 'count' order by occurred_at`
+      expect(await backend.sql(missed, [van.id])).toEqual([{ qty: -8 }, { qty: 0 }])
     })
   })
 
