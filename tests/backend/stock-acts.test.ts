@@ -395,7 +395,10 @@ describe('a count', () => {
       const doc = { distributor_id, kind, status: 'draft', location_id, counterparty_location_id }
       const { id } = await aRow(backend, 'rn_stock_docs', doc)
       const line = { distributor_id, stock_doc_id: id, part_no: 'A', qty_requested: qty }
-      await aRow(backend, 'rn_stock_doc_lines', { ...line, ...(kind === 'load' && { qty_received: qty }) })
+      await aRow(backend, 'rn_stock_doc_lines', {
+        ...line,
+        ...(kind === 'load' && { qty_requested: qty + 2, qty_received: qty }),
+      })
       return id as string
     }
     const change = async (by: Login, id: string, values: Row) =>
@@ -447,6 +450,7 @@ describe('a count', () => {
       await change(rep, id, { sent_at: now() })
       await lies(van, 100, 97)
       await change(there, id, { received_at: now() })
+      expect(await post(there, [row('A', 3)], { p_location: other.id })).toMatchObject({ moved: null })
       const goods = { distributor_id, stock_doc_id: id, part_no: 'A', reason: 'transfer' }
       const moves = [van, other].map(({ id: location_id }, i) => ({ ...goods, location_id, qty: i ? 3 : -3 }))
       expect((await there.client.from('rn_stock_moves').insert(moves)).error).toBe(null)

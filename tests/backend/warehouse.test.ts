@@ -551,6 +551,8 @@ describe('a stock order', () => {
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
     await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
     const store = await aStore(backend, territory)
+    // On its van by now, it takes nothing of what the warehouse has.
+    await special(store, 'X1', 2, { fulfilled_at: '2026-02-02', van_id: van.id })
     const asked = [
       await special(store, 'X1', 2, { approved_at: null }),
       await special(store, 'x 1', 2, { approved_at: null }),
@@ -585,7 +587,8 @@ describe('a stock order', () => {
       status: 'ordered',
       ordered_at: '2026-03-02',
     })
-    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 2 })
+    // Picked short: the other one stays on the shelf.
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 1 })
     const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
     const driver = await backend.login({ role: 'driver', distributor_id })
     for (const change of [ink, { status: 'signed' }])
@@ -595,7 +598,7 @@ describe('a stock order', () => {
         'select location_id, sum(qty)::float as qty from rn_stock_moves where distributor_id = $1 group by 1',
         [distributor_id],
       ),
-    ).toEqual([{ location_id: warehouse.id, qty: 0 }])
+    ).toEqual([{ location_id: warehouse.id, qty: 1 }])
     expect(await toBuy()).toEqual([])
   })
 
