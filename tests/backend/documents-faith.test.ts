@@ -235,6 +235,8 @@ describe('a week that was turned in', () => {
       received_by: admin.id,
       week_ending: '2026-10-16',
     })
+    // Taken on the first one, it doesn't hold the second.
+    expect(await remove(at.slip, rep)).toMatchObject({ id: at.slip.id })
   })
 })
 

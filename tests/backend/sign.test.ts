@@ -387,6 +387,9 @@ test('money of a week that is turned in changes by an admin’s hand alone, and 
   const boss = await backend.login({ role: 'distributor_admin', distributor_id })
   await sign({ p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: { ...paid, amount: 1 } }, boss)
   expect((await books())[1]).toBe('product draft Pat 1 check')
+  expect(await backend.sql('select received_by from rn_payments where id = $1', [paid.id])).toEqual([
+    { received_by: boss.id },
+  ])
 })
 
 test('money taken on void paper moves along, and goes back when nothing was handed over after all', async () => {

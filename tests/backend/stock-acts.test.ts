@@ -116,6 +116,11 @@ describe('a load', () => {
     expect(await backend.sql('select status from rn_stock_docs where id = $1', [load.id])).toEqual([
       { status: 'posted' },
     ])
+
+    // Asked for when it was verified already, a part may have come all the same.
+    const late = await sheet(await aLoad({ A: 1 }, { pulled_by: puller.id, verified_by: checker.id }), {})
+    late.p_lines.push({ id: randomUUID(), part_no: 'E', asked: 3, received: 3 })
+    expect(await receive(rep, late)).toMatchObject({ mine: true, otherwise: [] })
   })
 
   test('is not received as somebody else has left it meanwhile, nor by whom it does not concern', async () => {

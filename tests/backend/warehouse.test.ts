@@ -513,7 +513,8 @@ describe('a stock order', () => {
     (await keeper.client.rpc('rn_stock_order_specials')).data.map((row: Row) => [row.part_no, row.status])
 
   test('a part that falls off its ticket rides on the next one, and is nobody else’s until then', async () => {
-    const wanted = await special(await aStore(backend, territory), 'X1', 2)
+    const store = await aStore(backend, territory)
+    const wanted = await special(store, 'X1', 2)
     const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
     await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
     const {
@@ -524,6 +525,12 @@ describe('a stock order', () => {
       { status: 'fulfilled', rides: false, van_id: null },
       [['X1', 'fulfilled']],
     ])
+
+    // Nor does it go anywhere while somebody asks to turn it down.
+    const refusal = { account_id: store.id, special_order_id: wanted.id, requested_by: rep.id }
+    const { id: asked } = await aRow(backend, 'rn_special_order_turndowns', { distributor_id, ...refusal })
+    expect(await linesOf(await aTicket())).toEqual([])
+    await backend.sql('delete from rn_special_order_turndowns where id = $1', [asked])
 
     const second = await aTicket()
     const [line] = await linesOf(second)
