@@ -15,6 +15,7 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export {
@@ -45,6 +46,7 @@ export {
   withHeld,
   withoutGone,
   withShelf,
+  type Clash,
   type KnownCall,
 } from './meanwhile.ts'
 export {

@@ -6,7 +6,7 @@ import type { DocumentsJob, VisitJob } from './replay.ts'
 
 interface JobState {
   id: string
-  /** When the work was done, in milliseconds; the oldest goes first. */
+  /** When the work was done, in milliseconds. */
   at: number
   status: 'held' | 'failed'
   /** Refusals so far. */

@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
 import { late, refusing } from './line.ts'
@@ -64,6 +64,28 @@ const answer = (page: Page, typed: string | null) =>
 
 const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
 
+test('the office learns of a call that was billed twice, until an admin has settled it', async () => {
+  const { id: visit_id } = await aCall(site.backend, marsh.alder)
+  for (const document_no of ['MS-000001', 'MS-000002'])
+    await aDocument(site.backend, marsh.alder, { visit_id, document_no, billed_twice: true })
+  const home = await openPage('app.html', { who: marsh.ann })
+  const tile = home.locator('#orgTiles [data-go=orginvoice]')
+  await soon(() => tile.locator('.badge').innerText()).toBe('1 billed twice')
+  await tile.click()
+  const card = home.locator('#twiceCard')
+  expect((await card.locator('li').innerText()).replace(/\s+/g, ' ')).toBe(
+    'Alder Ford · Invoice MS-000001 and Invoice MS-000002 Both are right',
+  )
+  site.line.by(refusing('rn_invoices', 'PATCH'))
+  await press(home, 'Both are right')
+  await soon(() => says(home, 'twiceMsg')).toBe('out of order')
+  site.line.by()
+  await press(home, 'Both are right')
+  await card.waitFor({ state: 'hidden' })
+  await home.reload()
+  await soon(() => tile.locator('.badge').textContent()).toBe('2 unsigned')
+})
+
 describe('the distributor’s settings', () => {
   test('a new distributor is set up once, also when its letterhead was saved first', async () => {
     const { id } = await aDistributor(site.backend, { name: 'V & O Distributing' })
@@ -103,6 +125,10 @@ describe('the distributor’s settings', () => {
     expect(
       await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id),
     ).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
+    // Home then asks for what comes next, and no longer for the letterhead.
+    await page.getByRole('link', { name: 'Home' }).and(page.locator('main a')).locator('visible=true').click()
+    await page.getByText('There are no stores yet.').waitFor()
+    expect(await page.getByText('Your invoices have no address yet.').isVisible()).toBe(false)
   })
 
   test('what was typed is not left unasked, but beside a mail program the page stays', async () => {

@@ -65,15 +65,15 @@ function slowLine(page: Page, secondsFor: (call: Call) => number) {
   page.on('request', request => out.add(request))
   for (const end of ['requestfinished', 'requestfailed'] as const)
     page.on(end as 'requestfinished', request => out.delete(request))
-  const waiting: { left: number; go: () => void }[] = []
+  const waiting: { left: number; go: () => void; isGone: () => boolean }[] = []
   site.line.by(async (call, go) => {
     const left = call.method === 'OPTIONS' ? 0 : secondsFor(call)
-    if (left) await new Promise<void>(done => waiting.push({ left, go: done }))
+    if (left) await new Promise<void>(done => waiting.push({ left, go: done, isGone: call.isGone }))
     return go()
   })
   const later = async (seconds: number) => {
     for (let i = 0; i < seconds; i++) {
-      await settles(() => out.size <= waiting.length).toBe(true)
+      await settles(() => out.size <= waiting.filter(({ isGone }) => !isGone()).length).toBe(true)
       await page.clock.runFor(1000)
       for (const call of waiting.filter(one => --one.left === 0)) {
         waiting.splice(waiting.indexOf(call), 1)
@@ -733,6 +733,24 @@ describe('held work', () => {
     expect(all).toBe(1)
   })
 
+  test('of two who had one call signed the second hears that both documents are', async () => {
+    const page = await open()
+    const [count, first] = aWholeCall()
+    const second = somePaper(count, round.rep)
+    for (const doc of second.payload.docs) Object.assign(doc, sign(doc, 'Sue'))
+    await inPage(page, save, count)
+    const told = await inPage(
+      page,
+      async ({ data, client }, papers) => {
+        await data.rnSendInvoiceJob(client, papers[0]!)
+        const answer = await data.rnSendInvoiceJob(client, papers[1]!)
+        return answer.ok && answer.followed?.docs.map(({ kind, says, signed_at }) => [kind, says.length, !!signed_at])
+      },
+      [first.payload, second.payload],
+    )
+    expect(told).toEqual(['product', 'oem', 'product', 'oem'].map(kind => [kind, 2, true]))
+  })
+
   const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) =>
     method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
 
@@ -796,6 +814,9 @@ describe('held work', () => {
     await later(2)
     expect(await saving).toMatchObject({ told: 'held' })
     site.line.by()
+    // What still waits on the dead line never arrives.
+    await site.line.cut()
+    await site.line.mend()
     await allGone(page)
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
   })
@@ -853,6 +874,58 @@ describe('held work', () => {
     while (!told) await later(1)
     await saving
     expect([told, await heard(page)]).toEqual(['sent', []])
+  })
+
+  test('leaves in minutes that have ten seconds of signal each, and what is signed goes first', async () => {
+    await stopTime(device)
+    const page = await open()
+    const unsigned = round.stores.map(store => aCount(store, round.rep, day, [1]))
+    const signed = []
+    // More than one minute can take.
+    for (let i = 0; i < 14; i++) signed.push(...aWholeCall(await anotherStore(site.backend, round, `Signed ${i}`)))
+    await hold(page, [...unsigned, ...signed])
+    let second = 0
+    const later = slowLine(page, () => (second % 60 < 50 ? Infinity : 1))
+    await page.reload()
+    const pass = async (minutes: number) => {
+      for (const end = second + 60 * minutes; second < end; second++) await later(1)
+      return (await jobs(page)).map(([store]) => store)
+    }
+    const left = await pass(1)
+    expect(left.slice(0, 2)).toEqual(['Alder Ford', 'Birch Auto'])
+    expect(left.length).toBeLessThan(2 + signed.length)
+    expect(await pass(3)).toEqual([])
+  })
+
+  test('leaves a shelf as the last call at its store made it, whichever of them is signed', async () => {
+    const page = await open()
+    const [store] = round.stores
+    const calls = ['2026-03-05', day].map((on, i) => {
+      const count = aCount(store!, round.rep, on, [2, 3])
+      const { id, part_no } = store!.shelf[0]!
+      const { account_id, distributor_id, updated_at } = count.payload.head
+      count.payload.parRows = [{ id, part_no, account_id, distributor_id, updated_at, par: 4 + i, active: true }]
+      return count
+    })
+    const paper = somePaper(calls[1]!, round.rep)
+    for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'))
+    await hold(page, [...calls, paper])
+    expect(await drain(page)).toEqual({ sent: 3, refused: 0 })
+    expect(
+      await site.backend.sql('select par::float from rn_account_products where id = $1', [store!.shelf[0]!.id]),
+    ).toEqual([{ par: 5 }])
+  })
+
+  test('leaves on a line whose answers take twenty seconds, and the page goes on with its copies', async () => {
+    await stopTime(device)
+    const page = await open()
+    await hold(page, [aCount(round.stores[1]!, round.rep, day, [4]), ...aWholeCall()])
+    const later = slowLine(page, () => 20)
+    await page.reload()
+    for (let second = 0; second < 180 && (await jobs(page)).length; second++) await later(1)
+    expect(await jobs(page)).toEqual([])
+    expect(await inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(true)
+    expect(await onFile(site.backend, round)).toMatchObject({ ...landed, visits: [...landed.visits, { counted: [4] }] })
   })
 
   test('goes from a page that did not notice the outage, when the one that did is closed', async () => {

@@ -107,6 +107,14 @@ async function countInTheDark(): Promise<void> {
   await page.locator('#v-sheet.on').waitFor()
 }
 
+test('an empty order has no summary, and the word about it goes with the first figure', async () => {
+  await onSheet()
+  await page.locator('#toSummary').click()
+  await settles(() => words('#sheetMsg')).toBe('Nothing is ordered yet — the summary is the order.')
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  expect(await words('#sheetMsg')).toBe('')
+})
+
 test('a phone has every figure and act of an order within its screen', async () => {
   await onVan({ A: 50 })
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, {

@@ -119,6 +119,23 @@ test('a second call shows the one in progress and those before it, without signa
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
 })
 
+test('a store is made ready anew when its second call of a day has ended elsewhere', async () => {
+  const day = { visit_date: '2026-10-12' }
+  const [first, second] = ['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffffffffffff']
+  await aCall(site.backend, alder, { ...day, id: first, status: 'complete' })
+  await aCall(site.backend, alder, { ...day, id: second })
+  await begin()
+  await isReady(2)
+  await site.backend.sql("update rn_visits set status = 'complete' where id = $1", [second])
+  await page.reload()
+  await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/12$/)
+})
+
 test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
   const { distributor: distributor_id, van: location_id, rep } = round
   await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
