@@ -10,7 +10,7 @@ begin
 end $$;
 
 -- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
-create function private.paper_says(call uuid) returns text
+create function private.status_by_paper(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (
@@ -65,7 +65,7 @@ begin
   new.created_at := old.created_at;
   -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
   -- who takes the delivery back reopens the call himself.
-  paper := private.paper_says(new.id);
+  paper := private.status_by_paper(new.id);
   if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
     new.status := paper;
   end if;
