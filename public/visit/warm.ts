@@ -6,7 +6,7 @@ import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { freshenCopy, readOpenVisits } from './call/read.ts'
-import { readHistory } from './history.ts'
+import { readHistory, totalOf } from './history.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
 import { page } from './state.ts'
@@ -23,11 +23,11 @@ let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
 
-/** What an account was made ready for: once another call has ended, its history is another one. */
+/** What an account was made ready for: once another call has ended, an older one perhaps, its history is another one. */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
-  const resumed = visits.find(({ status }) => status === 'open')
-  return [id, visits.find(visit => visit !== resumed)?.id].join(' ')
+  const open = visits.filter(({ status }) => status === 'open')
+  return [id, visits.find(visit => visit !== open[0])?.id, totalOf(visits) - open.length].join(' ')
 }
 
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}

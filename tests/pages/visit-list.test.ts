@@ -119,6 +119,22 @@ test('a second call shows the one in progress and those before it, without signa
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
 })
 
+test('a call that a colleague has finished is not gone on with without signal, though a later one had ended before', async () => {
+  await ended(alder, '2026-10-12')
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-09' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+  await begin()
+  await isReady(2)
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await page.reload()
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/9$/)
+})
+
 test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
   const { distributor: distributor_id, van: location_id, rep } = round
   await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
@@ -126,7 +142,7 @@ test('a store whose signed call still waits here is called on again, from a van 
   await isReady(2)
   await copied(page)
   await site.line.cut()
-  const count = aCount(alder, rep, '2026-10-12', [3])
+  const count = aCount(alder, rep, '2026-10-13', [3])
   const paper = somePaper(count, rep, [])
   for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, rep) })
   await page.evaluate(
@@ -141,6 +157,8 @@ test('a store whose signed call still waits here is called on again, from a van 
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheet .van >> nth=0')).toBe('van 2')
+  // On the same day, too, it is another call.
+  await hold()
   await toList()
   await page.locator('#heldList [data-discard]').first().click()
   expect(await words('#rnConfirmText')).toContain('The store has signed for 1 document and paid $25.00.')
