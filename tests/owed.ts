@@ -83,4 +83,13 @@ export const owedCases: Record<string, OwedCase> = {
     owes: 'ask 3 S',
   },
   'what has arrived, to be billed': { order: [['S', 5]], requests: [[2, 'fulfilled']], owes: '5 S' },
+  'nothing that has arrived before its second set of paper': {
+    order: [
+      ['A', 2],
+      ['S', 3],
+    ],
+    paper: [{ lines: [['A', 2]] }, { status: 'draft', again: true, lines: [['A', 2]] }],
+    requests: [[3, 'fulfilled']],
+    owes: '',
+  },
 }

@@ -28,7 +28,12 @@ function show(words: Markup | string, tone: Tone): void {
   tell('msg', html`${lines.map((line, i) => html`${i > 0 && html`<br>`}${line}`)}`, tone)
 }
 
-export const fail = ({ message }: { message: string }): void => say(`Failed: ${message}`, 'bad')
+export const TAKEN = 'already has a call that day'
+
+/** A store has one call a day, also where the other one doesn't show. */
+export const reasonOf = ({ message }: { message: string }): string => (/duplicate key/i.test(message) ? TAKEN : message)
+
+export const fail = (error: { message: string }): void => say(`Failed: ${reasonOf(error)}`, 'bad')
 
 export function wireMessage(): void {
   const forget = () => {

@@ -6008,9 +6008,6 @@ Functions: {
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
 },
-"rn_levels_save":
-{ Args: { "p_rows": Json }; Returns: undefined
-},
 "rn_line_figures":
 { Args: { "additional_parts": number,
 "advisor": number,
@@ -6201,6 +6198,8 @@ Functions: {
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],
+"p_joining"?: Json,
+"p_levels"?: Json,
 "p_lines": Json,
 "p_seen"?: string,
 "p_visit": Json }; Returns: Json

@@ -69,9 +69,3 @@ export interface Raised {
   /** The document to go to, as its own page shows it. */
   paper?: PaperView | null
 }
-
-/** What the function answers besides what a save answers. */
-export interface RaiseAnswer extends Raised {
-  shelf: { id: string; part_no: string }[]
-  unshelved?: { of: 'levels' | 'joining'; why: string }
-}

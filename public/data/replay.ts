@@ -1,7 +1,7 @@
 // Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
-import type { Followed, Raise, Raised, RaiseAnswer } from './raise.ts'
+import type { Followed, Raise, Raised } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 import { rnUnheardPaper } from './unheard.ts'
 
@@ -119,9 +119,13 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
+  /** Parts that have joined the store's list. */
+  shelf?: { id: string; part_no: string }[]
+  /** What was refused of the shelf; the call is saved. */
+  unshelved?: { of: 'levels' | 'joining'; why: string }
   followed?: Followed | null
   /** Where paper was raised with it. */
-  with?: RaiseAnswer
+  with?: Raised
 }
 interface CallMerged extends CallSaved {
   merged: boolean
@@ -132,11 +136,13 @@ const goneOf = ({ rows, known }: VisitJob) =>
 
 /** At once, or something of an older save that is still on its way could land among the lines of this one. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
-  const { head, rows, known } = job
+  const { head, rows, known, parRows, newShelfRows = [] } = job
   const { data } = await step(
     client.rpc('rn_visit_save', {
       p_visit: head,
       p_lines: rows,
+      p_levels: asJson(parRows),
+      p_joining: asJson(newShelfRows),
       ...(known && { p_seen: known.at ?? '-infinity', p_gone: goneOf(job) }),
     }),
     'Failed: ',
@@ -161,7 +167,7 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
     p_requests: asJson(requests),
   })
   const { data } = await step(rnUnheardPaper.send(head.id, press), 'Failed: ')
-  const answer = data as unknown as CallSaved & RaiseAnswer
+  const answer = data as unknown as CallSaved & Raised
   return { ...answer, with: answer }
 }
 
@@ -191,7 +197,7 @@ export async function sendVisit(
   let call: CallMerged | undefined
   const sent = await outcomeOf(async () => {
     call = await saveOnTop(client, job, raise)
-    return sendRest(client, job, call)
+    return finish(client, job, call)
   })
   return call && sent.ok === false ? { ...sent, saved: call.visit } : sent
 }
@@ -201,35 +207,17 @@ const refusedShelf = {
   joining: 'Visit saved, but the new product could not join the account’s list: ',
 }
 
-/** What the call changes beside itself. */
-async function sendRest(
+async function finish(
   client: Client,
-  job: VisitJob,
-  { visit: saved, newer, merged, followed, with: raised }: CallMerged,
+  { strays = [] }: VisitJob,
+  { visit: saved, newer, merged, followed, shelf = [], unshelved, with: raised }: CallMerged,
 ): Promise<VisitSent> {
-  const { parRows, newShelfRows, strays = [] } = job
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
-  if (newer) return { ok: true, saved, merged, shelf: [] }
-  if (raised?.unshelved) {
-    const { of, why } = raised.unshelved
-    throw stopped({ ok: false, where: refusedShelf[of], error: why, status: 400 })
-  }
-  if (raised) return { ok: true, saved, merged, followed, shelf: raised.shelf, raised }
-  if (parRows.length) await step(client.rpc('rn_levels_save', { p_rows: asJson(parRows) }), refusedShelf.levels)
-  let shelf: VisitSent['shelf'] = []
-  if (newShelfRows?.length) {
-    const joined = await step(
-      client
-        .from('rn_account_products')
-        .upsert(newShelfRows, { onConflict: 'account_id,part_no' })
-        .select('id, part_no'),
-      refusedShelf.joining,
-    )
-    shelf = joined.data ?? []
-  }
-  return { ok: true, saved, merged, followed, shelf }
+  if (newer) return { ok: true, saved, merged, shelf }
+  if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
+  return { ok: true, saved, merged, followed, shelf, raised }
 }
 
 /** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */
@@ -254,7 +242,7 @@ export const raiseFinished = (
       }),
       'Failed: ',
     )
-    const answer = data as unknown as CallSaved & RaiseAnswer
+    const answer = data as unknown as CallSaved & Raised
     return { ok: true, saved: answer.visit, merged: !!answer.newer, shelf: [], raised: answer }
   })
 

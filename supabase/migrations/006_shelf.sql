@@ -187,15 +187,25 @@ cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l
   coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any (d.lists)) is false) f
 where l.active;
 
--- Stock levels from count sheets, which may have been opened long ago: of each line only what the sheet says of it. What has left the shelf
--- since stays off it.
-create function rn_levels_save(p_rows jsonb) returns void language plpgsql as $$
+-- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
+-- left the shelf since stays off it. Answers `shelf`, the lines of the parts that were `joining` it; or `unshelved`, what was refused `of` it and why,
+-- since the call that it came with stands all the same.
+create function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
+  step text := 'levels';
   written int;
 begin
   update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
-  from jsonb_populate_recordset(null::rn_account_products, p_rows) l where l.id = p.id;
+  from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;
   get diagnostics written = row_count;
-  perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(p_rows) l)),
+  perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(levels) l)),
     'this login may not change this');
+  step := 'joining';
+  perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
+  return jsonb_build_object('shelf', (
+    select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
+    from jsonb_populate_recordset(null::rn_account_products, joining) j join rn_account_products p using (account_id, part_no)));
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
 end $$;

@@ -166,11 +166,14 @@ begin
 end $$;
 
 -- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. `awaited` is what no van carries and has not
--- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one.
+-- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one, also where
+-- a second set of paper opens it again.
 create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
+  is_over constant boolean := visit.status = 'complete' or exists (
+    select from rn_invoices i where visit_id = call and i.status <> 'void' and private.is_again(i));
 begin
   return query
     with ordered as materialized (
@@ -181,7 +184,7 @@ begin
     ), special_order as materialized (
       select private.part_of(s.product_id, s.part_no, s.distributor_id) as part, s.qty, s.status in ('declined', 'revoked') as is_off,
         s.visit_id = call and (i.visit_id = call) is not true as is_asked,
-        visit.status = 'open' and s.status = 'fulfilled' and s.refused_at is null and (i.id is null or i.id = any (free)) as has_arrived
+        not is_over and s.status = 'fulfilled' and s.refused_at is null and (i.id is null or i.id = any (free)) as has_arrived
       from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
       where s.account_id = visit.account_id and exists (select from ordered where special)
     ), billed as (
@@ -553,7 +556,6 @@ create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside
 returns jsonb language plpgsql as $$
 declare
   answer jsonb := '{}';
-  step text := 'levels';
   asked jsonb;
   doc record;
   raised jsonb := '[]';
@@ -573,20 +575,11 @@ begin
   end if;
   if answer ->> 'newer' is not null then return answer; end if;
 
-  begin
-    perform rn_levels_save(p_save -> 'levels');
-    step := 'joining';
-    perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
-  exception when others then
-    if not private.is_refusal(sqlstate) then raise; end if;
-    return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm), 'followed', private.follow_call(p_visit, fixed));
-  end;
-  answer := answer || jsonb_build_object(
-    'shelf', (select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
-              from jsonb_populate_recordset(null::rn_account_products, p_save -> 'joining') j
-              join rn_account_products p using (account_id, part_no)),
-    'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
-                 from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
+  answer := answer || private.save_shelf(p_save -> 'levels', p_save -> 'joining');
+  if answer ? 'unshelved' then return answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed)); end if;
+  answer := answer || jsonb_build_object('requests', (
+    select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
+    from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
   begin
     perform set_config('fieldhand.numbers', 'last', true);

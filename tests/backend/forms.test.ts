@@ -1,4 +1,5 @@
 // What a form saves of its rows, when others save theirs at the same moment.
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { inDoubt, saveRows, type Client } from '../../public/data/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
@@ -134,7 +135,9 @@ test('a stock level from a count sheet brings back no part that has left the she
   await backend.sql('delete from rn_account_products where id = $1', [gone.id])
   const updated_at = new Date().toISOString()
   const levels = [off, gone, here].map(({ id }) => ({ id, par: 8, updated_at }))
-  expect((await people[0]!.rpc('rn_levels_save', { p_rows: levels })).error).toBeNull()
+  const call = { id: randomUUID(), distributor_id, account_id, visit_date: updated_at.slice(0, 10), updated_at }
+  const { data } = await people[0]!.rpc('rn_visit_save', { p_visit: call, p_lines: [], p_levels: levels })
+  expect(data).toMatchObject({ newer: null, shelf: [] })
   expect(
     await backend.sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by 1', [
       account_id,

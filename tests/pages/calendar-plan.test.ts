@@ -203,11 +203,7 @@ describe('a card that is dropped', () => {
       [done, callOn(page, '09-28', 'Birch'), 'That call already happened — the order it was made in is a record now.'],
       [done, page.locator('#poolHead'), 'That call already happened — its date is a record now.'],
       [inPool(page, 'Alpha'), day(page, '09-28'), 'Alpha is already on Monday 9/28.'],
-      [
-        callOn(page, '09-29'),
-        day(page, '09-30'),
-        'Failed: duplicate key value violates unique constraint "rn_planned_calls_account_id_planned_on_key"',
-      ],
+      [callOn(page, '09-29'), day(page, '09-30'), 'Failed: already has a call that day'],
     ]
     for (const [from, to, why] of cases) {
       await drag(page, from, to, 0.9)

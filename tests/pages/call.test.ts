@@ -72,6 +72,12 @@ const stored = async () =>
     )
   ).map(({ name, status, lines }) => `${name} ${status}: ${lines}`)
 
+/** The store's list takes no level of 4. */
+async function refuseLevel(): Promise<() => Promise<unknown>> {
+  await site.backend.sql('alter table rn_account_products add constraint none check (par <> 4) not valid')
+  return () => site.backend.sql('alter table rn_account_products drop constraint none')
+}
+
 test('a new call that is opened again before its first save has landed stays one', async () => {
   await openStore()
   const writes = gate()
@@ -92,12 +98,12 @@ test('a new call that was saved without its stock levels stays one, and they go 
   await openStore()
   await box('A1').fill('1')
   await box('A1', 'par').fill('4')
-  site.line.by(refusing('rn_account_products', 'POST', 400))
-  await save('Visit saved, but the stock level changes failed: out of order')
+  const agree = await refuseLevel()
+  await save(/^Visit saved, but the stock level changes failed: ./)
   await box('A1').fill('2')
   await reload()
   expect(await box('A1', 'par').inputValue()).toBe('4')
-  site.line.by()
+  await agree()
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 2'])
   expect(
@@ -112,21 +118,21 @@ test('what is typed after a stop was closed, though its stock levels were refuse
   await box('A1').fill('1')
   await box('A1', 'order').fill('')
   await box('B2', 'par').fill('4')
-  site.line.by(refusing('rn_account_products', 'POST', 400))
+  const agree = await refuseLevel()
   await page.locator('#noSaleBtn').click()
   await page.locator('#lostWhy').selectOption('Store closed')
   await page.locator('#saveLost').click()
   await settles(() => words('#lostMsg')).toMatch(/^Visit saved, but the stock level changes failed/)
   await page.locator('#lostCancel').click()
   await box('B2').fill('2')
-  site.line.by()
+  await agree()
   await reload()
   await settles(said).toMatch(/^Restored 1 line/)
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
 })
 
-test('a page that is closed on a save before its stock levels went offers them back', async () => {
+test('a page that is closed on a save that has not landed offers its stock levels back, too', async () => {
   await aRow(site.backend, 'rn_products', { distributor_id: main.distributor_id, part_no: 'C3' })
   await page.reload()
   await openStore()
@@ -135,17 +141,10 @@ test('a page that is closed on a save before its stock levels went offers them b
   await page.locator('#addPart').fill('C3')
   await page.locator('#addQty').fill('2')
   await page.locator('#addBtn').click()
-  const { opened } = gate()
-  site.line.by(async ({ method, path }, pass) => {
-    if (method === 'POST' && path.includes('rn_account_products')) await opened
-    return pass()
-  })
-  const sent = page.waitForRequest(
-    request => request.method() === 'POST' && request.url().includes('rn_account_products'),
-  )
+  site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
+  const sent = page.waitForRequest(request => request.url().includes('rn_visit_save'))
   await page.locator('#saveVisit').click()
   await sent
-  site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
   await reload()
   site.line.by()
   expect(await box('A1', 'par').inputValue()).toBe('4')

@@ -108,9 +108,8 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   return line
 }
 
-/** What a call asks for. The save of a form names its table inside, and that of a call's stock levels writes to the shelf. */
+/** What a call asks for. The save of a form names its table inside. */
 export function pathOf({ path, body }: Call): string {
-  if (path.includes('/rpc/rn_levels_save')) return '/rest/v1/rn_account_products'
   if (!path.includes('/rpc/rn_rows_save') || !body.length) return path
   return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`
 }

@@ -177,6 +177,42 @@ test('OEM parts go out in whole cases, on a slip of their own', async () => {
   expect([await held('A'), await held('B')]).toEqual([[{ n: 10 }], [{ n: 10 }]])
 })
 
+test.each([null, 'writeoff'])(
+  'paper says the same, whether a page or the database writes its lines: %s',
+  async internal_kind => {
+    const { backend } = site
+    await backend.sql('update rn_account_settings set internal_kind = $2 where account_id = $1', [
+      store.id,
+      internal_kind,
+    ])
+    await backend.sql(`update rn_products set bill_no = 'A-9', description = 'Cleaner' where id = $1`, [products.A!.id])
+    await backend.sql(`update rn_products set kind = 'equipment' where id = $1`, [products.B!.id])
+    await onVan({ A: 10, B: 10, R: 10 })
+    const call = await aSavedCall({ A: 6, B: 3, R: -1, Q: 24 })
+    await backend.sql(`update rn_visit_lines set note = 'by the door' where visit_id = $1 and part_no = 'A'`, [call.id])
+    const lines = () =>
+      backend.sql(
+        `select kind, product_kind, l - '{id,created_at,sort}'::text[] as line from rn_invoices i
+       cross join lateral (select to_jsonb(l) as l from rn_invoice_lines l where invoice_id = i.id) l
+       where visit_id = $1 order by kind, product_kind, l ->> 'part_no'`,
+        [call.id],
+      )
+    await onSheet()
+    await summary()
+    await page.locator('#sumInvoice').click()
+    await raised()
+    const made = await lines()
+    expect(made).toHaveLength(4)
+    await backend.sql(
+      'delete from rn_invoice_lines where invoice_id in (select id from rn_invoices where visit_id = $1)',
+      [call.id],
+    )
+    await onSheet()
+    await page.locator('#saveVisit').click()
+    await settles(lines).toEqual(made)
+  },
+)
+
 test('a part that is new to the store is billed at its price, though its call was never saved', async () => {
   const { backend } = site
   await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['R', store.id])

@@ -11,7 +11,9 @@ test.each(Object.entries(owedCases))(
       .map(({ kind = 'product', again = false, ...doc }) => ({ ...doc, kind, product_kind: null, again }))
     const counted = docs.filter(doc => !doc.free && !isAgain(doc, docs))
     const waiting = requests.filter(([, , here]) => !here)
-    const isAwaited = (part: string) => part === 'S' && !waiting.some(([, status]) => status === 'fulfilled')
+    const isOver = docs.some(doc => isAgain(doc, docs))
+    const isAwaited = (part: string) =>
+      part === 'S' && (isOver || !waiting.some(([, status]) => status === 'fulfilled'))
     const left = owed(
       order.map(([part, ordered]) => ({ part, ordered, isAwaited: isAwaited(part) })),
       counted.flatMap(({ lines }) => lines.map(([part, qty, asked]) => ({ part, qty: asked ?? qty }))),

@@ -2,6 +2,17 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'a special order that arrived before a second set': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'PROMO', n: 2 },
+      { do: 'order', part: 'SPECIAL', n: 3 },
+      { do: 'raise' },
+      { do: 'signSubmit', other: true },
+      { do: 'arrive', other: true },
+      { do: 'past', lost: true },
+    ],
+  },
   'ordered more beside a second set that somebody wanted': {
     store: 'plain',
     acts: [

@@ -147,6 +147,8 @@ async function finish(rep: Rep, tell: (words: string) => Promise<void>): Promise
     if (open) await resume(rep, call.id)
     else if (!(await toPast(rep, call.id))) return { rule, words: 'The call is not among past visits.' }
     await raise(rep, { lost: true, other: i % 2 === 1 }, true)
+    // An order that was taken back on the sheet is no paper's matter.
+    if (heard.at(-1)?.startsWith('Nothing is ordered yet')) await acts.save(rep, { do: 'save' })
     // The van is filled, as the page asks, and so is the office.
     const full = heard.findLast(words => words.includes('Invoice is refused until'))
     for (const [, part] of full?.matchAll(/(\w+) \(short/g) ?? [])

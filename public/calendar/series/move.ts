@@ -3,10 +3,9 @@ import { asJson } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import type { Answer } from '../change.ts'
+import { TAKEN } from '../message.ts'
 import { frequencyOf, page } from '../state.ts'
 import { callOn, closestTo, follow, writtenUpTo, type Planned } from './follow.ts'
-
-export const TAKEN = 'already has a call that day'
 
 export const runsFrom = (account: string, day: string): boolean =>
   !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day

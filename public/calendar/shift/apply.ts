@@ -4,8 +4,8 @@ import { $, counted, grouped, html } from '../../theme/index.ts'
 import { atWork, inTurn, type Answer } from '../change.ts'
 import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
-import { say } from '../message.ts'
-import { callsOf, moveSeries, runsFrom, TAKEN } from '../series/move.ts'
+import { reasonOf, say } from '../message.ts'
+import { callsOf, moveSeries, runsFrom } from '../series/move.ts'
 import { stands } from '../series/work.ts'
 import { frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
@@ -22,7 +22,7 @@ type Outcome = true | string | null
 const changed = 'has changed meanwhile'
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
-  if (error) return status ? (/duplicate key/i.test(error.message) ? TAKEN : error.message) : null
+  if (error) return status ? reasonOf(error) : null
   return !!data?.length || changed
 }
 

@@ -2,10 +2,10 @@
 import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { unaskedWords, wordsOf } from '../paper/sync.ts'
-import { page, type Line, type Paper } from '../state.ts'
+import { arrivedFor } from '../requests/known.ts'
+import type { Line, Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Invoice, 3 lines, $120.00 (1 with no price: P12) */
@@ -90,7 +90,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
 function arrivedWords(billable: Line[]): string {
   const arrived = billable
     .filter(({ ordered }) => ordered! > 0)
-    .flatMap(line => page.ARRIVED.get(keyOf(line.part_no)) ?? [])
+    .flatMap(line => arrivedFor(line) ?? [])
     .filter(({ invoice_id }) => !invoice_id)
   if (!arrived.length) return ''
   return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidy(Number(qty))} × ${part_no}`).join('; ')}.`

@@ -5,11 +5,12 @@ import { keyOf } from '../catalogue.ts'
 import { looseLine } from '../lines.ts'
 import { isLocked } from '../paper/standing.ts'
 import { page } from '../state.ts'
+import { arrivals } from './known.ts'
 
 /** Orders arrived parts where nothing is ordered yet; a 0 that was saved is an answer. Runs before the sheet counts as unchanged. */
 export function arrivedFill(): void {
   if (page.READONLY || isLocked()) return
-  for (const [key, { part_no, description, qty, turndown }] of page.ARRIVED) {
+  for (const [key, { part_no, description, qty, turndown }] of arrivals()) {
     const line = page.LINES.find(one => keyOf(one.part_no) === key)
     if (turndown || (line && line.ordered !== null)) continue
     const filled = { ordered: Number(qty), arrivedFill: true }

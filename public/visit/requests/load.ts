@@ -69,8 +69,7 @@ export async function readRequests(account: string, visit: string | null): Promi
 /** What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. */
 export function keepRequests({ arrived, requests, asked, error }: Requests): void {
   page.REQS_ERROR = error
-  // After a call is over an arrival goes with the next one.
-  if (!error) assign(page, { ARRIVED: byPart(page.READONLY ? [] : arrived), REQS: byPart(requests), ASKED: asked })
+  if (!error) assign(page, { ARRIVED: byPart(arrived), REQS: byPart(requests), ASKED: asked })
 }
 
 export async function loadRequests(): Promise<void> {
