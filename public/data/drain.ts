@@ -1,5 +1,6 @@
 // Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
 import { counted } from '../theme/index.ts'
+import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
@@ -146,8 +147,10 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  if (answer.ok) rnFixedPaper.sent(job, answer)
-  else if (!rnIsToBlame(job, answer)) return 'skipped'
+  if (answer.ok) {
+    rnFixedPaper.sent(job, answer)
+    await rnKeepSent(client, job, answer)
+  } else if (!rnIsToBlame(job, answer)) return 'skipped'
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
   if (settled === 'newer' || settled === 'gone') return settled
   return answer.ok ? 'sent' : 'refused'

@@ -3,6 +3,7 @@ import {
   rnFixedPaper,
   rnIsOthers,
   rnIsToBlame,
+  rnKeepSent,
   rnOutbox,
   rnSendInvoiceJob,
   rnSendVisitJob,
@@ -115,6 +116,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok) {
     rnFixedPaper.sent(job, answer)
+    await rnKeepSent(client, job, answer)
     await rnOutbox.sent(job)
   } else if (!answer.offline && rnIsToBlame(job, answer)) await rnOutbox.refused(job, rnWhyRefused(answer))
   await loadHeld()

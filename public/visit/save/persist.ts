@@ -2,6 +2,7 @@
 import {
   afterSending,
   rnFixedPaper,
+  rnKeepCall,
   rnOutbox,
   rnSendVisitJob,
   withHeld,
@@ -11,7 +12,7 @@ import {
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { freshenCopy, keepCopy } from '../call/read.ts'
+import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
@@ -192,7 +193,7 @@ async function save(
   settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
-  if (raise) await keepCopy(answer.saved, job.rows)
+  if (raise) await rnKeepCall(client, answer.saved, job.rows)
   else if (!reopens) await readBehind(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }
 }
