@@ -31,9 +31,9 @@ function stateOf(id: string): string {
 }
 
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
-function warmMark(id: string): void {
+function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
-  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [stateOf(id)]: Date.now() }))
+  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: Date.now() }))
 }
 
 function warmSay(): void {
@@ -108,8 +108,10 @@ async function walk(run: number): Promise<void> {
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // What the page began with is the oldest copy of the day, and without it nothing opens at all.
     if (!(await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS)) || !goesOn()) return
+    // The list may be read anew meanwhile.
+    const state = stateOf(id)
     if (!(await prepare(id, goesOn).catch(() => false))) return
-    warmMark(id)
+    warmMark(state)
     warmSay()
     await pause(between)
   }

@@ -15,8 +15,8 @@ import {
   type Round,
   type Store,
 } from './held.ts'
-import { copied, loginOf, pass, settles, tablet } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { copied, loginOf, pass, quiet, settles, tablet } from './kit.ts'
+import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
 let round: Round
@@ -147,6 +147,28 @@ test('a call that a colleague has finished is not gone on with without signal, t
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/9$/)
+})
+
+test('a call that ends while its store is made ready is not gone on with either', async () => {
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-09' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+  const signers = late(site.line, 'rn_account_employees')
+  await begin()
+  await page.clock.runFor(3000)
+  await signers.asked
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await page.evaluate(() => {
+    const detail = { sent: 0, refused: 0, names: [], why: '', docs: 0 }
+    dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
+  })
+  await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/09 Start a visit')
+  signers.land()
+  await quiet(page)
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
 })
 
 test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
