@@ -3,6 +3,7 @@ import { startPage } from '../page/index.ts'
 import type { Card } from './card.ts'
 import { distributorGrid } from './distributor/grid.ts'
 import { rollup } from './distributor/rollup.ts'
+import { billedTwice } from './distributor/twice.ts'
 import { checkSheets } from './equipment/print.ts'
 import { agreementTerms } from './equipment/terms.ts'
 import { onSite } from './equipment/tree.ts'
@@ -48,6 +49,7 @@ const cards: Card[] = [
   tidyAccounts,
   distributorGrid,
   rollup,
+  billedTwice,
   home,
   ownTerritory,
   users,

@@ -53,6 +53,8 @@ export const page = {
   ROLLUP: null as Map<string, TerritoryFigures> | null,
   WEEK: null as OrgWeek | null,
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
+  /** Calls whose goods a store has signed for on more than one document. */
+  TWICE: [] as Rollup['twice'],
   /** Requests that wait, and texts written for the stores; null until somebody has counted them. */
   WAITING: null as number | null,
   TEXTS: null as number | null,

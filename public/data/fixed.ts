@@ -1,5 +1,6 @@
 // Paper that says something else than what was held here and has arrived since: told until somebody has looked at it.
 import { device, parsed } from '../theme/index.ts'
+import { rnClashes } from './clashes.ts'
 import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
 import type { DocumentsSent, VisitSent } from './replay.ts'
@@ -30,8 +31,10 @@ export const rnFixedPaper = {
   },
   /** The same for a job that was held. */
   sent({ payload }: Job, answer: VisitSent | DocumentsSent): void {
-    if ('saved' in answer) rnFixedPaper.note(answer.saved, answer.followed)
-    else if ('visitId' in payload) rnFixedPaper.note({ ...payload, id: payload.visitId }, answer.followed)
+    if ('saved' in answer) {
+      rnFixedPaper.note(answer.saved, answer.followed)
+      rnClashes.note(answer.saved, answer.clashes)
+    } else if ('visitId' in payload) rnFixedPaper.note({ ...payload, id: payload.visitId }, answer.followed)
   },
   seen: (id: string) => keep(rnFixedPaper.all().filter(({ doc }) => doc.id !== id)),
 }

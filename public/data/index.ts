@@ -16,6 +16,7 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export {
@@ -46,6 +47,7 @@ export {
   withHeld,
   withoutGone,
   withShelf,
+  type Clash,
   type KnownCall,
 } from './meanwhile.ts'
 export {

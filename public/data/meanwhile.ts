@@ -63,10 +63,10 @@ const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, nam
     names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
   )
 
-/** Calls that became part of this one have brought their notes along: what is typed here takes the place of what was known here, and of no more. */
+/** What somebody else has noted meanwhile stays: what is typed here takes the place of what was known here, and of no more. */
 function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
-  if (!(stands.merged as string[] | undefined)?.length || isSame(own.notes, known.notes)) return {}
+  if (isSame(own.notes, known.notes) || isKnown(stands.notes, known.notes)) return {}
   const was = (possible(known.notes).find(notes => notes && there.includes(notes as string)) ?? '') as string
   // It landed before.
   if (typedHere.length > was.length && there.includes(typedHere)) return { notes: there }
@@ -120,13 +120,22 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
+/** As the database judges it (`private.is_overtaken`): nobody's save is older than a state from the future. */
+const isOvertaken = (sent: number, stands: number, now: number) => sent < stands && stands <= now + 5 * 60_000
+
 /**
  * The same onto a state that somebody else has saved meanwhile. Of the saves that a job is made of, those that were held may be older than that
- * state, and the last one newer.
+ * state, and the last one newer. `now` is the database's moment, and `ahead` how far this device's clock runs before it.
  */
-export function laidOntoNewer(job: VisitJob, { at, ...stands }: Stand & { at: string }): VisitJob {
+export function laidOntoNewer(
+  job: VisitJob,
+  { at, ...stands }: Stand & { at: string },
+  now = Date.now(),
+  ahead = 0,
+): VisitJob {
   const known = { at, ...stands }
-  const isLate = ({ waited, head }: VisitJob) => !!waited && Date.parse(head.updated_at!) < Date.parse(at)
+  const isLate = ({ waited, head }: VisitJob) =>
+    !!waited && isOvertaken(Date.parse(head.updated_at!) - ahead, Date.parse(at), now)
   const lay = (late: boolean, there: Stand): Stand => {
     const saves = savesOf(job).filter(save => isLate(save) === late)
     if (!saves.length) return there
@@ -135,6 +144,35 @@ export function laidOntoNewer(job: VisitJob, { at, ...stands }: Stand & { at: st
   }
   const { head, rows } = lay(false, lay(true, stands)) as VisitJob
   return { ...job, head, rows, known, saves: undefined }
+}
+
+/** A figure that two saves have changed without knowing of each other. */
+export interface Clash {
+  part_no: string
+  of: (typeof clashing)[number]
+  /** As it arrived, and as it was on file by then. */
+  sent: number | string | null
+  met: number | string | null
+  /** The one of the two that counts from now on. */
+  stands: number | string | null
+  /** Whose the other save is; null where it is one's own, from elsewhere. */
+  by: string | null
+  /** Who is told that theirs was on file; missing where it is the sender. */
+  to?: string
+}
+const clashing = ['counted', 'ordered', 'lost_qty', 'note'] as const
+
+/** Where `job` and the state that it was laid onto, which `by` has saved, say different things. */
+export function clashesOf(job: VisitJob, met: Stand, laid: VisitJob, by: string | null): Clash[] {
+  const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
+  return [...parts].flatMap(part_no =>
+    clashing.flatMap((of): Clash[] => {
+      const figure = (rows: Fields[]) => (partOf(rows, { part_no })?.[of] ?? null) as Clash['sent']
+      const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], laid.rows].map(figure)
+      if (isSame(sent, there) || isSame(sent, known) || isKnown(there, known)) return []
+      return [{ part_no, of, sent: sent!, met: there!, stands: stands!, by }]
+    }),
+  )
 }
 
 /** What is known of a call once a job was sent and nothing has answered. */

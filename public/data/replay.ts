@@ -1,6 +1,6 @@
 // Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { laidOntoNewer, momentAfter, type KnownCall } from './meanwhile.ts'
+import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 import { rnUnheardPaper } from './unheard.ts'
@@ -76,6 +76,8 @@ export interface VisitSent {
   saved: Row<'rn_visits'>
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
+  /** What that save and this one say differently. */
+  clashes?: Clash[]
   shelf: { id: string; part_no: string }[]
   /** What became of the paper that stood; null where there is none. */
   followed?: Followed | null
@@ -119,6 +121,9 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
+  /** Who has saved that, unless it was the same person; and the database's moment. */
+  by?: string | null
+  now?: string
   /** Parts that have joined the store's list. */
   shelf?: { id: string; part_no: string }[]
   /** What was refused of the shelf; the call is saved. */
@@ -129,6 +134,7 @@ interface CallSaved {
 }
 interface CallMerged extends CallSaved {
   merged: boolean
+  clashes: Clash[]
 }
 
 const goneOf = ({ rows, known }: VisitJob) =>
@@ -176,16 +182,23 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
   let answer = await send()
   let merged = false
+  const clashes: Clash[] = []
   while (answer.newer && job.known) {
-    const { visit, newer } = answer
-    job = laidOntoNewer(job, { at: visit.updated_at, head: visit, rows: newer })
+    const { visit, newer, by = null } = answer
+    const met = { at: visit.updated_at, head: visit, rows: newer }
+    const now = answer.now ? Date.parse(answer.now) : Date.now()
+    const laid = laidOntoNewer(job, met, now, Math.max(0, Date.now() - now))
+    clashes.push(...clashesOf(job, met, laid, by))
+    job = laid
+    // Whoever has saved it before is told by the database.
+    if (clashes.length) job.head.unread = asJson(clashes)
     // The one that it was merged into, perhaps.
     job.head.id = visit.id
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
     answer = await send()
   }
-  return { ...answer, merged }
+  return { ...answer, merged, clashes }
 }
 
 /** `raise`: its paper is raised with it, as one act. */
@@ -210,14 +223,14 @@ const refusedShelf = {
 async function finish(
   client: Client,
   { strays = [] }: VisitJob,
-  { visit: saved, newer, merged, followed, shelf = [], unshelved, with: raised }: CallMerged,
+  { visit: saved, newer, merged, clashes, followed, shelf = [], unshelved, with: raised }: CallMerged,
 ): Promise<VisitSent> {
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, merged, shelf }
   if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
-  return { ok: true, saved, merged, followed, shelf, raised }
+  return { ok: true, saved, merged, clashes, followed, shelf, raised }
 }
 
 /** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */
@@ -261,7 +274,11 @@ export async function sendDocuments(
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
     const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed
-    for (const doc of followed?.docs ?? []) doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
+    for (const doc of followed?.docs ?? []) {
+      doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
+      // Its ink went on after that was told.
+      if (!doc.isCleared) doc.signed_at ??= docs.find(({ head }) => head.id === doc.id)?.ink?.signed_at ?? null
+    }
     if (refused) {
       const { kind, step: at, why } = refused
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')

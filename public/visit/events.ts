@@ -1,9 +1,10 @@
 // What is pressed on the page, and the browser's own Back and Forward.
-import { rnFixedPaper } from '../data/index.ts'
+import { rnClashes, rnFixedPaper } from '../data/index.ts'
 import { boxOf, client, inTime, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { loadCanon } from './catalogue.ts'
+import { toldOf } from './clashes.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { draftFlush, sheetChanged } from './draft.ts'
@@ -44,15 +45,28 @@ async function save(): Promise<void> {
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
 }
 
+/** Without signal it comes back with the list. */
+async function readClashes(id: string, account: string): Promise<void> {
+  rnClashes.seen(id)
+  const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
+  const isTold = toldOf(visit?.unread).length > 0
+  if (visit) visit.unread = null
+  renderPick()
+  if (isTold) await client.from('rn_visits').update({ unread: null }).eq('id', id).select('id')
+}
+
 function pickClick(event: Event): void {
   const target = event.target as Element
-  const button = target.closest<HTMLElement>('[data-open], [data-new], [data-past], [data-cancel], [data-doc]')
-  const { open, visit: resumes, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
+  const button = target.closest<HTMLElement>(
+    '[data-open], [data-new], [data-past], [data-cancel], [data-doc], [data-read]',
+  )
+  const { open, visit: resumes, new: fresh, past, cancel, doc, read: clash, account } = button?.dataset ?? {}
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
     if (visit) void cancelSavedVisit(visit, false)
   } else if (past) void showHistory(past)
+  else if (clash) void readClashes(clash, account!)
   else if (doc) {
     rnFixedPaper.seen(doc)
     const isNews = NEWS.some(({ id }) => id === doc)

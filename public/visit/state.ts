@@ -12,6 +12,8 @@ export type PastVisit = Pick<
 > & {
   /** How many its store has, where only the latest and the open ones were read. */
   calls?: number
+  /** What other saves of it have met, for those who had saved that. */
+  unread?: Row<'rn_visits'>['unread']
 }
 
 /** The call on the sheet; without an id while nothing of it was ever saved. */
@@ -34,6 +36,7 @@ export interface Visit {
   created_at: string | null
   /** Calls that have become part of this one. */
   merged?: string[]
+  unread?: Row<'rn_visits'>['unread']
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
   /** Begun beside a call that the rep knew of. */

@@ -35,6 +35,8 @@ create table rn_visits (
   carried_by_rep boolean not null default false,
   -- Calls that have become part of this one: devices may still hold saves of them.
   merged uuid[] not null default '{}',
+  -- Figures that two saves had changed without knowing of each other, each with `to`, who is still to read it.
+  unread jsonb,
   created_at timestamptz not null default now(),
   -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
   updated_at timestamptz not null default now()
@@ -83,6 +85,21 @@ begin
   return new;
 end $$;
 create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
+
+-- Whoever had saved a call before learns what a later save has met there. A page names those figures, and empties the column for who has read them.
+create function private.tell_who_saved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.unread := case
+    when new.unread is null then (select jsonb_agg(c) from jsonb_array_elements(old.unread) c where c ->> 'to' <> auth.uid()::text)
+    when old.visited_by <> auth.uid() then coalesce(old.unread, '[]') || (
+      select coalesce(jsonb_agg(c || jsonb_build_object('to', old.visited_by, 'by', rn_person_name(auth.uid()))), '[]')
+      from jsonb_array_elements(new.unread) c)
+    else old.unread end;
+  return new;
+end $$;
+create trigger rn_visits_11_unread before update of unread on rn_visits
+  for each row when (new.unread is distinct from old.unread) execute function private.tell_who_saved();
 
 -- Its paper names the store, too.
 create function private.keep_store_of_paper() returns trigger
@@ -217,10 +234,14 @@ declare
 begin
   sent.id := private.standing_call(sent.id);
   select * into call from rn_visits where id = sent.id for no key update;
+  -- Somebody else may have saved in the very same instant.
+  if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then
+    return jsonb_build_object('visit', call, 'newer', null);
+  end if;
   if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
-    -- Somebody else may have saved in the very same instant.
-    return jsonb_build_object('visit', call, 'newer', case when (call.updated_at, call.visited_by) is distinct from (sent.updated_at, sent.visited_by) then (
-      select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
+    return jsonb_build_object('visit', call,
+      'newer', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id),
+      'by', case when call.visited_by <> auth.uid() then rn_person_name(call.visited_by) end, 'now', now());
   end if;
 
   insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
@@ -231,7 +252,8 @@ begin
   on conflict (id) do update set
     account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
     notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
-    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at
+    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
+    unread = coalesce(sent.unread, rn_visits.unread)
   returning * into call;
 
   delete from rn_visit_lines
@@ -255,8 +277,8 @@ end $$;
 -- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one, and writes its order onto paper that is still
 -- the rep's own. `p_seen`: when the state was saved that its sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off;
 -- without them all that it lacks. `p_levels` and `p_joining`: what it changes of the shelf.
--- Answers the call as it stands and, where another state was kept, that state's lines; else what `private.save_shelf` answers and `followed`, what
--- became of its paper. A save that has landed before changes nothing.
+-- Answers the call as it stands and, where another state was kept, that state's lines, `by` whom it is, unless it is the caller's, and the moment
+-- `now`; else what `private.save_shelf` answers and `followed`, what became of its paper. A save that has landed before changes nothing.
 create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null,
   p_levels jsonb default '[]', p_joining jsonb default '[]')
 returns jsonb language plpgsql as $$

@@ -59,6 +59,8 @@ create table rn_invoices (
   again boolean not null default false,
   -- Whoever raised it, until they have read that other paper of its call bills the same goods.
   unread_by uuid,
+  -- The store has signed for the same goods on other paper of its call: the office is told until one is void, or an admin says that both are right.
+  billed_twice boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
@@ -71,6 +73,7 @@ create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
 create index on rn_invoices (account_id) where status in ('draft', 'ordered', 'issued');
 create index on rn_invoices (unread_by) where unread_by is not null;
+create index on rn_invoices (distributor_id) where billed_twice;
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 
@@ -315,6 +318,7 @@ begin
   end if;
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
   if new.unread_by is not null then new.unread_by := old.unread_by; end if;
+  if new.billed_twice <> old.billed_twice and (new.billed_twice or not private.is_admin()) then new.billed_twice := old.billed_twice; end if;
   new.pulled_lines := case
     when new.pulled_by is not distinct from old.pulled_by then old.pulled_lines when new.pulled_by is not null then new.pulled_lines end;
 
@@ -351,6 +355,7 @@ begin
   end if;
 
   allowed.customer_po := new.customer_po; allowed.notes := new.notes; allowed.unread_by := new.unread_by;
+  allowed.billed_twice := new.billed_twice;
   allowed.printed_at := new.printed_at; allowed.spiff_paid_outside_at := new.spiff_paid_outside_at;
   if new.customer_po is distinct from old.customer_po and was_inked and old.delivered_at is not null and old.status <> 'void' then
     perform private.check(private.is_admin()

@@ -54,13 +54,13 @@ create trigger rn_invoices_45_tally after insert or update or delete on rn_invoi
 
 -- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
 create view rn_recent_visits with (security_invoker = true) as
-select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, t.calls
+select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, v.unread, t.calls
 from accounts a
 cross join lateral (select sum(n)::integer as calls from rn_account_tallies where account_id = a.id and kind = 'visit') t
 cross join lateral (
-  (select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id order by visit_date desc, id limit 12)
+  (select id, visit_date, week_ending, status, updated_at, unread from rn_visits where account_id = a.id order by visit_date desc, id limit 12)
   union
-  select id, visit_date, week_ending, status, updated_at from rn_visits where account_id = a.id and status = 'open') v;
+  select id, visit_date, week_ending, status, updated_at, unread from rn_visits where account_id = a.id and status = 'open') v;
 
 -- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
 create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
@@ -84,6 +84,11 @@ begin
       from (
         select account_id, status, sum(n) as n
         from rn_account_tallies where kind <> 'visit' group by account_id, status having sum(n) > 0) i),
+    'twice', (
+      select coalesce(jsonb_agg(t), '[]')
+      from (
+        select account_id, jsonb_agg(jsonb_build_object('id', id, 'kind', kind, 'document_no', document_no) order by created_at, id) as docs
+        from rn_invoices where billed_twice and status <> 'void' group by account_id, visit_id having count(*) > 1) t),
     'equipment', (
       select coalesce(jsonb_agg(e), '[]')
       from (

@@ -331,9 +331,10 @@ begin
   end if;
 end $$;
 
--- Goods that are signed for twice: whoever raised the other paper hears of it, too.
+-- Goods that are signed for twice: whoever raised the other paper hears of it, too, and the office, which has to settle it.
 create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
-  update rn_invoices set unread_by = raised_by where id = any (documents) and raised_by <> auth.uid() $$;
+  update rn_invoices set unread_by = case when raised_by <> auth.uid() then raised_by else unread_by end, billed_twice = cardinality(documents) > 1
+  where id = any (documents) $$;
 
 -- What a call orders no more it asks for no more, unless somebody has decided that already.
 create function private.withdraw_requests(call uuid) returns void

@@ -338,6 +338,7 @@ describe('freeze', () => {
     is_test: [true, kept],
     again: [true, kept],
     unread_by: [randomUUID(), kept],
+    billed_twice: [true, kept],
     created_at: [time, kept],
     signature_cleared_at: [time, kept],
     signature_cleared_by: [randomUUID(), kept],

@@ -135,7 +135,8 @@ test('a stock level from a count sheet brings back no part that has left the she
   await backend.sql('delete from rn_account_products where id = $1', [gone.id])
   const updated_at = new Date().toISOString()
   const levels = [off, gone, here].map(({ id }) => ({ id, par: 8, updated_at }))
-  const call = { id: randomUUID(), distributor_id, account_id, visit_date: updated_at.slice(0, 10), updated_at }
+  const visit_date = updated_at.slice(0, 10)
+  const call = { id: randomUUID(), distributor_id, account_id, visit_date, source: 'app', status: 'open', updated_at }
   const { data } = await people[0]!.rpc('rn_visit_save', { p_visit: call, p_lines: [], p_levels: levels })
   expect(data).toMatchObject({ newer: null, shelf: [] })
   expect(

@@ -31,7 +31,17 @@ async function rollup(who: Login): Promise<Row> {
 }
 
 test("the home page's figures arrive counted, each login's own", async () => {
-  const nothing = { sheets: [], spiff_paid: 0, visits: [], invoices: [], equipment: [], locs: [], hand: [], calls: [] }
+  const nothing = {
+    sheets: [],
+    spiff_paid: 0,
+    visits: [],
+    invoices: [],
+    twice: [],
+    equipment: [],
+    locs: [],
+    hand: [],
+    calls: [],
+  }
   expect(await rollup(admin)).toEqual(nothing)
 
   const stores = { north: await aStore(backend, north), south: await aStore(backend, south) }

@@ -242,6 +242,19 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
     [{ part_no: '002310', qty: 6 }],
   ])
   expect(await news()).toEqual([{ id: held.p_docs[0]!.head.id, status: 'draft' }])
+
+  // The office settles it: nobody else takes it off its list.
+  const office = await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })
+  const listed = async () =>
+    (await ask(office, 'rn_home_rollup', { p_week: '2026-03-06', p_today: '2026-03-02' })).twice.map(({ docs }: Row) =>
+      docs.map(({ id }: Row) => id),
+    )
+  const both = twice.followed.docs.map(({ id }: Row) => id)
+  expect(await listed()).toEqual([both])
+  await at.mate.client.from('rn_invoices').update({ billed_twice: false }).in('id', both)
+  expect(await listed()).toEqual([both])
+  await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [both[0]])
+  expect(await listed()).toEqual([])
 })
 
 test('what a store has signed for lands, though its paper had landed unheard and was voided since', async () => {

@@ -23,8 +23,8 @@ beforeAll(async () => {
   const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
   who = {
     admin: await login('distributor_admin'),
-    rep: await login('fieldhand', { territory_id: north.id }),
-    mate: await login('fieldhand', { territory_id: north.id }),
+    rep: await login('fieldhand', { territory_id: north.id, name: 'Rae' }),
+    mate: await login('fieldhand', { territory_id: north.id, name: 'Mo' }),
     stranger: await login('fieldhand', { territory_id: south.id }),
     warehouse: await login('warehouse_manager'),
     driver: await login('driver'),
@@ -151,6 +151,36 @@ test('a save that knows an older state is not taken over a newer one, and takes 
     newer: null,
   })
   expect(await parts()).toEqual(['K7-5', 'arrived meanwhile'])
+})
+
+test('who had saved a call before is told what a later save has met there, until they have read it themselves', async () => {
+  const first = count({ 'K7-5': { counted: 6 } })
+  await send(who.rep, first)
+  let minute = 10
+  const save = (by: Login, part_no: string) =>
+    send(by, {
+      head: {
+        ...first.head,
+        visited_by: by.id,
+        updated_at: `2026-03-02T17:${minute++}:00+00:00`,
+        unread: [{ part_no, to: who.stranger.id }],
+      },
+      rows: first.rows,
+    })
+  const told = async () =>
+    ((await stored(first.head.id)).head.unread as Row[] | null)?.map(({ part_no, to, by }) => [part_no, to, by]) ?? null
+  const forRep = ['A', who.rep.id, 'Mo']
+  await save(who.mate, 'A')
+  expect(await told()).toEqual([forRep])
+  // One's own save elsewhere is no news, and what others have still to read stays.
+  await save(who.mate, 'B')
+  await save(who.rep, 'C')
+  const read = (by: Login) => visits(by).update({ unread: null }).eq('id', first.head.id).select('id')
+  expect(await told()).toEqual([forRep, ['C', who.mate.id, 'Rae']])
+  await read(who.mate)
+  expect(await told()).toEqual([forRep])
+  await read(who.rep)
+  expect(await told()).toBeNull()
 })
 
 test('a save from a clock that runs ahead keeps nobody out', async () => {

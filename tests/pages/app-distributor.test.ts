@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
 import { late, refusing } from './line.ts'
@@ -63,6 +63,28 @@ const answer = (page: Page, typed: string | null) =>
   page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
 
 const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
+
+test('the office learns of a call that was billed twice, until an admin has settled it', async () => {
+  const { id: visit_id } = await aCall(site.backend, marsh.alder)
+  for (const document_no of ['MS-000001', 'MS-000002'])
+    await aDocument(site.backend, marsh.alder, { visit_id, document_no, billed_twice: true })
+  const home = await openPage('app.html', { who: marsh.ann })
+  const tile = home.locator('#orgTiles [data-go=orginvoice]')
+  await soon(() => tile.locator('.badge').innerText()).toBe('1 billed twice')
+  await tile.click()
+  const card = home.locator('#twiceCard')
+  expect((await card.locator('li').innerText()).replace(/\s+/g, ' ')).toBe(
+    'Alder Ford · Invoice MS-000001 and Invoice MS-000002 Both are right',
+  )
+  site.line.by(refusing('rn_invoices', 'PATCH'))
+  await press(home, 'Both are right')
+  await soon(() => says(home, 'twiceMsg')).toBe('out of order')
+  site.line.by()
+  await press(home, 'Both are right')
+  await card.waitFor({ state: 'hidden' })
+  await home.reload()
+  await soon(() => tile.locator('.badge').textContent()).toBe('2 unsigned')
+})
 
 describe('the distributor’s settings', () => {
   test('a new distributor is set up once, also when its letterhead was saved first', async () => {

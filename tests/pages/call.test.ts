@@ -365,6 +365,62 @@ test('lines that were read just before a colleague saved are not saved over hers
   expect(await stored()).toEqual(['Main St. Motors open: A1 3, B2 9'])
 })
 
+test('two who count the same shelf are both told what the other had, whoever saves first, and their notes are joined', async () => {
+  await called({ A1: 9, B2: 9 }, { visited_by: rep.id })
+  const { distributor_id, territory_id } = main
+  const gil = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Gil' })
+  const rae = page
+  const his = await open(`visit.html?a=${main.id}`, { who: gil, now: '2026-10-13T10:02' })
+  await his.locator('#v-sheet.on').waitFor()
+  await rae.reload()
+  await openStore()
+  const told = () => words('#clashList')
+  const toList = async () => {
+    await page.locator('#crumbSheet .toPick').click()
+    await page.locator('#v-pick.on').waitFor()
+  }
+
+  page = his
+  await box('A1').fill('6')
+  await box('B2').fill('5')
+  await page.locator('#visitNotes').fill('rear door')
+  await save(/^Saved [\d:]+ [AP]M\.$/)
+  page = rae
+  await box('A1').fill('4')
+  await page.locator('#visitNotes').fill('ring Pat')
+  await save(/^Saved .* Gil has saved this call, too — A1: count 4 \(Gil had 6\)\.$/)
+  expect(await page.locator('#visitNotes').inputValue()).toBe('ring Pat\nrear door')
+  expect(await stored()).toEqual(['Main St. Motors open: A1 4, B2 5'])
+  page = his
+  await toList()
+  await openStore()
+  expect(await words('#sheetSub')).toMatch(/ Rae has saved this call, too — A1: count 4 \(you had 6\)\.$/)
+  await toList()
+  await page.reload()
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — A1: count 4 (you had 6). Got it')
+  await page.locator('#clashList button').click()
+  await page.locator('#clashCard').waitFor({ state: 'hidden' })
+
+  // What was held is older than what was saved meanwhile.
+  await openStore()
+  await site.line.cut()
+  page = rae
+  await box('B2').fill('2')
+  await save(/^Saved on this device/)
+  await site.line.mend()
+  page = his
+  await box('B2').fill('7')
+  await save(/^Saved \d/)
+  page = rae
+  await toList()
+  await settles(told).toBe('Main St. Motors · 10/13 · Gil has saved this call, too — B2: count 7 (you had 2). Got it')
+  expect(await stored()).toEqual(['Main St. Motors open: A1 4, B2 7'])
+  page = his
+  await toList()
+  await page.reload()
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — B2: count 7 (Rae had 2). Got it')
+})
+
 test('the list knows what was saved on the way to it', async () => {
   await openStore()
   await box('A1').fill('1')

@@ -733,6 +733,24 @@ describe('held work', () => {
     expect(all).toBe(1)
   })
 
+  test('of two who had one call signed the second hears that both documents are', async () => {
+    const page = await open()
+    const [count, first] = aWholeCall()
+    const second = somePaper(count, round.rep)
+    for (const doc of second.payload.docs) Object.assign(doc, sign(doc, 'Sue'))
+    await inPage(page, save, count)
+    const told = await inPage(
+      page,
+      async ({ data, client }, papers) => {
+        await data.rnSendInvoiceJob(client, papers[0]!)
+        const answer = await data.rnSendInvoiceJob(client, papers[1]!)
+        return answer.ok && answer.followed?.docs.map(({ kind, says, signed_at }) => [kind, says.length, !!signed_at])
+      },
+      [first.payload, second.payload],
+    )
+    expect(told).toEqual(['product', 'oem', 'product', 'oem'].map(kind => [kind, 2, true]))
+  })
+
   const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) =>
     method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
 

@@ -240,6 +240,15 @@ test('an order that may be with the warehouse is not invoiced a second time with
   expect(await papers()).toEqual(['VOD-000001 ordered A×6'])
 })
 
+test('without signal a press names the draft that its call has, and what that needs', async () => {
+  await ordered('A', 6, await aPaper({ kind: 'product' }))
+  await onSummary()
+  await site.line.cut()
+  expect(await pressed('#sumInvoice')).toBe(
+    'No signal, and this call has paper already, which needs signal to be signed or changed: invoice VOD-000001 (draft). The count is saved here.',
+  )
+})
+
 test('what a line stands on is written under it from the first drawing, so that no box moves under the hand', async () => {
   const invoice = await aPaper({ kind: 'product' })
   await ordered('A', 6, invoice)

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { fillStorage, settles } from './kit.ts'
-import { gate, holding, refusing, writes } from './line.ts'
+import { gate, holding, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -202,13 +202,14 @@ test('a page that is left during the first save of a call finds what had not arr
   page.on('dialog', dialog => void dialog.accept())
   const cutOff = gate()
   site.line.by(async (call, pass) => {
-    if (writes(call, 'rn_account_products')) await cutOff.opened
+    if (call.path.includes('rn_visit_save')) await cutOff.opened
     return pass()
   })
   await box('109', 'par').fill('4')
   await box('109', 'count').fill('1')
+  const sent = page.waitForRequest(request => request.url().includes('rn_visit_save'))
   await page.locator('#saveVisit').click()
-  await settles(async () => (await stored()).length).toBe(1)
+  await sent
   await page.reload()
   await settles(said).toMatch(/^Restored 1 line/)
   cutOff.open()
@@ -237,19 +238,6 @@ test('a page that is left during the first save of a call finds what had not arr
   await settles(said).toMatch(/^Restored/)
   answer.open()
   expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
-})
-
-test('a first save that was refused half way is the same call when it is tried again', async () => {
-  await begin(`?a=${store.id}`)
-  site.line.by(refusing('rn_account_products', 'POST', 400))
-  await box('109', 'par').fill('4')
-  await box('109', 'count').fill('1')
-  await save(/^Visit saved, but the stock level changes failed: out of order/)
-  site.line.by()
-  await save(/^Saved \d/)
-  expect(
-    await site.backend.sql('select count(*)::int as calls from rn_visits where account_id = $1', [store.id]),
-  ).toEqual([{ calls: 1 }])
 })
 
 test('what is typed while the device keeps a count stays, too', async () => {
@@ -349,7 +337,7 @@ test('what was typed before another device saved the call comes back, but where 
   await box('002310', 'count').fill('5')
   await page.clock.runFor(1000)
   await site.backend.sql('update rn_visit_lines set counted = 7 where visit_id = $1', [id])
-  await site.backend.sql(`update rn_visits set updated_at = '2026-10-13T23:00-06:00' where id = $1`, [id])
+  await site.backend.sql(`update rn_visits set updated_at = '2026-10-13T10:04-06:00' where id = $1`, [id])
   page.on('dialog', dialog => void dialog.accept())
   await page.reload()
   await settles(said).toMatch(/^Restored 1 line/)

@@ -144,6 +144,7 @@ describe('the distributor’s figures', () => {
       { account_id: 'B', status: 'ordered', n: 1 },
       { account_id: 'B', status: 'held', n: 4 },
     ],
+    twice: [],
     equipment: [
       { territory_id: '01', account_id: 'A', machines: 1, cost: '10.5', returned: 1 },
       { territory_id: null, account_id: 'A', machines: '2', cost: null, returned: 0 },
@@ -188,18 +189,21 @@ describe('the distributor’s figures', () => {
       people: 0,
       waiting: null,
       rollup: null,
+      twice: 0,
       week: null,
     }
     expect(gridWords(nothing)).toEqual({ orgsettings: 'distributor-wide' })
-    const words = gridWords({
+    const known = {
       territories: 3,
       reached: 2,
       accounts: 1,
       people: 1,
       waiting: 0,
       rollup,
+      twice: 0,
       week: { week: today, turnedIn: 1, paid: 20 },
-    })
+    }
+    const words = gridWords(known)
     expect(Object.fromEntries(Object.entries(words).map(([key, text]) => [key, read(text)]))).toEqual({
       orgreq: 'nothing waiting',
       orgterr: '3 territories',
@@ -216,5 +220,7 @@ describe('the distributor’s figures', () => {
       orgcheckin: '1 of 2 turned in',
       orgspiff: '$20.00 this week',
     })
+    // It stands for money that may have to go back.
+    expect(read(gridWords({ ...known, twice: 1 }).orginvoice!)).toBe('*1 billed twice*')
   })
 })

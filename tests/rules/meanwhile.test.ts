@@ -32,8 +32,8 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
     return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
   }
   expect([lay(false), lay(true)]).toStrictEqual([
-    ['mine', now],
-    ['theirs', late],
+    ['mine\ntheirs', now],
+    ['mine\ntheirs', late],
   ])
 })
 
@@ -116,4 +116,22 @@ test('an order that was held and taken back leaves what somebody else has counte
   const there = { head: {}, rows: [{ ...ordered, counted: 2, ordered: 3 }] }
   const { rows } = laidOnto(job as unknown as VisitJob, there, { at: null, ...there })
   expect(rows).toMatchObject([{ part_no: 'A', counted: 2, ordered: null }])
+})
+
+test.each<[what: string, sent: string, at: string, ahead: number, counted: number]>([
+  ['older than what stands', '09:00', '09:30', 0, 6],
+  ['of a device whose clock runs ahead, and older all the same', '12:00', '09:30', 3, 6],
+  ['beside a state from the future, than which nothing is older', '09:00', '13:00', 0, 4],
+])('a held count that arrives at ten, %s', (_, sent, at, ahead, counted) => {
+  const moment = (time: string) => `2026-10-13T${time}:00Z`
+  const job = {
+    ...stand('', { A: 4 }),
+    head: { notes: '', updated_at: moment(sent) },
+    parRows: [],
+    known: { at: null, ...stand('', { A: 1 }) },
+    waited: true,
+  } as unknown as VisitJob
+  const met = { at: moment(at), ...stand('', { A: 6 }) }
+  const laid = laidOntoNewer(job, met, Date.parse(moment('10:00')), ahead * 3_600_000)
+  expect(laid.rows).toMatchObject([{ part_no: 'A', counted }])
 })

@@ -30,6 +30,7 @@ function writeFigures(): void {
     people: page.PROFS.length,
     waiting: page.WAITING,
     rollup: blind ? null : page.ROLLUP,
+    twice: page.TWICE.length,
     week: blind ? null : page.WEEK,
   })
   const write = badgesOf($('orgTiles'))

@@ -22,6 +22,7 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
   const turnedIn = answer.sheets.filter(({ submitted }) => submitted).length
   page.WEEK = { week, turnedIn, paid: Number(answer.spiff_paid) || 0 }
   page.ROLLUP = rollUp(answer, page.TERRS, page.ACCT_BY)
+  page.TWICE = answer.twice
   page.PLACES = { locs: answer.locs, hand: answer.hand }
   await changed('rollup')
   return isLive(read)

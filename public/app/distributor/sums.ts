@@ -11,6 +11,8 @@ export interface Rollup {
   spiff_paid: Figure
   visits: { account_id: string; n: Figure; open: Figure }[]
   invoices: { account_id: string; status: string; n: Figure }[]
+  /** Documents of one call that bill the same goods. */
+  twice: { account_id: string; docs: { id: string; kind: string; document_no: string | null }[] }[]
   equipment: { territory_id: string | null; account_id: string; machines: Figure; cost: Figure; returned: Figure }[]
   locs: { id: string; territory_id: string | null; kind: string; name: string; active: boolean }[]
   hand: { location_id: string; parts: Figure; counted: Figure }[]
@@ -88,6 +90,8 @@ export interface Known {
   /** Requests waiting; null until counted. */
   waiting: number | null
   rollup: Map<string, TerritoryFigures> | null
+  /** Calls that were billed twice. */
+  twice: number
   week: OrgWeek | null
 }
 
@@ -99,6 +103,7 @@ export function gridWords({
   people,
   waiting,
   rollup,
+  twice,
   week,
 }: Known): Record<string, Markup | string> {
   const sum = (figure: (of: TerritoryFigures) => number) =>
@@ -114,7 +119,9 @@ export function gridWords({
     ...(rollup && {
       orginv: onHand(sum(of => of.parts)),
       orgvisits: visits ? callsOpen(visits, 0) : 'none in progress',
-      orginvoice: unsigned(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
+      orginvoice: twice
+        ? waits(twice, 'billed twice')
+        : unsigned(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
       orgequip: machines ? `${machines} out · ${money(sum(of => of.cost))}` : 'none out',
       orgcal: planned(
         sum(of => of.planned),

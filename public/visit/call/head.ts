@@ -1,6 +1,7 @@
 // What stands above the sheet: whose call it is, in which state, and its two days.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { metWords, toldOf } from '../clashes.ts'
 import { mdOf } from '../figures.ts'
 import { paperStanding } from '../paper/standing.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
@@ -34,7 +35,7 @@ export function drawHead({ isHeld = false, copyAt = null as number | true | null
   draw($('sheetTitle'), account ? toAccount(account.id, account.name) : html`Visit`)
   const state = READONLY ? finishedLine() : stateLine(isHeld, copyAt)
   $('sheetSub').hidden = !state
-  draw($('sheetSub'), state ?? html``)
+  draw($('sheetSub'), html`${state}${metWords(toldOf(visit?.unread))}`)
   boxOf('visitDate').value = visit?.visit_date ?? ''
   boxOf('weekEnding').value = visit?.week_ending ?? ''
   boxOf('visitNotes').value = visit?.notes ?? ''

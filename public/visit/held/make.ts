@@ -7,6 +7,7 @@ import { keyOf } from '../catalogue.ts'
 import { heldVisitJob, loadHeld } from '../list/held.ts'
 import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
+import { docNamed } from '../paper/standing.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { refuse, type Outcome } from '../raise/outcome.ts'
 import { papers } from '../raise/papers.ts'
@@ -23,6 +24,11 @@ function heldCount(visit: string | null): HeldVisit {
   if (!count)
     throw refuse('The count is not held on this device, so there is nothing to invoice from yet. Save it first.')
   if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || count.payload.born) return count
+  if (page.PAPER.length)
+    throw refuse(
+      `No signal, and this call has paper already, which needs signal to be signed or changed: ${page.PAPER.map(docNamed).join(', ')}. ` +
+        'The count is saved here.',
+    )
   throw refuse(
     'No signal, and this call was opened from the copy on this device, so it cannot be checked for paper already raised on it. ' +
       'The count is saved here — invoice it when the signal returns.',

@@ -116,7 +116,7 @@ const readStores = (ids: string[]) =>
       rnFetchAll(() =>
         client
           .from('rn_recent_visits')
-          .select('id, account_id, visit_date, week_ending, status, updated_at, calls')
+          .select('id, account_id, visit_date, week_ending, status, updated_at, unread, calls')
           .in('account_id', some)
           .order('visit_date', { ascending: false }),
       ),

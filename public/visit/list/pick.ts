@@ -3,6 +3,7 @@ import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { metWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
 import { docNamed } from '../paper/standing.ts'
 import { otherwiseWords } from '../paper/sync.ts'
@@ -117,6 +118,17 @@ export function renderPick(): void {
     }
   </li>`,
     )}${news.map(newsRow)}`,
+  )
+  const clashing = unreadClashes().filter(({ account_id }) => accountWith(account_id))
+  $('clashCard').hidden = !clashing.length
+  draw(
+    $('clashList'),
+    html`${clashing.map(
+      ({ id, account_id, visit_date, clashes }) => html`<li>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${mdOf(visit_date)} ·${metWords(clashes)}</span>
+    <button type="button" class="btn" data-read="${id}" data-account="${account_id}">Got it</button>
+  </li>`,
+    )}`,
   )
   const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
   $('arrCard').hidden = !arrived.length

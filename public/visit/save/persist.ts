@@ -1,6 +1,7 @@
 // The one way in which a call is saved.
 import {
   afterSending,
+  rnClashes,
   rnFixedPaper,
   rnKeepCall,
   rnOutbox,
@@ -14,6 +15,7 @@ import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
+import { metWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
@@ -181,6 +183,8 @@ async function save(
     // Who has gone on, or reads other words, finds it on the list.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
+    if (isHere() && tells) paper.note += metWords(answer.clashes)
+    else rnClashes.note(answer.saved, answer.clashes)
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   const again = page.VISIT

@@ -1,0 +1,48 @@
+// Calls whose goods a store has signed for on two documents: they stand here until one is void, or an admin says that both are right.
+import { client, inWords, refusal, tell, whileOff } from '../../page/index.ts'
+import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { changed, page, whenChanged } from '../state.ts'
+import type { Rollup } from './sums.ts'
+
+type Call = Rollup['twice'][number]
+
+function row({ account_id, docs }: Call, i: number): Markup {
+  const stores = [...page.ACCT_BY.values()].flat()
+  const store = stores.find(({ id }) => id === account_id)
+  const links = docs.map(
+    (doc, nth) =>
+      html`${nth > 0 && ' and '}<a href="invoice.html?t=${store?.territory_id}&i=${doc.id}">${rnDocTitle(doc)}</a>`,
+  )
+  return html`<li>
+    <span class="words"><b>${store?.name}</b> · ${links}</span>
+    ${rnIsAdmin(page.ME?.role) && html`<button type="button" class="btn" data-call="${i}">Both are right</button>`}
+  </li>`
+}
+
+function drawTwice(): void {
+  $('twiceCard').hidden = !page.TWICE.length
+  draw($('twiceList'), html`${page.TWICE.map(row)}`)
+}
+
+async function settle(call: Call): Promise<void> {
+  const ids = call.docs.map(({ id }) => id)
+  const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
+  const why = answer.status ? refusal(answer, ids.length) : inWords(answer)
+  tell('twiceMsg', why ?? '')
+  if (why !== null) return
+  page.TWICE = page.TWICE.filter(one => one !== call)
+  await changed('rollup')
+}
+
+export const billedTwice: Card = {
+  wire() {
+    whenChanged(['rollup'], drawTwice)
+    $('twiceList').addEventListener('click', event => {
+      const button = (event.target as Element).closest<HTMLButtonElement>('[data-call]')
+      const call = page.TWICE[Number(button?.dataset.call)]
+      if (button && call) void whileOff([button], () => settle(call))
+    })
+  },
+}

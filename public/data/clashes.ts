@@ -1,0 +1,21 @@
+// What held saves and those of other people said differently: told until somebody has looked at it.
+import { device, parsed } from '../theme/index.ts'
+import type { Clash } from './meanwhile.ts'
+
+export interface ClashingCall {
+  id: string
+  account_id: string
+  visit_date: string
+  clashes: Clash[]
+}
+
+const key = 'rn.clashes'
+const keep = (list: ClashingCall[]) => device.write(key, JSON.stringify(list))
+
+export const rnClashes = {
+  all: (): ClashingCall[] => parsed<ClashingCall[]>(device.read(key)) ?? [],
+  note({ id, account_id, visit_date }: Omit<ClashingCall, 'clashes'>, clashes: Clash[] = []): void {
+    if (clashes.length) keep([...rnClashes.all(), { id, account_id, visit_date, clashes }])
+  },
+  seen: (id: string) => keep(rnClashes.all().filter(call => call.id !== id)),
+}
