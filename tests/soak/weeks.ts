@@ -142,7 +142,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await tablet.sky.turn('away')
   }
 
-  /** Signal, of whatever kind: all goes out, and the stores are made ready. */
+  /** Signal, of whatever kind: all goes out. */
   async function arrive(tablet: Tablet): Promise<void> {
     const weather = oneOf(tablet, ['good', 'slow', 'rough', 'rough'] as const)
     say(tablet, `has signal, ${weather}`)
@@ -157,12 +157,12 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await tablet.sky.turn('good')
     await go(tablet, `visit.html?t=${world.territory.id}`)
     await send(tablet)
-    await go(tablet, `visit.html?t=${world.territory.id}`)
-    tablet.read.push(...(await tablet.page.locator('#fixedList li').allInnerTexts()))
   }
 
+  /** Once both have sent: the list tells what became of it, and the stores are ready for the next days. */
   async function makeReady(tablet: Tablet): Promise<void> {
     await go(tablet, `visit.html?t=${world.territory.id}`)
+    tablet.read.push(...(await tablet.page.locator('#fixedList li').allInnerTexts()))
     await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
     tablet.aboard = await level()
   }
@@ -413,6 +413,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       today = back
     }
     await Promise.all(tablets.map(arrive))
+    await Promise.all(tablets.map(makeReady))
     await audit()
     wrong.push(...trouble)
     if (wrong.length) throw new Error(wrong.join('\n'))
