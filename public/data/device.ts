@@ -114,15 +114,17 @@ export function rnKeyFor(builder: unknown, what: string): string | null {
   return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')
 }
 
-/** Changes what this device has to answer to a request, for a page that is left before it could ask anew. */
+/** Changes what this device has to answer to a request, for a page that is left before it could ask anew. `none`: what it has where nobody asked yet. */
 export async function rnAmendCopy<R>(
   request: PromiseLike<{ data: R[] | null }>,
   table: string,
   amend: (rows: R[]) => R[],
+  none?: R[],
 ) {
   const key = rnKeyFor(request, table)
   const kept = key === null ? undefined : await rnReads.get(key)
-  if (key && kept) await rnReads.put(key, { data: amend(kept.v.data as R[]), count: kept.v.count })
+  const known = (kept?.v.data as R[] | undefined) ?? none
+  if (key && known) await rnReads.put(key, { data: amend(known), count: kept?.v.count ?? null })
 }
 
 export interface CachedAnswer {

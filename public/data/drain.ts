@@ -1,5 +1,6 @@
 // Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
 import { counted, grouped } from '../theme/index.ts'
+import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
@@ -181,7 +182,10 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  if (answer.ok) rnFixedPaper.sent(job, answer)
+  if (answer.ok) {
+    rnFixedPaper.sent(job, answer)
+    await rnKeepSent(client, job, answer)
+  }
   const settled = await (answer.ok ? rnOutbox.sent(job) : rnNoteRefusal(client, job, answer))
   if (settled === 'newer' || settled === 'gone') return settled
   if (answer.ok) return 'sent'

@@ -6,7 +6,7 @@ import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { freshenCopy, readOpenVisits } from './call/read.ts'
-import { readHistory } from './history.ts'
+import { readHistory, totalOf } from './history.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
@@ -23,18 +23,18 @@ let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
 
-/** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
+/** What an account was made ready for: once another call has ended, an older one perhaps, its history is another one. Of two on one day either may stand first. */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
-  const resumed = visits.find(({ status }) => status === 'open')
-  const past = visits.filter(visit => visit !== resumed).slice(0, HISTORY_STEP)
-  return [id, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
+  const open = visits.filter(({ status }) => status === 'open')
+  const past = visits.filter(visit => visit !== open[0]).slice(0, HISTORY_STEP)
+  return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
 }
 
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
-function warmMark(id: string): void {
+function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
-  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [stateOf(id)]: Date.now() }))
+  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: Date.now() }))
 }
 
 function warmSay(): void {
@@ -109,8 +109,10 @@ async function walk(run: number): Promise<void> {
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // What the page began with is the oldest copy of the day, and without it nothing opens at all.
     if (!(await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS)) || !goesOn()) return
+    // The list may be read anew meanwhile.
+    const state = stateOf(id)
     if (!(await prepare(id, goesOn).catch(() => false))) return
-    warmMark(id)
+    warmMark(state)
     warmSay()
     await pause(between)
   }

@@ -16,8 +16,8 @@ import {
   type Round,
   type Store,
 } from './held.ts'
-import { copied, loginOf, pass, settles, tablet } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { copied, loginOf, pass, quiet, settles, tablet } from './kit.ts'
+import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open, device } = frame()
 let round: Round
@@ -47,6 +47,20 @@ const openStore = async (store: Store) => {
 const toList = async () => {
   await page.locator('.view.on .toPick').click()
   await page.locator('#v-pick.on').waitFor()
+}
+/** A call whose goods have been handed over, on this device alone. */
+async function handOver(store: Store, figure: number): Promise<void> {
+  const count = aCount(store, round.rep, '2026-10-13', [figure])
+  const paper = somePaper(count, round.rep, [])
+  for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })
+  await page.evaluate(
+    async held => {
+      const [one, other] = JSON.parse(held) as [Count, Paper]
+      await window.rnOutbox!.add('visit-save', one.label, one.payload)
+      await window.rnOutbox!.add('invoice', other.label, other.payload)
+    },
+    JSON.stringify([count, paper]),
+  )
 }
 /** Counts the first part of the shelf, where nothing answers. */
 const hold = async () => {
@@ -137,31 +151,84 @@ test('a store is made ready anew when its second call of a day has ended elsewhe
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/12$/)
 })
 
+test('a call that a colleague has finished is not gone on with without signal, though a later one had ended before', async () => {
+  await ended(alder, '2026-10-12')
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-09' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+  await begin()
+  await isReady(2)
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await page.reload()
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/9$/)
+})
+
+test('a call that ends while its store is made ready is not gone on with either', async () => {
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-09' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+  const signers = late(site.line, 'rn_account_employees')
+  await begin()
+  await page.clock.runFor(3000)
+  await signers.asked
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await page.evaluate(() => {
+    const detail = { sent: 0, refused: 0, names: [], why: '', docs: 0 }
+    dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
+  })
+  await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/09 Start a visit')
+  signers.land()
+  await quiet(page)
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
+})
+
 test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
-  const { distributor: distributor_id, van: location_id, rep } = round
+  const { distributor: distributor_id, van: location_id } = round
   await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
   await begin()
   await isReady(2)
   await copied(page)
   await site.line.cut()
-  const count = aCount(alder, rep, '2026-10-12', [3])
-  const paper = somePaper(count, rep, [])
-  for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, rep) })
-  await page.evaluate(
-    async held => {
-      const [one, other] = JSON.parse(held) as [Count, Paper]
-      await window.rnOutbox!.add('visit-save', one.label, one.payload)
-      await window.rnOutbox!.add('invoice', other.label, other.payload)
-    },
-    JSON.stringify([count, paper]),
-  )
+  await handOver(alder, 3)
   await page.reload()
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheet .van >> nth=0')).toBe('van 2')
+  // On the same day, too, it is another call.
+  await hold()
   await toList()
   await page.locator('#heldList [data-discard]').first().click()
   expect(await words('#rnConfirmText')).toContain('The store has signed for 1 document and paid $25.00.')
+})
+
+test('where the signal lasts only until all was sent, a count is gone on with and a signed call is not', async () => {
+  await begin()
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await handOver(alder, 3)
+  await openStore(birch)
+  await hold()
+  await toList()
+  site.line.by(async ({ method, path }, pass) => (method === 'GET' && path.includes('/rest/') ? undefined : pass()))
+  await site.line.mend()
+  await page.locator('#sendHeld').click()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  await site.line.cut()
+  const counts = []
+  for (const store of [alder, birch]) {
+    await openStore(store)
+    counts.push(await page.locator('[data-box=count]').first().inputValue())
+    await toList()
+  }
+  expect(counts).toEqual(['', '1'])
 })
 
 test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {

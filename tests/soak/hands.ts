@@ -7,14 +7,14 @@ export const pace = 10
 
 /**
  * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:
- * the backend does not believe such a clock.
+ * the backend does not believe such a clock. `shift` puts it forward or back.
  */
 export const hurry = (device: BrowserContext, since: number): Promise<unknown> =>
   device.addInitScript(
     ([times, start]) => {
       const Real = Date
       const [later, every] = [setTimeout, setInterval]
-      const now = () => Math.round(start! - 3_600_000 + (Real.now() - start!) * times!)
+      const now = () => Math.round(start! - 3_600_000 + (Real.now() - start!) * times!) + (window.shifted ?? 0)
       window.Date = class extends Real {
         constructor(...given: []) {
           super(...((given.length ? given : [now()]) as []))
@@ -30,6 +30,21 @@ export const hurry = (device: BrowserContext, since: number): Promise<unknown> =
     },
     [pace, since],
   )
+
+declare global {
+  interface Window {
+    shifted?: number
+  }
+}
+
+/** So much later than its own time is it on a device from now on, also on pages that stand open there. */
+export async function shift(device: BrowserContext, ms: number): Promise<void> {
+  const put = (by: number) => {
+    window.shifted = by
+  }
+  await device.addInitScript(put, ms)
+  for (const page of device.pages()) await page.evaluate(put, ms)
+}
 
 /** Some time on the device. */
 export const rest = (ms: number) => pause(ms / pace)

@@ -1,5 +1,5 @@
 // A rep's hands and eyes on any page: waits until it has come to rest, reads what it says, and answers what it asks.
-import type { Page } from 'playwright-core'
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { serveFiles } from '../../backend/files.ts'
 import type { Login } from '../backend/kit.ts'
 import { dist } from '../pages/built.ts'
@@ -12,31 +12,51 @@ export interface Device {
   /** Its own, so that it can lose its signal alone. */
   line: Line
   isAway: boolean
+  /** Closes the browser and opens it again: of all that it had only what is stored is still there. */
+  restart: (options?: BrowserContextOptions) => Promise<void>
   close: () => Promise<void>
 }
 
-export async function aDevice(site: TestSite, who: Login, trouble: string[]): Promise<Device> {
+/** `ready`: makes a browser what this device needs, each time that it starts. */
+export async function aDevice(
+  site: TestSite,
+  who: Login,
+  trouble: string[],
+  ready: (browser: BrowserContext) => Promise<unknown> = async () => {},
+): Promise<Device> {
   const line = await lineTo(site.backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: site.backend.keys.publishable }
   const files = await serveFiles({ dir: dist, settings })
-  const device = await site.device({
-    baseURL: files.url.replace('127.0.0.1', 'localhost'),
-    viewport: { width: 1280, height: 900 },
-    serviceWorkers: 'block',
-  })
-  device.on('weberror', error => trouble.push(error.error().stack ?? String(error.error())))
-  await keep(device, { ...loginOf(who), 'rn.motion': 'off' })
-  const page = await device.newPage()
-  page.on('dialog', dialog => void dialog.accept())
-  return {
-    page,
+  async function start(options?: BrowserContextOptions): Promise<Page> {
+    const browser = await site.device({
+      baseURL: files.url.replace('127.0.0.1', 'localhost'),
+      viewport: { width: 1280, height: 900 },
+      serviceWorkers: 'block',
+      ...options,
+    })
+    browser.on('weberror', error => trouble.push(error.error().stack ?? String(error.error())))
+    await keep(browser, { ...loginOf(who), 'rn.motion': 'off' })
+    await ready(browser)
+    const page = await browser.newPage()
+    page.on('dialog', dialog => void dialog.accept())
+    return page
+  }
+  const device: Device = {
+    page: await start(),
     line,
     isAway: false,
+    async restart(options) {
+      const browser = device.page.context()
+      const storageState = await browser.storageState({ indexedDB: true })
+      await browser.close()
+      device.page = await start({ ...options, storageState })
+    },
     async close() {
-      await device.close()
+      await device.page.context().close()
       await Promise.all([line.close(), files.close()])
     },
   }
+  return device
 }
 
 interface Sight {
@@ -134,7 +154,7 @@ export const shows = (page: Page, selector: string): Promise<boolean> => page.lo
 /** Presses a button that is there and can be pressed. */
 export async function press(page: Page, selector: string): Promise<boolean> {
   const button = page.locator(selector).first()
-  if (!(await button.isVisible()) || !(await button.isEnabled())) return false
+  if (!(await button.isVisible()) || !(await button.isEnabled({ timeout: 1000 }).catch(() => false))) return false
   return button.click({ timeout: 5000 }).then(
     () => true,
     () => false,

@@ -36,6 +36,37 @@ export interface World {
   keeper: Login
 }
 
+/** A store of this kind, with all goods on its shelf. */
+export async function aShop(
+  backend: TestBackend,
+  { territory, price_list_id, products }: Pick<World, 'territory' | 'price_list_id' | 'products'>,
+  kind: Kind,
+  name: string,
+): Promise<Row> {
+  const store = await aStore(backend, territory, { name })
+  const { id: account_id, distributor_id } = store
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id,
+    account_id,
+    account_no: '4410',
+    price_list_id,
+    ...(kind === 'cod' && { terms: 'COD' }),
+    ...(kind === 'delivered' && { is_delivery: true }),
+    ...(kind === 'throw' && { internal_kind: 'writeoff' }),
+  })
+  // Machines join the sheet by hand, and nothing stands on the shelf of what is thrown away.
+  const shelf = kind === 'throw' ? [] : parts.filter(part => part !== 'MACHINE')
+  for (const [sort, part_no] of shelf.entries())
+    await aRow(backend, 'rn_account_products', {
+      distributor_id,
+      account_id,
+      product_id: products[part_no]!.id,
+      part_no,
+      sort,
+    })
+  return store
+}
+
 export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
   const { id: distributor_id } = (await aDistributor(backend)) as { id: string }
   const make = (table: string, row: Row) => aRow(backend, table, { distributor_id, ...row })
@@ -65,15 +96,6 @@ export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
   const van = await aVan(backend, territory)
   await aWarehouse(backend, distributor_id)
   const { id: price_list_id } = (await make('rn_price_lists', { name: 'West' })) as { id: string }
-  const store = await aStore(backend, territory, { name: 'Main St. Motors' })
-  await make('rn_account_settings', {
-    account_id: store.id,
-    account_no: '4410',
-    price_list_id,
-    ...(kind === 'cod' && { terms: 'COD' }),
-    ...(kind === 'delivered' && { is_delivery: true }),
-    ...(kind === 'throw' && { internal_kind: 'writeoff' }),
-  })
 
   const products: World['products'] = {}
   for (const part_no of parts) {
@@ -85,10 +107,7 @@ export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
     if (onVan) await make('rn_stock_moves', { location_id: van.id, product_id, part_no, qty: onVan, reason: 'count' })
   }
   products['470'] = products['0470']
-  // Machines join the sheet by hand, and nothing stands on the shelf of what is thrown away.
-  const shelf = kind === 'throw' ? [] : parts.filter(part => part !== 'MACHINE')
-  for (const [sort, part_no] of shelf.entries())
-    await make('rn_account_products', { account_id: store.id, product_id: products[part_no]!.id, part_no, sort })
+  const store = await aShop(backend, { territory, price_list_id, products }, kind, 'Main St. Motors')
 
   const login = (role: string, name: string) =>
     backend.login({ role, distributor_id, name, ...(role === 'fieldhand' && { territory_id: String(territory.id) }) })

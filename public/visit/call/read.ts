@@ -1,5 +1,5 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnAmendCopy, type CallLine, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
+import { isLive, rnOpenCalls, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
@@ -8,36 +8,12 @@ import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
 import { page, type Line, type Visit } from '../state.ts'
-import { linesOn, readLines } from './lines.ts'
+import { readLines } from './lines.ts'
 
-/** The warm pass asks the same: only so does the device's copy answer without signal. */
-export const readOpenVisits = (account: string) =>
-  client
-    .from('rn_visits')
-    .select('*')
-    .eq('account_id', account)
-    .eq('status', 'open')
-    .order('visit_date', { ascending: false })
-    .order('created_at', { ascending: false })
+export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
-
-/** The same without asking: the page is left with the save. */
-export const keepCopy = (visit: Row<'rn_visits'>, rows: VisitJob['rows']) =>
-  Promise.all([
-    rnAmendCopy(readOpenVisits(visit.account_id), 'rn_visits', open => [
-      visit,
-      ...open.filter(({ id }) => id !== visit.id),
-    ]),
-    rnAmendCopy(linesOn(visit.id).order('id', { ascending: true }).range(0, 999), 'rn_visit_lines', known =>
-      rows.map(row => ({ ...known.find(({ id }) => id === row.id)!, ...(row as Row<'rn_visit_lines'>) })),
-    ),
-  ])
-
-/** A call that has ended or is gone would else be gone on with, once there is no signal. */
-export const dropCopy = (account: string, visit: string) =>
-  rnAmendCopy(readOpenVisits(account), 'rn_visits', open => open.filter(({ id }) => id !== visit))
 
 export interface OpenCall {
   visit: Visit & { id: string }

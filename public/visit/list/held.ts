@@ -3,6 +3,7 @@ import {
   rnAsksItsDay,
   rnFixedPaper,
   rnIsOthers,
+  rnKeepSent,
   rnNoteRefusal,
   rnOutbox,
   rnSendInvoiceJob,
@@ -136,6 +137,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok) {
     rnFixedPaper.sent(job, answer)
+    await rnKeepSent(client, job, answer)
     await rnOutbox.sent(job)
   } else if (!answer.offline) await rnNoteRefusal(client, job, answer)
   await loadHeld()

@@ -1,9 +1,9 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
+import { rnDropCall } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
 import { openAccount } from '../call/open.ts'
-import { dropCopy } from '../call/read.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { clockOf, laterThan } from '../figures.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -33,7 +33,7 @@ interface Place {
 
 async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
-  await dropCopy(account_id, id)
+  await rnDropCall(client, account_id, id)
   if (fromSheet && isThere()) assign(page, { VISIT: null, LINES: [] })
   await loadAll()
   if (fromSheet && isThere()) backToPick()

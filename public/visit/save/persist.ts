@@ -3,6 +3,7 @@ import {
   afterSending,
   rnClashes,
   rnFixedPaper,
+  rnKeepCall,
   rnOutbox,
   rnSendVisitJob,
   withHeld,
@@ -12,12 +13,12 @@ import {
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { freshenCopy, keepCopy } from '../call/read.ts'
+import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { metWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
-import { HELD, heldCounts, loadHeld } from '../list/held.ts'
+import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
 import { wordsOf, type Synced } from '../paper/sync.ts'
@@ -53,7 +54,7 @@ const heldPaper =
 
 /**
  * The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and
- * day that nobody else knows either. A stop where nothing was sold says nothing of another call.
+ * day that nobody else knows either. A stop where nothing was sold says nothing of another call, and what has paper stands as it is.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -61,7 +62,8 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
     counts.findLast(({ payload }) => payload.head.id === job.head.id) ??
     (job.born && job.head.status === 'open'
       ? counts.findLast(
-          ({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date,
+          ({ payload: { head, born } }) =>
+            born && head.status === 'open' && head.visit_date === job.head.visit_date && !heldInvoiceFor(head.id),
         )
       : undefined)
   )
@@ -195,7 +197,7 @@ async function save(
   settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
-  if (raise) await keepCopy(answer.saved, job.rows)
+  if (raise) await rnKeepCall(client, answer.saved, job.rows)
   else if (!reopens) await readBehind(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }
 }

@@ -1,0 +1,45 @@
+// A store's open calls and the lines of one, as every page asks for them: the device's copy answers only the very same request.
+import { rnAmendCopy } from './device.ts'
+import type { Job } from './outbox.ts'
+import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
+import type { Client, Row } from './types.ts'
+
+export const rnOpenCalls = (client: Client, account: string) =>
+  client
+    .from('rn_visits')
+    .select('*')
+    .eq('account_id', account)
+    .eq('status', 'open')
+    .order('visit_date', { ascending: false })
+    .order('created_at', { ascending: false })
+
+/** With the moment of the state that they belong to: a head that is read beside them may be a later one. */
+export const rnCallLines = (client: Client, call: string) =>
+  client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', call).order('sort')
+
+/** A call that has ended or is gone would else be gone on with, once there is no signal. */
+export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>
+  rnAmendCopy(rnOpenCalls(client, account), 'rn_visits', open => open.filter(({ id }) => id !== call))
+
+/** What a save has written is in the copies without a reading: the page may be left with it, or the signal gone. */
+export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: VisitJob['rows']): Promise<void> {
+  if (call.status !== 'open') return rnDropCall(client, call.account_id, call.id)
+  await rnAmendCopy(rnOpenCalls(client, call.account_id), 'rn_visits', open => [
+    call,
+    ...open.filter(({ id }) => id !== call.id),
+  ])
+  await rnAmendCopy(
+    rnCallLines(client, call.id).order('id', { ascending: true }).range(0, 999),
+    'rn_visit_lines',
+    known => rows.map(row => ({ ...known.find(({ id }) => id === row.id)!, ...(row as Row<'rn_visit_lines'>) })),
+    [],
+  )
+}
+
+/** The same for a job that was held. With all of its paper handed over a call has ended. */
+export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
+  if (job.kind === 'visit-save')
+    return 'saved' in answer ? rnKeepCall(client, answer.saved, job.payload.rows) : undefined
+  const { account_id, visitId, docs = [] } = job.payload
+  if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
+}

@@ -1,0 +1,432 @@
+// Weeks of two reps whose signal comes back every few days: they call on the same stores from the same van, on the real pages, and have it signed
+// there. Once all was sent the books are held against what they did.
+import { aRow } from '../backend/make.ts'
+import { aShop, aWorld, type Part, type World } from '../walks/store.ts'
+import { acts, go, raise, send, signAndSubmit, type Rep } from '../walks/acts.ts'
+import { aDevice, press, rest, shows, talk } from '../walks/hands.ts'
+import type { TestSite } from '../pages/kit.ts'
+import { dice, pause } from './dice.ts'
+import { hurry, look, shift, waitsFor, write } from './hands.ts'
+import { weatherOn } from './weather.ts'
+
+type Store = World['store']
+type Counts = Partial<Record<Part, number>>
+
+interface Tablet extends Rep {
+  name: string
+  throws: () => number
+  sky: ReturnType<typeof weatherOn>
+  /** `later`: what it shows beyond the time that it is. */
+  clock: { later: number }
+  /** What was left on the van at the last signal, less what was sold from here since: its rep can't know of more. */
+  aboard: Counts
+  /** Whatever the list has said of paper that stands otherwise than its call. */
+  read: string[]
+}
+
+/** What was written there last, by the tablet: where there are several nobody can tell whose stands. */
+type Figures = Partial<Record<Part, Record<string, number>>>
+
+interface Call {
+  store: string
+  day: string
+  isOpen: boolean
+  /** The tablets that were there. */
+  by: Set<string>
+  counted: Figures
+  /** All that was ever counted there: by that a call is known. */
+  marks: Set<number>
+  ordered: Figures
+  papers: string[]
+  billed: Counts
+  billedBy: Set<string>
+}
+
+interface Paper {
+  by: string
+  kind: string
+  lines: Counts
+  moved: Counts
+  paid: number[]
+}
+
+const day = 86_400_000
+const prices: Counts = { A: 20, B: 5, FEW: 11 }
+const zones = ['America/Denver', 'America/Denver', 'America/New_York', 'Asia/Tokyo']
+const kindOf = (part: Part, n: number) => (n < 0 ? 'credit' : part === 'OEM' ? 'oem' : 'product')
+const inShort = (call?: Call) =>
+  JSON.stringify(call, (_, value) => (value instanceof Set ? [...value] : (value as unknown)))
+const partsOf = (counts: Counts) => Object.entries(counts) as [Part, number][]
+const inWords = (counts: Counts) =>
+  partsOf(counts)
+    .sort(([a], [b]) => a.localeCompare(b))
+    .map(([part, n]) => `${part} ${n}`)
+    .join(', ')
+
+/** Answers how many calls were made. */
+export async function playWeeks(site: TestSite, seed: number, days: number): Promise<number> {
+  const { backend } = site
+  const throws = dice(seed)
+  const log: string[] = []
+  const trouble: string[] = []
+  const wrong: string[] = []
+  const world = await aWorld(backend, 'plain')
+  const stores = [
+    world.store,
+    await aShop(backend, world, 'cod', 'Birch'),
+    await aShop(backend, world, 'plain', 'Cedar'),
+  ]
+  await aRow(backend, 'rn_stock_moves', {
+    distributor_id: world.distributor_id,
+    location_id: world.van.id,
+    product_id: world.products.FEW!.id,
+    part_no: 'FEW',
+    qty: 3,
+    reason: 'count',
+  })
+  const first = await level()
+  const start = Date.now()
+  const calls: Call[] = []
+  let written = 0
+
+  async function level(): Promise<Counts> {
+    const rows = await backend.sql<{ part: Part; left: number }>(
+      'select part_no as part, sum(qty)::float as left from rn_stock_moves where location_id = $1 group by 1',
+      [world.van.id],
+    )
+    return Object.fromEntries(rows.map(({ part, left }) => [part, left]))
+  }
+
+  async function aTablet(name: string, who: World['rep'], own: number): Promise<Tablet> {
+    const luck = dice(seed + own)
+    const clock = { later: 0 }
+    const device = await aDevice(site, who, trouble, async browser => {
+      await hurry(browser, start)
+      await shift(browser, clock.later)
+    })
+    return Object.assign(device, {
+      clock,
+      name,
+      throws: luck,
+      sky: weatherOn(device.line, dice(seed + own + 2), () => {}),
+      aboard: {},
+      read: [],
+      backend,
+      world,
+      heard: [],
+      wrong,
+    })
+  }
+  const leftOf = (part: Part) => calls.reduce((left, { billed }) => left - (billed[part] ?? 0), first[part]!)
+  const say = ({ name }: Tablet, what: string) => {
+    log.push(`${name}: ${what}`)
+  }
+  const oneOf = <T>({ throws: luck }: Pick<Tablet, 'throws'>, list: readonly T[]): T =>
+    list[Math.floor(luck() * list.length)]!
+
+  /** Another morning: the page stands as it was left, or is loaded anew, or the browser has to start. */
+  async function wakeUp(tablet: Tablet, today: number): Promise<void> {
+    const luck = tablet.throws()
+    const timezoneId = oneOf(tablet, zones)
+    // Towards the end that is tomorrow for the backend, too.
+    const ahead = tablet.throws() < 0.15 ? 2 : 0
+    tablet.clock.later = (today - days + ahead) * day
+    if (luck < 0.3) await tablet.restart({ timezoneId })
+    else await shift(tablet.page.context(), tablet.clock.later)
+    say(tablet, `day ${today}${luck < 0.3 ? `, starts again in ${timezoneId}` : ''}${ahead ? ', its clock ahead' : ''}`)
+    if (luck > 0.6) await go(tablet, `visit.html?t=${world.territory.id}`)
+    if (!today || tablet.throws() > 0.15) return
+    say(tablet, 'has signal for a moment')
+    await tablet.sky.turn('good')
+    await pause(tablet.throws() * 1000)
+    await tablet.sky.turn('away')
+  }
+
+  /** Signal, of whatever kind: all goes out. */
+  async function arrive(tablet: Tablet): Promise<void> {
+    const weather = oneOf(tablet, ['good', 'slow', 'rough', 'rough'] as const)
+    say(tablet, `has signal, ${weather}`)
+    await tablet.sky.turn(weather)
+    await pause(tablet.throws() * 1000)
+    if (tablet.throws() < 0.3) {
+      say(tablet, 'loses it again')
+      await tablet.sky.turn('away')
+      if (tablet.throws() < 0.5) await tablet.restart()
+      await pause(200)
+    }
+    await tablet.sky.turn('good')
+    await go(tablet, `visit.html?t=${world.territory.id}`)
+    await send(tablet)
+  }
+
+  /** Once both have sent: the list tells what became of it, and the stores are ready for the next days. */
+  async function makeReady(tablet: Tablet): Promise<void> {
+    await go(tablet, `visit.html?t=${world.territory.id}`)
+    tablet.read.push(...(await tablet.page.locator('#fixedList li').allInnerTexts()))
+    await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
+    tablet.aboard = await level()
+  }
+
+  /** The store's open call, or a new one. */
+  async function open(tablet: Tablet, store: Store): Promise<Call> {
+    const { page, name } = tablet
+    await go(tablet, `visit.html?t=${world.territory.id}&a=${store.id}`)
+    const date = await page.evaluate(() => new Date().toLocaleDateString('sv-SE'))
+    const shown = Object.entries((await look(page)).boxes).flatMap(([box, n]) =>
+      box.endsWith(' count') && n ? +n : [],
+    )
+    const own = calls.filter(call => call.store === store.name)
+    let call = own.find(({ marks }) => shown.some(n => marks.has(n)))
+    const left = own.find(({ isOpen, by }) => isOpen && by.has(name))
+    // Where two were on a call it may have ended for one of them alone.
+    if (call ? !call.isOpen && call.by.size < 2 : shown.length || left)
+      wrong.push(`${name} opens ${store.name} on ${date}, where ${shown.join()} shows in place of ${inShort(left)}`)
+    if (!call) {
+      call = {
+        store: store.name as string,
+        day: date,
+        isOpen: true,
+        by: new Set(),
+        counted: {},
+        marks: new Set(),
+        ordered: {},
+        papers: [],
+        billed: {},
+        billedBy: new Set(),
+      }
+      calls.push(call)
+    }
+    call.by.add(name)
+    return call
+  }
+
+  /** Counts some parts, and mostly orders them. */
+  async function count(tablet: Tablet, call: Call): Promise<void> {
+    const { page, name, throws: luck } = tablet
+    for (let n = 1 + Math.floor(luck() * 3); n > 0; n--) {
+      const part = oneOf(tablet, ['A', 'B', 'OEM', 'FEW', 'FEW'] as const)
+      const some = { A: [1, 2, 7], B: [1, 3, -1], OEM: [12], FEW: [5] }[part]
+      const figure = ++written
+      ;(call.counted[part] ??= {})[name] = figure
+      call.marks.add(figure)
+      await write(page, `${part} count`, String(figure))
+      await write(page, `${part} order`, String(oneOf(tablet, some)))
+    }
+    await note(tablet, call)
+  }
+
+  /** What the sheet orders. */
+  async function note({ page, name }: Tablet, call: Call): Promise<Counts> {
+    const boxes = Object.entries((await look(page)).boxes)
+    const orders = boxes.flatMap(([box, n]) => (box.endsWith(' order') ? [[box.split(' ')[0] as Part, Number(n)]] : []))
+    for (const [part, n] of orders as [Part, number][])
+      if (n || call.ordered[part]) (call.ordered[part] ??= {})[name] = n
+    return Object.fromEntries(orders.filter(([, n]) => n))
+  }
+
+  /** Makes paper of what is ordered, as far as the van has it, and has it signed, paid and submitted. */
+  async function bill(tablet: Tablet, call: Call): Promise<void> {
+    const { page, name, heard } = tablet
+    let order = await note(tablet, call)
+    const { FEW: few = 0 } = order
+    if (partsOf(order).length) await raise(tablet, {})
+    const isWarned = heard.some(words => /short/.test(words) && words.includes('FEW'))
+    // Some of it may have left the van before.
+    if (!call.papers.length && (isWarned ? few <= leftOf('FEW') : few && few > tablet.aboard.FEW!))
+      wrong.push(`${name} sells ${few} of FEW and was ${isWarned ? '' : 'not '}warned`)
+    // Beyond what the distributor allows nothing is invoiced.
+    for (const fewer of [Math.max(0, tablet.aboard.FEW! + 2), 0]) {
+      if (!(await shows(page, '#sumInvoice:disabled'))) break
+      await press(page, '#sumBack')
+      await write(page, 'FEW order', String(fewer))
+      order = await note(tablet, call)
+      if (partsOf(order).length) await raise(tablet, {})
+    }
+    if (!partsOf(order).length) {
+      await acts.noSale(tablet)
+      call.isOpen = false
+    } else if (await shows(page, '#v-held.on')) await signHere(tablet, call, order)
+    else if (page.url().includes('invoice.html')) {
+      const store = stores.find(one => one.name === call.store)!
+      await signAndSubmit({ ...tablet, world: { ...world, store } }, {})
+      for (const [part, n] of partsOf(order)) {
+        const rest = n - (call.billed[part] ?? 0)
+        order[part] = n > 0 ? Math.max(0, rest) : Math.min(0, rest)
+        if (!order[part]) delete order[part]
+      }
+      const total = partsOf(order).reduce((sum, [part, n]) => sum + Math.max(0, n) * (prices[part] ?? 0), 0)
+      noteSigned(tablet, call, order, 'Pat', store === stores[1] ? total : 0)
+    } else if (!heard.some(words => words.includes('opened from the copy')))
+      wrong.push(`no paper at ${call.store}: ${heard.slice(-2).join(' / ')}`)
+  }
+
+  async function signHere(tablet: Tablet, call: Call, order: Counts): Promise<void> {
+    const { page, heard } = tablet
+    const by = `Pat ${++written}`
+    let paid = 0
+    while (await press(page, '#heldDocs [data-act=sign]')) {
+      await page.locator('#hsBy').fill(by)
+      if (await shows(page, '#hsAmount')) {
+        paid = Number(by.slice(4)) + 0.25
+        await page.locator('#hsAmount').fill(String(paid))
+      }
+      await press(page, '#hsPaper')
+      heard.push(...(await rest(page)).said)
+      await press(page, '#heldDocs [data-act=submit]')
+      await talk(page, { yes: true }, heard)
+    }
+    noteSigned(tablet, call, order, by, paid)
+  }
+
+  function noteSigned({ name, aboard }: Tablet, call: Call, order: Counts, by: string, paid: number): void {
+    call.isOpen = false
+    call.billedBy.add(name)
+    for (const kind of ['product', 'credit', 'oem']) {
+      const own = partsOf(order).filter(([part, n]) => kindOf(part, n) === kind)
+      if (!own.length) continue
+      const moved = kind === 'oem' ? [] : own.map(([part, n]): [Part, number] => [part, -n])
+      for (const [part, n] of moved) aboard[part] = (aboard[part] ?? 0) + n
+      for (const [part, n] of own) call.billed[part] = (call.billed[part] ?? 0) + n
+      const money = kind === 'product' && paid ? [paid] : []
+      call.papers.push(paperOf(by, kind, Object.fromEntries(own), Object.fromEntries(moved), money))
+    }
+  }
+
+  async function serve(tablet: Tablet, call: Call): Promise<void> {
+    tablet.heard.length = 0
+    await count(tablet, call)
+    say(tablet, `${call.day} at ${call.store}: ${inWords(await note(tablet, call))}`)
+    if (tablet.throws() < 0.2) await acts.save(tablet, { do: 'save' })
+    else await bill(tablet, call)
+    say(tablet, `  ${[...new Set(tablet.heard)].map(words => words.slice(0, 90)).join(' / ')}`)
+  }
+
+  /** One begins a call, the other opens it, too, and then both are without signal. */
+  async function together(): Promise<void> {
+    const [one, other] = tablets
+    const store = oneOf({ throws }, stores)
+    const call = await open(one, store)
+    // One that was shared before ends with whatever completes it.
+    if (call.papers.length) return
+    await count(one, call)
+    await acts.save(one, { do: 'save' })
+    if ((await open(other, store)) !== call) wrong.push(`${other.name} does not find the call of ${one.name}`)
+    say(one, `has begun a call at ${store.name}, which ${other.name} opens, too`)
+    await Promise.all(tablets.map(({ sky }) => sky.turn('away')))
+    await Promise.all(tablets.map(tablet => serve(tablet, call)))
+  }
+
+  /** With signal a call that was left open gets its paper. */
+  async function finish(tablet: Tablet): Promise<void> {
+    for (const store of stores) {
+      if (!calls.some(call => call.isOpen && call.store === store.name)) continue
+      const call = await open(tablet, store)
+      tablet.heard.length = 0
+      await bill(tablet, call)
+      say(tablet, `finishes ${call.day} at ${call.store}: ${tablet.heard.join(' / ')}`)
+    }
+  }
+
+  const paperOf = (by: string, kind: string, lines: Counts, moved: Counts, paid: number[]) =>
+    `${kind} signed by ${by}: ${inWords(lines)}; moved ${inWords(moved)}; paid ${paid.join(' and ')}`
+
+  /** What the books hold otherwise than it was done. */
+  async function audit(): Promise<void> {
+    const visits = await backend.sql<{
+      id: string
+      store: string
+      day: string
+      counted: Counts
+      ordered: Counts
+      papers: Paper[]
+    }>(
+      `select v.id, a.name as store, visit_date::text as day,
+        (select coalesce(jsonb_object_agg(part_no, counted::float), '{}') from rn_visit_lines where visit_id = v.id) as counted,
+        (select coalesce(jsonb_object_agg(part_no, ordered::float) filter (where ordered <> 0), '{}') from rn_visit_lines where visit_id = v.id) as ordered,
+        (select coalesce(jsonb_agg(jsonb_build_object('kind', i.kind, 'by', case status when 'signed' then received_by end,
+          'lines', (select jsonb_object_agg(part_no, qty::float) from rn_invoice_lines where invoice_id = i.id),
+          'moved', (select coalesce(jsonb_object_agg(part_no, qty::float), '{}') from rn_stock_moves where invoice_id = i.id),
+          'paid', array(select amount::float from rn_payments where invoice_id = i.id))), '[]')
+          from rn_invoices i where i.visit_id = v.id) as papers
+      from rn_visits v join accounts a on a.id = v.account_id where v.distributor_id = $1`,
+      [world.distributor_id],
+    )
+    const agrees = (figures: Figures, found: Counts) =>
+      (Object.keys({ ...figures, ...found }) as Part[]).every(part =>
+        Object.values(figures[part] ?? {}).includes(found[part] ?? 0),
+      )
+    const over = new Set<Call>()
+    for (const call of calls) {
+      const at = visits.findIndex(({ counted }) => Object.values(counted).some(n => call.marks.has(n)))
+      const [visit] = at < 0 ? [] : visits.splice(at, 1)
+      const papers =
+        visit?.papers.map(({ by, kind, lines, moved, paid }) => paperOf(by, kind, lines, moved, paid)) ?? []
+      if (
+        !visit ||
+        visit.store !== call.store ||
+        visit.day !== call.day ||
+        !agrees(call.counted, visit.counted) ||
+        !agrees(call.ordered, visit.ordered) ||
+        papers.sort().join() !== call.papers.sort().join()
+      )
+        wrong.push(`a call was ${inShort(call)} and is ${JSON.stringify(visit)}`)
+      if (partsOf(call.billed).some(([part, n]) => n > (visit?.ordered[part] ?? 0))) over.add(call)
+    }
+    if (visits.length) wrong.push(`nobody made ${JSON.stringify(visits)}`)
+    const last = await level()
+    for (const [part, n] of partsOf(last))
+      if (n !== leftOf(part)) wrong.push(`${n} of ${part} are left on the van, and should be ${leftOf(part)}`)
+    // Whoever billed more than is ordered in the end is told, and nobody else is.
+    for (const { name } of stores) {
+      const joint = calls.filter(({ store, by }) => store === name && by.size > 1)
+      for (const tablet of tablets) {
+        const told = tablet.read.find(words => words.includes(name as string))
+        if (!told && joint.some(call => over.has(call) && call.billedBy.has(tablet.name)))
+          wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
+        if (told && !joint.length) wrong.push(`${tablet.name} was told “${told}”, and there was nothing to tell`)
+      }
+    }
+  }
+
+  const tablets = [await aTablet('Rae', world.rep, 1), await aTablet('Moe', world.mate, 2)] as const
+  try {
+    for (let today = 0; today < days;) {
+      await Promise.all(
+        tablets.map(async tablet => {
+          await wakeUp(tablet, today)
+          await arrive(tablet)
+        }),
+      )
+      if (throws() < 0.5) await finish(tablets[0])
+      await Promise.all(tablets.map(makeReady))
+      if (throws() < 0.6) await together()
+      await Promise.all(tablets.map(({ sky }) => sky.turn('away')))
+      const back = Math.min(days, today + 3 + Math.floor(throws() * 3))
+      await Promise.all(
+        tablets.map(async tablet => {
+          for (let date = today; date < back; date++) {
+            if (date > today) await wakeUp(tablet, date)
+            if (tablet.throws() < 0.7) await serve(tablet, await open(tablet, oneOf(tablet, stores)))
+          }
+        }),
+      )
+      today = back
+    }
+    await Promise.all(tablets.map(arrive))
+    await Promise.all(tablets.map(makeReady))
+    await audit()
+    wrong.push(...trouble)
+    if (wrong.length) throw new Error(wrong.join('\n'))
+    return calls.length
+  } catch (error) {
+    for (const { name, page } of tablets) {
+      log.push(`${name} waits for ${await waitsFor(page).catch(String)}`)
+      log.push(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
+    }
+    throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.join('\n')}`, {
+      cause: error,
+    })
+  } finally {
+    for (const tablet of tablets) await tablet.close()
+  }
+}
