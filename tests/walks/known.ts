@@ -2,6 +2,18 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'typed on a call whose paper was handed over without signal': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'B', n: 3 },
+      { do: 'raise', unheard: true },
+      { do: 'order', part: 'B', n: 2 },
+      { do: 'raise', unheard: true },
+      { do: 'signSubmit', n: 0, other: true },
+      { do: 'save' },
+      { do: 'reload' },
+    ],
+  },
   'a special order that arrived before a second set': {
     store: 'plain',
     acts: [

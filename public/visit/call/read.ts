@@ -1,6 +1,8 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
 import { isLive, rnOpenCalls, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { draftOf, isOf } from '../draft.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
 import { heldCounts, loadHeld, statusHere } from '../list/held.ts'
@@ -49,6 +51,12 @@ interface OpenCalls {
   refused: string | null
 }
 
+/** What was typed today on a call that is over on this device alone is shown there once more. */
+function isTypedOn(visit: OpenCall['visit']): boolean {
+  const draft = draftOf(visit.account_id)
+  return !!draft && isOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
+}
+
 export async function openCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([readOpenVisits(account), loadHeld()])
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
@@ -67,7 +75,8 @@ export async function openCalls(account: string): Promise<OpenCalls> {
       held: job,
     })
   }
-  for (const [id, { visit }] of calls) if (statusHere(visit) !== 'open') calls.delete(id)
+  for (const [id, { visit, held }] of calls)
+    if (statusHere(visit) !== 'open' && !(held && isTypedOn(visit))) calls.delete(id)
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return {
     calls: [...calls.values()].sort(newestFirst),
