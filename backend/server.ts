@@ -141,7 +141,8 @@ function send(request: IncomingMessage, response: ServerResponse, { status, head
     'access-control-allow-origin': request.headers.origin ?? '*',
     'access-control-allow-methods': 'GET, HEAD, POST, PATCH, PUT, DELETE, OPTIONS',
     'access-control-allow-headers': request.headers['access-control-request-headers'] ?? '*',
-    'access-control-expose-headers': 'content-range, content-location, content-profile, location, preference-applied',
+    'access-control-expose-headers':
+      'content-range, content-location, content-profile, date, location, preference-applied',
     'access-control-max-age': '86400',
     vary: 'origin, access-control-request-headers, accept-encoding',
     ...headers,

@@ -55,6 +55,8 @@ interface FileSystemHandle {
 interface WindowEventMap {
   'rn-data-offline': CustomEvent<import('./data/index.ts').OfflineDetail>
   'rn-data-online': Event
+  /** Something answers, but too late for pages to wait for it. */
+  'rn-data-slow': Event
   /** What could not be read may be readable now: something answers again, or a refusal was some time ago. */
   'rn-data-again': Event
   'rn-outbox-changed': CustomEvent<{ elsewhere: boolean } | null>

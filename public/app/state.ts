@@ -93,6 +93,8 @@ type Part =
   | 'requests'
   /** A warehouse was made here. */
   | 'warehouse'
+  /** The letterhead was written here. */
+  | 'letterhead'
 
 export const { whenChanged, changed } = changes<Part>()
 

@@ -6109,6 +6109,9 @@ Functions: {
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
 },
+"rn_rights":
+{ Args: Record<PropertyKey, never>; Returns: string
+},
 "rn_rows_save":
 { Args: { "p_rows": Json,
 "p_table": string }; Returns: Json
@@ -6210,6 +6213,9 @@ Functions: {
 "p_lines": Json,
 "p_seen"?: string,
 "p_visit": Json }; Returns: Json
+},
+"rn_who_sends":
+{ Args: { "p_held": Json }; Returns: Json
 }
 }
 Enums: {

@@ -23,10 +23,25 @@ const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
 })
 export const rnDb = runsheet.open
 
-/** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. */
+const UNKEPT_KEY = 'rn.unkept'
+
+/** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. Some refuse that. */
 export function rnKeepStorage(): void {
   const storage = navigator.storage as StorageManager | undefined
-  storage?.persist().catch(() => {})
+  storage?.persist().then(
+    isKept => {
+      if (device.read(UNKEPT_KEY) === 'seen') return
+      if (isKept) device.remove(UNKEPT_KEY)
+      else device.write(UNKEPT_KEY, 'refused')
+    },
+    () => {},
+  )
+}
+
+/** Whether the device has refused to keep its storage, until somebody has read that once. */
+export const rnUnkept = {
+  isNew: (): boolean => device.read(UNKEPT_KEY) === 'refused',
+  seen: () => device.write(UNKEPT_KEY, 'seen'),
 }
 
 export const rnTx = <T>(

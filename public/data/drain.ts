@@ -1,11 +1,11 @@
 // Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
-import { counted } from '../theme/index.ts'
+import { counted, grouped } from '../theme/index.ts'
 import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnIsToBlame, rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import { rnAsksItsDay, rnIsOthers, rnIsToBlame, rnOutbox, setUpOutbox, type Job, type Settled } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -19,6 +19,7 @@ import {
   type VisitRefused,
   type VisitSent,
 } from './replay.ts'
+import { rnProbe } from './signal.ts'
 import type { Client } from './types.ts'
 
 /**
@@ -26,15 +27,11 @@ import type { Client } from './types.ts'
  * ever, because another page may be stuck on a dead line; `send` hears whether it is the only one.
  */
 async function alone<T>(visitId: string, patience: number, send: (only: boolean) => Promise<T>): Promise<T> {
-  const waiting = new AbortController()
-  const timer = setTimeout(() => waiting.abort(), patience)
   let begun: Promise<T> | undefined
-  const begin = (only: boolean) => {
-    clearTimeout(timer)
-    return (begun ??= send(only))
-  }
+  const begin = (only: boolean) => (begun ??= send(only))
+  const signal = AbortSignal.timeout(patience)
   try {
-    return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, () => begin(true))
+    return await navigator.locks.request(`rn-call-${visitId}`, { signal }, () => begin(true))
   } catch {
     return begin(false)
   }
@@ -78,7 +75,25 @@ export interface SentDetail {
 
 let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
-/** Sends what is held, oldest first, until something gets no answer. One pass at a time; a second caller shares it. */
+/**
+ * What is held, by store. Its calls all change its shelf, so they go one after the other, each count right before its paper. Stores that have
+ * signed or paid come first: a short window of signal may take no more along.
+ */
+function inTurn(jobs: Job[]): Job[][] {
+  const counts = jobs.filter(job => job.kind === 'visit-save')
+  const turnOf = (job: Job) =>
+    job.kind === 'invoice'
+      ? counts.findLastIndex(({ payload }) => payload.head?.id === job.payload.visitId) + 0.5
+      : counts.indexOf(job)
+  const ordered = jobs.toSorted((a, b) => turnOf(a) - turnOf(b))
+  const storeOf = ({ kind, payload }: Job) => (kind === 'invoice' ? payload : payload.head)?.account_id
+  const isSigned = ({ kind, payload }: Job) =>
+    kind === 'invoice' && !!payload.docs?.some(({ ink, payment }) => ink ?? payment)
+  const stores = [...grouped(ordered, storeOf).values()]
+  return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
+}
+
+/** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
   rnDraining ??= drain(why).finally(() => {
     rnDraining = null
@@ -99,39 +114,59 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   /** Calls whose count has not landed yet, by its job: their documents point at its lines. */
   const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))
   const waits = (visitId: string) => [...waiting.values()].includes(visitId)
-  const passedOver: string[] = []
   let newer = false
   let busy = false
+  let isOver = false
+  const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
+  const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
 
-  for (const listed of jobs) {
-    const { id, kind, status, payload } = listed
-    if ((kind !== 'visit-save' && kind !== 'invoice') || status === 'failed') continue
-    if (kind === 'invoice' && waits(payload.visitId)) {
-      passedOver.push(payload.visitId)
-      continue
-    }
+  const sendOne = async (job: Job): Promise<void> => {
+    const { id, kind, payload, label } = job
+    if (isSetAside(job) || (kind === 'invoice' && waits(payload.visitId))) return
+    if (rnAsksItsDay(job) && (await rnOutbox.waitsForDay(job))) return
     const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
       sendHeld(client, id),
     )
-    if (outcome === 'no answer') break
-    if (outcome === 'no login') {
-      goOnAfterSignIn(client)
-      break
-    }
+    if (outcome === 'no login') goOnAfterSignIn(client)
+    if (outcome === 'no answer' || outcome === 'no login') isOver = true
     if (outcome === 'refused') done.refused += 1
     if (outcome === 'newer') newer = true
     if (outcome === 'busy') busy = true
     if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
-    if (outcome !== 'sent') continue
+    if (outcome !== 'sent') return
     done.sent += 1
-    if (kind === 'invoice') done.docs += listed.label.docs ?? 1
-    else if (listed.label.account) done.names.push(listed.label.account)
+    if (kind === 'invoice') done.docs += label.docs ?? 1
+    else if (label.account) done.names.push(label.account)
   }
+  const stores = inTurn(jobs)
+  let others: Promise<void>[] = []
+  const sendStores = async (): Promise<void> => {
+    for (let store = stores.shift(); store; store = stores.shift())
+      for (const job of store) {
+        if (isOver) return
+        await sendOne(job)
+        // Until one has arrived it has the whole line: on a very weak one three together would all come too late, and do so each time.
+        if (done.sent && !others.length) others = [sendStores(), sendStores()]
+      }
+  }
+  await sendStores()
+  await Promise.all(others)
   if (done.sent || done.refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: done }))
-  // What this pass made ready to go must not wait for the next outage.
-  if (newer || passedOver.some(visitId => !waits(visitId))) later(1500, why)()
+  // It must not wait for the next outage.
+  if (newer) later(1500, why)()
   if (busy) later(60_000, why)()
   return { sent: done.sent, refused: done.refused }
+}
+
+/** What this login may do, as one mark. Nothing where that can't be told. */
+const rightsNow = async (client: Client): Promise<string | undefined> =>
+  (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
+
+/** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
+export async function rnNoteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
+  if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
+  if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.passedOver(job, await rightsNow(client))
+  return undefined
 }
 
 /** For a line that says already that it was refused. */
@@ -150,10 +185,11 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   if (answer.ok) {
     rnFixedPaper.sent(job, answer)
     await rnKeepSent(client, job, answer)
-  } else if (!rnIsToBlame(job, answer)) return 'skipped'
-  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, rnWhyRefused(answer)))
+  }
+  const settled = await (answer.ok ? rnOutbox.sent(job) : rnNoteRefusal(client, job, answer))
   if (settled === 'newer' || settled === 'gone') return settled
-  return answer.ok ? 'sent' : 'refused'
+  if (answer.ok) return 'sent'
+  return rnIsToBlame(job, answer) ? 'refused' : 'skipped'
 }
 
 async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {
@@ -196,13 +232,27 @@ function later(ms: number, why: string, first: () => Promise<boolean> = async ()
     )
 }
 
+/** Asks first, where something is held: a pass that begins on a dead line could miss a short window of signal. */
+async function isTime(): Promise<boolean> {
+  if (!(await rnOutbox.count())) return false
+  await rnProbe()
+  return !RN_DATA.wasOffline
+}
+
 export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
-  // That page may be closed before the signal returns, and this one may not have noticed that it is gone. Sending tells.
-  setUpOutbox(later(5000, 'held on another page', async () => !RN_DATA.wasOffline && (await rnOutbox.count()) > 0))
-  window.addEventListener('rn-data-online', later(1500, 'back online'))
-  window.addEventListener('online', later(2500, 'online'))
-  const opened = later(4000, 'opened', async () => (await rnOutbox.count()) > 0)
+  // That page may be closed before the signal returns, and this one may not have noticed that it is gone.
+  setUpOutbox(later(5000, 'held on another page', isTime))
+  const afterPass = async () => {
+    // It may have given up just before.
+    await rnDraining
+    return true
+  }
+  window.addEventListener('rn-data-online', later(0, 'back online', afterPass))
+  window.addEventListener('rn-data-slow', later(0, 'slow line'))
+  window.addEventListener('online', later(0, 'online', isTime))
+  // By then it has asked for what it shows.
+  const opened = later(1000, 'opened', isTime)
   if (document.readyState === 'complete') opened()
   else window.addEventListener('load', opened)
 }

@@ -5,9 +5,11 @@ import { setUpSignal } from './signal.ts'
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
 export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls } from './calls.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
-export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, RN_READY_KEY } from './device.ts'
+export { rnTrueNow } from './clock.ts'
+export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_READY_KEY } from './device.ts'
 export { deviceStore } from './device-store.ts'
 export {
+  rnNoteRefusal,
   rnOutboxDrain,
   rnRaiseFinished,
   rnSendInvoiceJob,
@@ -18,6 +20,7 @@ export {
 } from './drain.ts'
 export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
+export { rnSoldSince, rnSoldWith } from './sold.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export {
   amendRow,
@@ -51,6 +54,7 @@ export {
   type KnownCall,
 } from './meanwhile.ts'
 export {
+  rnAsksItsDay,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,

@@ -1,4 +1,5 @@
-// What a line of a call says of its part, in one list: the sheet, its draft, a save, the merge of two saves and paper go by it.
+// What a line of a call says of its part, in one list: the sheet, its draft, a save and the merge of two saves go by it. What paper takes of that
+// is named in `visit/paper/build.ts`.
 import type { Row } from './types.ts'
 
 const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))

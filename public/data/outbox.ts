@@ -1,12 +1,13 @@
 // Work done on the device that the backend has not seen.
 import { device } from '../theme/index.ts'
+import { rnIsToCome, rnTrueNow } from './clock.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
 import { listHeld, tellGone, unlistHeld } from './held-list.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 
 interface JobState {
   id: string
-  /** When the work was done, in milliseconds; the oldest goes first. */
+  /** When the work was done, in milliseconds. */
   at: number
   status: 'held' | 'failed'
   /** Refusals so far. */
@@ -14,6 +15,8 @@ interface JobState {
   lastError: string | null
   /** The login that did the work, where it is known. */
   by?: string | null
+  /** What the login could do when the work was last refused (`rn_rights`): once that has changed, it is tried again. */
+  refusedTo?: string
 }
 
 export interface VisitLabel {
@@ -30,7 +33,15 @@ export interface DocumentsLabel {
   visit_id: string
 }
 
-export type HeldVisit = JobState & { kind: 'visit-save'; label: VisitLabel; payload: VisitJob }
+export type HeldVisit = JobState & {
+  kind: 'visit-save'
+  label: VisitLabel
+  payload: VisitJob
+  /** Somebody has said that it was on its day, though that is still to come. */
+  isSure?: boolean
+  /** Since when it waits for somebody to say so. */
+  asksSince?: number
+}
 export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel; payload: DocumentsJob }
 export type Job = HeldVisit | HeldDocuments
 
@@ -38,6 +49,8 @@ export interface OutboxSummary {
   held: number
   oldest: number | null
   failed: number
+  /** Dated on a day that is still to come. */
+  asks: number
   docs: number
   /** Waits for its call to be closed on this page. */
   open: number
@@ -53,6 +66,13 @@ export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
 /** Whether a refusal is about the work. Else it costs no try: another login is in, or none, or the database has no such function yet. */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
+
+/** A clock that was ahead has dated the call on a day that is still to come: whoever sends it is asked which day it was. */
+export const rnAsksItsDay = (job: Job): job is HeldVisit =>
+  job.kind === 'visit-save' && !job.isSure && rnIsToCome(job.payload.head?.visit_date ?? '')
+
+/** How long a call waits for that: better on a wrong day than lost with its device. */
+const daysPatience = 3 * 86_400_000
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
@@ -129,18 +149,28 @@ export const rnOutbox = {
       held: jobs.length,
       oldest: jobs[0]?.at ?? null,
       failed: jobs.filter(job => job.status === 'failed').length,
+      asks: jobs.filter(rnAsksItsDay).length,
       docs: jobs.filter(job => job.kind === 'invoice').length,
       open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
     }
   },
   /** Takes a sent job off, or puts a newer state of it in its place. */
   sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
-  /** Counts a refusal against a job; the third sets it aside for a person to look at. */
-  refused: (job: Job, message: string) =>
+  /** Counts a refusal against a job; the third sets it aside until a person sends it, or `rights` have changed. */
+  refused: (job: Job, message: string, rights = job.refusedTo) =>
     settle(job, stored => {
       const attempts = stored.attempts + 1
-      return { ...stored, attempts, lastError: message, status: attempts >= patience ? 'failed' : 'held' }
+      const status = attempts >= patience ? 'failed' : 'held'
+      return { ...stored, attempts, lastError: message, status, refusedTo: rights }
     }),
+  /** The same for one that was set aside, and is not to blame. */
+  passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
+  /** Whether a call still waits for somebody to say which day it was. */
+  async waitsForDay(job: HeldVisit): Promise<boolean> {
+    const now = rnTrueNow()
+    if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }) as HeldVisit)
+    return now - (job.asksSince ?? now) < daysPatience
+  },
 }
 
 /** `heldElsewhere` hears when another page has left work on the device. */

@@ -1,4 +1,5 @@
 // Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
+import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
@@ -15,9 +16,11 @@ const RN_OFFLINE_MS = 4000
 const RN_WRITE_MS = 15_000
 /** How long an outage counts as one: reads are answered from the copy, and nobody waits for a fresh login. */
 const RN_OFFLINE_HOLD = 20_000
-/** How often an offline page asks whether anything answers again, and how long it waits for that. */
-const RN_PROBE_EVERY = 5000
+/** How often an offline page asks whether anything answers again, because signal may last for seconds, and how long it waits for that. */
+const RN_PROBE_EVERY = 3000
 const probeLimit = 8000
+/** How soon a read that failed is asked for again. */
+const RN_AGAIN_MS = 5000
 
 /** When this page last had an answer, 0 for never. */
 let rnHeardAt = 0
@@ -33,7 +36,10 @@ let rnUnrenewed = 0
 const rnLoginWaits = new Set<() => void>()
 let rnProbeBase = ''
 let rnProbeTimer: number | null = null
-let rnProbing = false
+let rnProbes = 0
+/** Answers come, but too late for a page to wait for them: it goes on with its copies, and held work leaves all the same. */
+let rnSlow = false
+let rnProbingSlowly = false
 
 export const rnTrustStoredLogin = (): void => {
   rnAuthStuckUntil = Date.now() + RN_OFFLINE_HOLD
@@ -76,7 +82,7 @@ export function rnSayOffline(detail: OfflineDetail): void {
 }
 
 export function rnSayOnline(): void {
-  if (!RN_DATA.wasOffline) return
+  if (!RN_DATA.wasOffline || rnSlow) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
   // A refusal is an answer, and says nothing against the way back.
@@ -105,7 +111,7 @@ const pathOf = (address: string) => address.split('?')[0]!
 const failed = new Map<string, Failed>()
 let againTimer: number | null = null
 /** How long they are left alone: longer each time, because some fail for good. */
-let againIn = RN_PROBE_EVERY
+let againIn = RN_AGAIN_MS
 
 /** Notes how a read ended. */
 export function rnReadEnded(address: string, status: number, ask: Failed['ask']): void {
@@ -138,7 +144,7 @@ async function askAgain(): Promise<void> {
     const now = await ask()
     if (!now || now === status) continue
     failed.clear()
-    againIn = RN_PROBE_EVERY
+    againIn = RN_AGAIN_MS
     break
   }
   if (failed.size) rnAskLater()
@@ -146,14 +152,6 @@ async function askAgain(): Promise<void> {
 }
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
-
-/** Follows the caller's own signal, and can be cut off besides. */
-function leash(signal: AbortSignal | null | undefined): AbortController {
-  const cut = new AbortController()
-  if (signal?.aborted) cut.abort(signal.reason)
-  signal?.addEventListener('abort', () => cut.abort(signal.reason), { once: true, signal: cut.signal })
-  return cut
-}
 
 /** With these a proxy, a network or the hosted service says that the server behind it is out. */
 const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
@@ -166,11 +164,13 @@ const isOwn = ({ status, headers, ok }: Response) =>
 async function answerTo(
   input: RequestInfo | URL,
   init: RequestInit,
-  cut: AbortController,
+  cut: AbortSignal,
   arrives = () => {},
 ): Promise<Response> {
-  const response = await fetch(input, { ...init, signal: cut.signal })
+  const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
+  const response = await fetch(input, { ...init, signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
+  hearClock(response)
   arrives()
   const pieces: BlobPart[] = []
   const reader = response.body?.getReader()
@@ -182,23 +182,16 @@ async function answerTo(
 }
 
 /** Sends a request and cuts it off when nothing answered in time. */
-async function within(ms: number, input: RequestInfo | URL, init: RequestInit): Promise<Response> {
-  const cut = leash(init.signal)
-  const timer = setTimeout(() => cut.abort(), ms)
-  try {
-    return await answerTo(input, init, cut)
-  } finally {
-    clearTimeout(timer)
-  }
-}
+const within = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
+  answerTo(input, init, AbortSignal.timeout(ms))
 
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
 async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
-  const cut = leash(init.signal)
+  const cut = new AbortController()
   let waited = 0
   const doubt = () => {
     waited += RN_FIRST_MS
-    if (waited >= (RN_DATA.wasOffline ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
+    if (waited >= (RN_DATA.wasOffline && !rnSlow ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
     else if (reads && !rnHeardAt) rnNoAnswerYet()
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
@@ -216,7 +209,7 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
   }
   if (reads) rnInflight.add(cut)
   try {
-    return rnHeard(await answerTo(input, init, cut, arrives))
+    return rnHeard(await answerTo(input, init, cut.signal, arrives))
   } finally {
     clearTimeout(early)
     clearInterval(doubts)
@@ -254,9 +247,10 @@ async function byThisClock(response: Response): Promise<Response> {
  * without signal is handed on only when something answers again, or when the time is over.
  */
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
-  const end = Date.now() + RN_AUTH_MS
+  const limit = rnSlow ? RN_LONGEST_MS : RN_AUTH_MS
+  const end = Date.now() + limit
   try {
-    const response = await within(RN_AUTH_MS, input, init)
+    const response = await within(limit, input, init)
     rnUnrenewed = 0
     return response
   } catch (error) {
@@ -307,9 +301,10 @@ function rnNoAnswerYet(): void {
 }
 
 export function rnBackOnline(): void {
+  rnHeardAt = Date.now()
+  if (rnSlow) return
   rnCutOffAt = 0
   rnExpectLogin()
-  rnHeardAt = Date.now()
   unschedule()
   rnSayOnline()
 }
@@ -321,34 +316,52 @@ function unschedule(): void {
 
 export function rnProbeSoon(address: string): void {
   rnProbeBase = originOf(address) || rnProbeBase
-  if (!rnProbeBase || rnProbeTimer !== null || rnProbing) return
+  if (!rnProbeBase || rnProbeTimer !== null) return
   rnProbeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
+}
+
+async function anyAnswer(ms: number): Promise<void> {
+  const asked = Date.now()
+  // A refusal counts, too.
+  await within(ms, `${rnProbeBase}/auth/v1/health`, { cache: 'no-store', credentials: 'omit' })
+  rnSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
+  if (rnSlow) window.dispatchEvent(new Event('rn-data-slow'))
+  else rnBackOnline()
 }
 
 /** Asks whether anything answers at all, and says what came of it. */
 export async function rnProbe(): Promise<void> {
-  if (!rnProbeBase || rnProbing) return
-  rnProbing = true
+  // What was asked on a dead line may never be answered, however soon the signal is back: others don't wait for it.
+  if (!rnProbeBase || (rnProbes && (!RN_DATA.wasOffline || rnSlow))) return
+  rnProbes += 1
   const asked = Date.now()
   try {
-    // Any answer of the backend counts, a refusal, too.
-    await within(probeLimit, `${rnProbeBase}/auth/v1/health`, {
-      cache: 'no-store',
-      credentials: 'omit',
-    })
-    rnProbing = false
-    rnBackOnline()
+    await anyAnswer(probeLimit)
   } catch {
-    rnProbing = false
     // Where many requests wait, it may have stood in line behind one that was answered.
     if (rnHeardAt < asked) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
+  } finally {
+    rnProbes -= 1
   }
+}
+
+/** Nobody sits and waits for held work: it can go where an answer takes half a minute. */
+async function rnProbeSlowly(): Promise<void> {
+  if (rnProbingSlowly) return
+  rnProbingSlowly = true
+  await anyAnswer(RN_LONGEST_MS).catch(() => {
+    rnSlow = false
+  })
+  rnProbingSlowly = false
 }
 
 function probeNow(): void {
   unschedule()
-  if (RN_DATA.wasOffline) void rnProbe()
+  if (!RN_DATA.wasOffline) return
+  rnProbeSoon('')
+  void rnProbe()
+  void rnProbeSlowly()
 }
 
 export function setUpSignal(): void {

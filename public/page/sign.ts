@@ -40,7 +40,7 @@ export async function mayGoFree(papers: Billed[]): Promise<boolean> {
   if (!free.length) return true
   const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing.`,
+    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing. Once there is a price, saving the visit again puts it on the invoice.`,
     {
       ok: 'Sign without a price',
       cancel: 'Back',

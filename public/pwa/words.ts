@@ -17,16 +17,18 @@ export function rnAgeWords(ms: number): string {
 }
 
 export function heldRemark(
-  { held, oldest, failed, docs, open }: OutboxSummary,
+  { held, oldest, failed, asks, docs, open }: OutboxSummary,
   isOffline: boolean,
   now = Date.now(),
 ): Remark {
   const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
   const next = failed
     ? `${failed} would not send — open Visits to look.`
-    : open === held && !isOffline
-      ? 'It sends by itself once you leave this call.'
-      : 'It sends by itself when the signal returns.'
+    : asks
+      ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} is still to come — open Visits to put it right.`
+      : open === held && !isOffline
+        ? 'It sends by itself once you leave this call.'
+        : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
     text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,

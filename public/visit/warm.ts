@@ -9,7 +9,7 @@ import { freshenCopy, readOpenVisits } from './call/read.ts'
 import { readHistory, totalOf } from './history.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
-import { page } from './state.ts'
+import { HISTORY_STEP, page } from './state.ts'
 import { isShowing } from './views.ts'
 
 const WARM_FRESH_MS = 12 * 3_600_000
@@ -23,11 +23,12 @@ let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
 
-/** What an account was made ready for: once another call has ended, an older one perhaps, its history is another one. */
+/** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
   const open = visits.filter(({ status }) => status === 'open')
-  return [id, visits.find(visit => visit !== open[0])?.id, totalOf(visits) - open.length].join(' ')
+  const past = visits.filter(visit => visit !== open[0]).slice(0, HISTORY_STEP)
+  return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
 }
 
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}

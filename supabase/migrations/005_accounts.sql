@@ -102,6 +102,63 @@ begin
 end $$;
 create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();
 
+-- Stores that went as the copy of another one: devices may still hold calls on them, which go to the store that was kept.
+create table private.copies (
+  id uuid primary key,
+  kept uuid not null references accounts on delete cascade
+);
+create index on private.copies (kept);
+
+create function private.standing_store(store uuid) returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return coalesce((select id from accounts where id = store), (select kept from private.copies where id = store), store);
+end $$;
+
+-- Before the copy goes. What had gone for its sake follows.
+create function private.keep_instead(copy uuid, store uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(private.is_admin() and 2 = (
+    select count(*) from accounts where id in (copy, store) and distributor_id = private.my_distributor()), 'That store is outside your reach.');
+  update private.copies set kept = store where kept = copy;
+  insert into private.copies values (copy, store) on conflict (id) do update set kept = store;
+end $$;
+
+-- Changes with whatever this login's work may have been refused for: who it is, what it may do, which stores it works. By that a device knows
+-- when to try again.
+create function rn_rights() returns text
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return md5(concat(
+    (select m from private.me m),
+    (select string_agg(c.capability, ',' order by c.capability) from private.me m join rn_role_capabilities c using (distributor_id, role)),
+    (select string_agg(s::text, ',' order by s) from private.worked_accounts() s)));
+end $$;
+
+-- Who may send what a device holds and this login may not, by its `id`: names, a rep's first. They work the store and the territory that it was
+-- done on, or the goods would leave another van. Null where the store is gone. `p_held`: also `account_id`, `territory_id`, and `paper` for documents.
+create function rn_who_sends(p_held jsonb) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (
+    select coalesce(jsonb_object_agg(h.id, case when a.id is not null then (
+      select coalesce(jsonb_agg(coalesce(p.name, p.email) order by p.role <> 'fieldhand', p.role <> 'sales_manager', p.name), '[]')
+      from profiles p
+      where p.distributor_id = a.distributor_id and p.retired_at is null and p.role in ('fieldhand', 'sales_manager', 'distributor_admin')
+        and (p.role = 'distributor_admin' or not exists (
+          select from unnest(array[a.territory_id, coalesce(h.territory_id, a.territory_id)]) place
+          where p.territory_id is distinct from place and not exists (
+            select from role_assignments s
+            where s.person_id = p.id and s.role = p.role and s.scope_kind = 'territory' and s.scope_id = place
+              and private.today(p.distributor_id) between s.starts_on and coalesce(s.ends_on, 'infinity'))))
+        and (h.paper is not true or exists (
+          select from rn_role_capabilities c where c.distributor_id = p.distributor_id and c.role = p.role and c.capability = 'invoice'))) end), '{}')
+    from jsonb_to_recordset(p_held) h (id uuid, account_id uuid, territory_id uuid, paper boolean)
+    left join accounts a on a.id = private.standing_store(h.account_id) and a.distributor_id = private.my_distributor()
+    where private.works() and (a.id is null or a.id not in (select * from private.worked_accounts()) or h.paper and not rn_can('invoice')));
+end $$;
+
 -- How a store counts in reports.
 create table rn_account_types (
   id uuid primary key default gen_random_uuid(),

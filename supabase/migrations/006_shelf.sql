@@ -201,6 +201,8 @@ begin
   perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(levels) l)),
     'this login may not change this');
   step := 'joining';
+  joining := (
+    select jsonb_agg(j || jsonb_build_object('account_id', private.standing_store((j ->> 'account_id')::uuid))) from jsonb_array_elements(joining) j);
   perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
   return jsonb_build_object('shelf', (
     select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')

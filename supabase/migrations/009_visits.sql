@@ -10,7 +10,7 @@ begin
 end $$;
 
 -- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
-create function private.paper_says(call uuid) returns text
+create function private.status_by_paper(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (
@@ -65,7 +65,7 @@ begin
   new.created_at := old.created_at;
   -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
   -- who takes the delivery back reopens the call himself.
-  paper := private.paper_says(new.id);
+  paper := private.status_by_paper(new.id);
   if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
     new.status := paper;
   end if;
@@ -233,6 +233,7 @@ declare
   call rn_visits;
 begin
   sent.id := private.standing_call(sent.id);
+  sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;
   -- Somebody else may have saved in the very same instant.
   if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then

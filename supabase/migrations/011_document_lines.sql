@@ -76,7 +76,7 @@ create policy removes on rn_invoice_lines for delete using (
 -- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: the goods have left, and stay as they are when the ink is
 -- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
 -- them.
-create function private.lines_of(document uuid) returns text
+create function private.state_of_lines(document uuid) returns text
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return (
@@ -88,7 +88,7 @@ end $$;
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
   -- By the paper that it stands on, not by the one that an update would put it on.
-  state constant text := private.lines_of(coalesce(old.invoice_id, new.invoice_id));
+  state constant text := private.state_of_lines(coalesce(old.invoice_id, new.invoice_id));
   asked constant numeric := coalesce(old.qty_asked, old.qty);
   -- The line without what was changed of its remarks, then of its count: whatever else differs is other goods.
   rest rn_invoice_lines := new;

@@ -290,8 +290,9 @@ begin
       perform rn_rows_save('rn_account_settings', jsonb_build_array(jsonb_build_object('key', jsonb_build_object('account_id', p_id),
         'changes', p_settings, 'rest', jsonb_build_object('distributor_id', asked.distributor_id))));
     end if;
-    insert into rn_account_contacts (distributor_id, account_id, role_label, name, email, sort)
-    select asked.distributor_id, p_id, role_label, name, email, sort from jsonb_populate_recordset(null::rn_account_contacts, p_contacts);
+    perform private.write_rows('rn_account_contacts', (
+      select jsonb_agg(contact || jsonb_build_object('distributor_id', asked.distributor_id, 'account_id', p_id))
+      from jsonb_array_elements(p_contacts) contact));
     update rn_account_requests set approved_at = now(), updated_at = p_seen, account_id = p_id, account_no = p_account_no
     where id = p_id returning * into asked;
   end if;

@@ -218,7 +218,7 @@ begin
   -- Locked before its paper is read, so that of two documents submitted at once the second sees the first.
   select * into visit from rn_visits where id = call for no key update;
   if visit.outcome is not null and private.has_bought(call) then visit.outcome := null; visit.outcome_reason := null; end if;
-  says := coalesce(private.paper_says(call), case when not was_taken_off then visit.status when visit.outcome = 'no_sale' then 'complete' else 'open' end);
+  says := coalesce(private.status_by_paper(call), case when not was_taken_off then visit.status when visit.outcome = 'no_sale' then 'complete' else 'open' end);
   update rn_visits set status = says, outcome = visit.outcome, outcome_reason = visit.outcome_reason
   where id = call and (status, outcome) is distinct from (says, visit.outcome);
 end $$;
@@ -238,8 +238,8 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What paper takes from a call
--- stands here and in `take_over`, and nowhere else.
+-- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What a line of paper takes from
+-- a call is named above, here and in `take_over`; for paper that a device makes, in the page's `paper/build.ts`, too.
 create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
 language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare
@@ -272,8 +272,7 @@ declare
   answer jsonb;
 begin
   with line as materialized (
-    select * from unnest(wanted) with ordinality w (kind, product_kind, part, ordered_as, visit_line_id, part_no, product_id, description, oem, qty,
-                                                    unit_price, unit_incentive, note, nth)
+    select *, ordinality as nth from unnest(wanted) with ordinality
     where (kind, product_kind) = (document.kind, coalesce(document.product_kind, 'product'))
   ), there as materialized (
     select *, private.part_of(product_id, part_no, distributor_id) as part, coalesce(qty_asked, qty) as asks
@@ -374,7 +373,7 @@ begin
   into own, free, several
   from (
     select id, kind, count(*) over (partition by kind, coalesce(product_kind, 'product')) as n
-    from rn_invoices i where visit_id = call and id <> all (beside) and private.lines_of(id) = 'open' and not private.is_again(i)) o;
+    from rn_invoices i where visit_id = call and id <> all (beside) and private.state_of_lines(id) = 'open' and not private.is_again(i)) o;
   wanted := array(select o from private.order_of(call, free) o);
   for doc in select * from rn_invoices where id = any (free) order by created_at, id loop
     changes := private.take_over(doc, wanted);
@@ -439,7 +438,7 @@ begin
   made := head.kind is not null;
   if made and exists (select from rn_invoices i where i.id = head.id) then
     -- It landed before, perhaps without its ink: that goes onto the lines that were signed for.
-    if asked -> 'ink' <> 'null' and private.lines_of(head.id) = 'open' then delete from rn_invoice_lines where invoice_id = head.id; end if;
+    if asked -> 'ink' <> 'null' and private.state_of_lines(head.id) = 'open' then delete from rn_invoice_lines where invoice_id = head.id; end if;
     -- Or without its lines: older devices send those by themselves.
     if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
     return;
@@ -453,12 +452,12 @@ begin
     order by i.status = 'signed', i.created_at, i.id);
   free := array(
     select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
-    where private.lines_of(i.id) = 'open' and not private.is_again(i) order by nth);
+    where private.state_of_lines(i.id) = 'open' and not private.is_again(i) order by nth);
   -- Paper that somebody has signed for is made whatever stands, and more is billed beside what is fixed. Where nothing more is ordered, somebody
   -- has agreed to a second set.
   if made and (standing = '{}' or asked -> 'ink' <> 'null' or free = '{}' and private.is_owed(call, head)) then
     perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call,
-      'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
+      'account_id', private.standing_store(head.account_id), 'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
     perform private.write_rows('rn_invoice_lines', lines);
     return;
   end if;

@@ -113,7 +113,7 @@ join seed.line l on l.call = p.call and l.kind = p.kind and l.product_kind is no
 join rn_products c on c.id = l.product_id;
 
 -- Their paper came before its lines, so the calls look unbilled.
-update rn_visits set status = private.paper_says(id) where id in (select call from seed.paper);
+update rn_visits set status = private.status_by_paper(id) where id in (select call from seed.paper);
 
 -- Gil could not find all that one delivery asks for.
 with short as (

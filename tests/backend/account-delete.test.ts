@@ -1,8 +1,19 @@
 // A store is deleted as a whole: alone when nothing has happened there, else only as the proven copy of another.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { aCount, sign, somePaper, submit, type Store } from '../pages/held.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aCounter, aRow, aStore, whileUncommitted, wrongStock, type Counter, type Row } from './make.ts'
+import {
+  aCall,
+  aCounter,
+  aRow,
+  aStore,
+  aTerritory,
+  whileUncommitted,
+  wrongStock,
+  type Counter,
+  type Row,
+} from './make.ts'
 
 let backend: TestBackend
 let counter: Counter
@@ -191,4 +202,74 @@ test('of two copies deleted for each other one stays, and nothing is written ont
   )
   expect(late.map(({ error }) => error?.message)).toEqual(Array(2).fill('That store is outside your reach.'))
   expect(await left('rn_visits', bare)).toBe(0)
+})
+
+test('what a device still holds of a copy lands at the store that was kept, sent by whoever works that', async () => {
+  const { store, rep, distributor_id, invoice, slip, territory } = counter
+  await backend.sql('delete from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])
+  const shelf = [{ id: randomUUID(), part_no: '002310' }]
+  const held = (at: Row, day: string) => {
+    const count = aCount({ ...at, shelf } as unknown as Store, rep, day, [3])
+    const { docs } = somePaper(count, rep, []).payload
+    for (const doc of docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, rep) })
+    return { ...count.payload, docs }
+  }
+  const send = async ({ client }: Login, { head, rows, docs }: ReturnType<typeof held>) => {
+    const saved = await client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
+    if (saved.error) return saved.error.message
+    const landed = await client.rpc('rn_paper_land', { p_visit: head.id, p_docs: docs })
+    return landed.error?.message ?? (landed.data as Row).refused
+  }
+  const rights = async () => (await rep.client.rpc('rn_rights')).data
+  const senders = async (account_id: string, paper = false) => {
+    const id = randomUUID()
+    const p_held = [{ id, account_id, territory_id: territory.id, paper }]
+    return ((await rep.client.rpc('rn_who_sends', { p_held })).data as Row)[id]
+  }
+
+  // The copy of a copy: by now both are gone.
+  const between = await aStore(backend, territory)
+  await aCall(backend, between, { visit_date: '2026-10-14', week_ending: '2026-10-16' })
+  expect([await remove(admin, store, between), await remove(admin, between, kept)]).toEqual([null, null])
+  // Entered twice, and never called on but by the device.
+  const fresh = await aStore(backend, territory)
+  expect(await remove(admin, fresh, kept)).toBeNull()
+  const south = await aTerritory(backend, distributor_id, { name: 'South' })
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, kept.id])
+  await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
+  // Works the store, and not the van that its goods have left.
+  await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
+  const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
+  const before = await rights()
+  expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([
+    'That store is outside your reach.',
+    ['Ann'],
+    null,
+  ])
+
+  const scope = { person_id: rep.id, role: 'fieldhand', scope_kind: 'territory', scope_id: south.id, distributor_id }
+  expect(await rights()).toBe(before)
+  await aRow(backend, 'role_assignments', scope)
+  expect(await rights()).not.toBe(before)
+  const right = { distributor_id, role: 'fieldhand', capability: 'invoice' }
+  await backend.sql('delete from rn_role_capabilities where (distributor_id, role) = ($1, $2)', [
+    distributor_id,
+    right.role,
+  ])
+  expect([await senders(store.id), await senders(store.id, true)]).toEqual([undefined, ['Ann']])
+  await aRow(backend, 'rn_role_capabilities', right)
+  expect([await senders(store.id, true), await send(rep, first)]).toEqual([undefined, undefined])
+
+  await backend.sql('delete from auth.users where id = $1', [rep.id])
+  expect(await send(admin, second)).toBeUndefined()
+  expect(
+    await backend.sql(
+      `select v.visit_date::text as day, v.status, i.status as paper, p.amount::int as paid, p.account_id = i.account_id as there
+      from rn_visits v join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id
+      where v.account_id = $1 and i.account_id = $1 order by day`,
+      [kept.id],
+    ),
+  ).toEqual(
+    ['2026-10-21', '2026-10-22'].map(day => ({ day, status: 'complete', paper: 'signed', paid: 25, there: true })),
+  )
 })

@@ -348,7 +348,7 @@ test('three people at one call’s paper, all at once: stock, machines and the c
       [at.call.id],
     )
     const [call] = await backend.sql(
-      `select status, coalesce(private.paper_says(id), 'open') as paper from rn_visits where id = $1`,
+      `select status, coalesce(private.status_by_paper(id), 'open') as paper from rn_visits where id = $1`,
       [at.call.id],
     )
     expect([wrong, await wrongStock(backend), call!.status]).toEqual([[], [], call!.paper])

@@ -185,6 +185,18 @@ describe('a week that was turned in', () => {
     await change(at.slip, { signature: null })
     await change(at.slip, { ...INK, status: 'signed' })
     expect([await week(at.slip), (await pay({ invoice_id: null })).week_ending]).toEqual(['2026-10-16', '2026-10-30'])
+    // Where another day closes the week by now, the sheet that ends nearest has it.
+    const filed = ['2026-10-24', '2026-10-26', '2026-10-27']
+    const booked = await Promise.all(filed.map(week_ending => pay({ invoice_id: null, week_ending })))
+    expect(booked.map(({ week_ending }) => week_ending)).toEqual(['2026-10-30', '2026-10-30', '2026-10-27'])
+  })
+
+  test('money of a device whose clock runs ahead is booked today', async () => {
+    const [today] = await backend.sql('select private.pay_week(private.today($1), $1)::text as week', [
+      at.distributor_id,
+    ])
+    const ahead = { invoice_id: null, received_on: '2100-01-01', week_ending: '2100-01-01' }
+    expect(await pay(ahead)).toMatchObject({ week_ending: today!.week })
   })
 
   test('a sheet that is only begun moves nothing', async () => {
@@ -200,10 +212,17 @@ describe('a week that was turned in', () => {
   test('keeps its money, also when the store has gone to another territory; an admin puts it right', async () => {
     const turnedIn = 'This week has been turned in, so its money can no longer change.'
     const payment = await pay({ amount: 357.05 })
+    const later = await pay({ week_ending: '2026-10-23' })
     await turnIn(at.territory, '2026-10-16')
     expect([await restate(payment, { amount: 1 }), await remove(at.invoice)]).toEqual([turnedIn, turnedIn])
-    const { rep } = await handStoreOver()
-    expect(await restate(payment, { amount: 1 }, rep)).toBe(turnedIn)
+    const { rep, south } = await handStoreOver()
+    expect([await restate(payment, { amount: 1 }, rep), await restate(later, { amount: 99 }, rep)]).toEqual([
+      turnedIn,
+      expect.objectContaining({ amount: 99 }),
+    ])
+    // By now it stands on the sheet of the other territory.
+    await turnIn(south, '2026-10-23')
+    expect(await restate(later, { amount: 1 }, rep)).toBe(turnedIn)
     expect(await restate(payment, { amount: 375.05 }, admin)).toMatchObject({ amount: 375.05, received_by: admin.id })
 
     // It still moves to the paper that replaces the first, as it is.
@@ -216,6 +235,8 @@ describe('a week that was turned in', () => {
       received_by: admin.id,
       week_ending: '2026-10-16',
     })
+    // Taken on the first one, it doesn't hold the second.
+    expect(await remove(at.slip, rep)).toMatchObject({ id: at.slip.id })
   })
 })
 

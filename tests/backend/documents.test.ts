@@ -962,7 +962,8 @@ describe('payments', () => {
     const payment = await pay(who.rep, { invoice_id: first.id })
     expect(await move(who.rep, payment, { invoice_id: second.id })).toBe(refused)
     await change(who.rep, first, { status: 'void' })
-    expect(await move(who.rep, payment, { invoice_id: elsewhere.id })).toBe(refused)
+    for (const { id } of [elsewhere, await paper('void')])
+      expect(await move(who.rep, payment, { invoice_id: id })).toBe(refused)
     expect(await move(who.rep, payment, { amount: 1 })).toBe(refused)
     expect(await move(who.stranger, payment, { invoice_id: second.id })).toBeUndefined()
     const moved = { invoice_id: second.id, amount: 130, method: 'cash' }

@@ -349,7 +349,7 @@ describe('the grid and its tokens', () => {
         .insert([column({ kind: 'token', colour: 'black', rate: 0.5 })])
         .select()
     ).data!
-    const set = async (p_value: number, who = admin) => {
+    const set = async (p_value: number | null, who = admin) => {
       const { data, error } = await who.client.rpc('rn_token_set', { p_account: store.id, p_colour: 'black', p_value })
       return error?.message ?? data
     }
@@ -388,7 +388,9 @@ describe('the grid and its tokens', () => {
       ['black 0.8', 'platinum 0.8', 0.8],
       ['declined', 'Set to $0.80 directly by the distributor'],
     ])
-    expect([await set(0.5), await worth()]).toEqual(['followed', [0.5]])
+    for (const none of [0.5, null]) {
+      expect([await set(0.8), await set(none), await worth()]).toEqual(['set', 'followed', [0.5]])
+    }
     const press = "select rn_token_set($1, 'platinum', 3)"
     expect(await whileUncommitted(backend, admin, press, [store.id], () => set(0.5))).toBe('followed')
     expect(await worth()).toEqual([0.5])

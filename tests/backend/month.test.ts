@@ -268,6 +268,17 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
     [23, 0],
     [0, 0],
   ])
+  // Only a sheet lets go of what it has claimed.
+  await rep.client.from('rn_spiff_lines').update({ claimed_on: null }).eq('account_id', store.id).throwOnError()
+  const claimed = await backend.sql(
+    `select c.week_ending::text as sheet, sum(paid)::float as cash from rn_spiff_lines l join rn_week_checkins c on c.id = claimed_on
+    where account_id = $1 group by 1 order by 1`,
+    [store.id],
+  )
+  expect(claimed).toEqual([
+    { sheet: first, cash: 50 },
+    { sheet: third, cash: 23 },
+  ])
   for (const week of [first, second, third]) await reopen(week)
   const [open] = await sheets()
   expect(open).toEqual([73, 10])

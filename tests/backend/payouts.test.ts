@@ -61,7 +61,7 @@ test('after a change of the day that closes the week, everybody still counts pay
               (select count(*)::int from rn_visits v where v.week_ending = r.week_ending and v.distributor_id = r.distributor_id) as calls
        from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id group by week_ending, r.distributor_id order by week_ending desc limit 3`,
     )
-    for (const day of [4, 6, 0])
+    for (const day of [4, 6, 0, 1, 2])
       for (const { friday, bank, paid, store, calls } of filed as {
         friday: string
         bank: number

@@ -346,7 +346,11 @@ test('a call that somebody else has saved since is answered as it stands, and no
   expect((await sendLost(first.p_save!.visit.updated_at, [lost, { ...lost, id: randomUUID() }])).newer).toHaveLength(3)
   expect(await everything()).toEqual(before)
   expect(await sendLost(first.p_save!.visit.updated_at, [lost])).toMatchObject({ newer: null, docs: [] })
-  expect((await everything())[1]!.find(({ id }) => id === line.id)).toMatchObject({ ordered: '4', lost_qty: '2' })
+  expect((await everything())[1]!.find(({ id }) => id === line.id)).toMatchObject({
+    ordered: '4',
+    lost_qty: '2',
+    lost_unit_value: '21.25',
+  })
 })
 
 /** Changes the call's invoice past all guards. */

@@ -30,7 +30,7 @@ const faults: Record<string, string> = {
     join (select invoice_id, sum(amount) as paid from rn_payments group by invoice_id) p on invoice_id = id
     where paid <> invoice_total`,
   'a call that its paper contradicts': `
-    select account_name, visit_date, status from rn_visits where status <> private.paper_says(id)`,
+    select account_name, visit_date, status from rn_visits where status <> private.status_by_paper(id)`,
   'a gap in the document numbers': `
     select document_no from (select document_no, row_number() over (order by document_no) as nth from rn_invoices where distributor_id = '${marsh}') n
     where document_no <> 'MS-' || lpad(nth::text, 6, '0')`,

@@ -229,6 +229,21 @@ test('whoever signs does so for what was shown', async () => {
   }
 })
 
+test('every figure of a line is signed for: a new column, too, unless it is named here', async () => {
+  const columns = await backend.sql<{ name: string; type: string }>(
+    `select attname as name, atttypid::regtype as type from pg_attribute
+    where attrelid = 'rn_invoice_lines'::regclass and attnum > 0 and attgenerated = '' and atttypid <> 'uuid'::regtype`,
+  )
+  const others: Row = { text: 'else', numeric: 7, integer: 7, boolean: true, 'text[]': ['S 1'] }
+  const unsigned = []
+  for (const { name, type } of columns) {
+    const { mark } = await read(invoice)
+    await backend.sql(`update rn_invoice_lines set ${name} = $1 where invoice_id = $2`, [others[type], invoice.doc.id])
+    if ((await read(invoice)).mark === mark) unsigned.push(name)
+  }
+  expect(unsigned).toEqual(['oem', 'note', 'sort', 'serials', 'qty_asked', 'short_note'])
+})
+
 test('the van: too little stops even the pen, a little less is asked about, and what others take meanwhile is asked again', async () => {
   const all = (docs: Row[], short?: Row[]) => ({
     p_docs: docs.map(doc => shown(doc)),
@@ -362,7 +377,8 @@ test('money of a week that is turned in changes by an admin’s hand alone, and 
     const asked = { p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: { ...paid, amount } }
     expect(await sign(asked)).toMatchObject(refused)
     expect(await everything()).toEqual(before)
-    await sign({ ...asked, p_docs: [{ id: invoice.doc.id }] })
+    const held = { ...asked, p_docs: [{ id: invoice.doc.id }] }
+    expect(await sign(held)).toMatchObject({ paper: { doc: { signature: image } } })
     expect((await books())[1]).toBe('product draft Pat 127.5 check')
     await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', invoice.doc.id)
     invoice = await read(invoice)
@@ -371,6 +387,9 @@ test('money of a week that is turned in changes by an admin’s hand alone, and 
   const boss = await backend.login({ role: 'distributor_admin', distributor_id })
   await sign({ p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: { ...paid, amount: 1 } }, boss)
   expect((await books())[1]).toBe('product draft Pat 1 check')
+  expect(await backend.sql('select received_by from rn_payments where id = $1', [paid.id])).toEqual([
+    { received_by: boss.id },
+  ])
 })
 
 test('money taken on void paper moves along, and goes back when nothing was handed over after all', async () => {

@@ -116,6 +116,11 @@ describe('a load', () => {
     expect(await backend.sql('select status from rn_stock_docs where id = $1', [load.id])).toEqual([
       { status: 'posted' },
     ])
+
+    // Asked for when it was verified already, a part may have come all the same.
+    const late = await sheet(await aLoad({ A: 1 }, { pulled_by: puller.id, verified_by: checker.id }), {})
+    late.p_lines.push({ id: randomUUID(), part_no: 'E', asked: 3, received: 3 })
+    expect(await receive(rep, late)).toMatchObject({ mine: true, otherwise: [] })
   })
 
   test('is not received as somebody else has left it meanwhile, nor by whom it does not concern', async () => {
@@ -395,7 +400,10 @@ describe('a count', () => {
       const doc = { distributor_id, kind, status: 'draft', location_id, counterparty_location_id }
       const { id } = await aRow(backend, 'rn_stock_docs', doc)
       const line = { distributor_id, stock_doc_id: id, part_no: 'A', qty_requested: qty }
-      await aRow(backend, 'rn_stock_doc_lines', { ...line, ...(kind === 'load' && { qty_received: qty }) })
+      await aRow(backend, 'rn_stock_doc_lines', {
+        ...line,
+        ...(kind === 'load' && { qty_requested: qty + 2, qty_received: qty }),
+      })
       return id as string
     }
     const change = async (by: Login, id: string, values: Row) =>
@@ -447,6 +455,7 @@ describe('a count', () => {
       await change(rep, id, { sent_at: now() })
       await lies(van, 100, 97)
       await change(there, id, { received_at: now() })
+      expect(await post(there, [row('A', 3)], { p_location: other.id })).toMatchObject({ moved: null })
       const goods = { distributor_id, stock_doc_id: id, part_no: 'A', reason: 'transfer' }
       const moves = [van, other].map(({ id: location_id }, i) => ({ ...goods, location_id, qty: i ? 3 : -3 }))
       expect((await there.client.from('rn_stock_moves').insert(moves)).error).toBe(null)
@@ -508,6 +517,8 @@ describe('a count', () => {
       const admin = await backend.login({ role: 'distributor_admin', distributor_id })
       expect(await call(admin, 'rn_purge_documents', { p_ids: [early] })).toBe(1)
       expect(await holds(van)).toEqual({ A: 92, a: -8 })
+      const missed = `select qty::float from rn_stock_moves where location_id = $1 and reason = 'count' order by occurred_at`
+      expect(await backend.sql(missed, [van.id])).toEqual([{ qty: -8 }, { qty: 0 }])
     })
   })
 

@@ -320,13 +320,13 @@ test('how many calls and documents a store has stands as they are, whoever write
       changed('rn_invoices', `ordered_at = ${when}, notes = 'again'`),
       moved('rn_visits'),
       moved('rn_invoices'),
-      `delete from rn_visits where id = ${any('rn_visits')} and private.paper_says(id) is null`,
+      `delete from rn_visits where id = ${any('rn_visits')} and private.status_by_paper(id) is null`,
       `perform set_config('request.jwt.claims', '{"sub": "${admin.id}"}', true);
        perform rn_purge_documents(array(select id from rn_invoices order by random() limit 3))`,
       `update accounts set territory_id = ${any('territories')} where id = ${any('accounts')}`,
       `with gone as (select id from accounts order by random() limit 1), papers as (
          delete from rn_invoices where account_id in (table gone))
-       delete from rn_visits where account_id in (table gone) and private.paper_says(id) is null`,
+       delete from rn_visits where account_id in (table gone) and private.status_by_paper(id) is null`,
       `insert into accounts (distributor_id, territory_id, name) select '${firm}', id, gen_random_uuid() from territories`,
       `delete from accounts a where id = ${any('accounts')} and not exists (select from rn_visits where account_id = a.id)
        and not exists (select from rn_invoices where account_id = a.id)`,

@@ -70,6 +70,8 @@ describe('a suggested load', () => {
     }
     await aProduct('H2.2')
     await ordered(call, 'H2.2', 2.2)
+    // Goods that a van below zero lacks have been sold already.
+    await stocked(van, 'H2.2', -5)
     const { data } = await ask(rep)
     expect(data.map((row: Row) => row.load_qty)).toEqual([3, 6, 12, 13, 18, 24, 52, 3])
   })
@@ -511,7 +513,8 @@ describe('a stock order', () => {
     (await keeper.client.rpc('rn_stock_order_specials')).data.map((row: Row) => [row.part_no, row.status])
 
   test('a part that falls off its ticket rides on the next one, and is nobody else’s until then', async () => {
-    const wanted = await special(await aStore(backend, territory), 'X1', 2)
+    const store = await aStore(backend, territory)
+    const wanted = await special(store, 'X1', 2)
     const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
     await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
     const {
@@ -522,6 +525,12 @@ describe('a stock order', () => {
       { status: 'fulfilled', rides: false, van_id: null },
       [['X1', 'fulfilled']],
     ])
+
+    // Nor does it go anywhere while somebody asks to turn it down.
+    const refusal = { account_id: store.id, special_order_id: wanted.id, requested_by: rep.id }
+    const { id: asked } = await aRow(backend, 'rn_special_order_turndowns', { distributor_id, ...refusal })
+    expect(await linesOf(await aTicket())).toEqual([])
+    await backend.sql('delete from rn_special_order_turndowns where id = $1', [asked])
 
     const second = await aTicket()
     const [line] = await linesOf(second)
@@ -549,6 +558,8 @@ describe('a stock order', () => {
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
     await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
     const store = await aStore(backend, territory)
+    // On its van by now, it takes nothing of what the warehouse has.
+    await special(store, 'X1', 2, { fulfilled_at: '2026-02-02', van_id: van.id })
     const asked = [
       await special(store, 'X1', 2, { approved_at: null }),
       await special(store, 'x 1', 2, { approved_at: null }),
@@ -583,7 +594,8 @@ describe('a stock order', () => {
       status: 'ordered',
       ordered_at: '2026-03-02',
     })
-    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 2 })
+    // Picked short: the other one stays on the shelf.
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 1 })
     const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
     const driver = await backend.login({ role: 'driver', distributor_id })
     for (const change of [ink, { status: 'signed' }])
@@ -593,7 +605,7 @@ describe('a stock order', () => {
         'select location_id, sum(qty)::float as qty from rn_stock_moves where distributor_id = $1 group by 1',
         [distributor_id],
       ),
-    ).toEqual([{ location_id: warehouse.id, qty: 0 }])
+    ).toEqual([{ location_id: warehouse.id, qty: 1 }])
     expect(await toBuy()).toEqual([])
   })
 

@@ -591,10 +591,12 @@ describe('deleting', () => {
     // The second time only the answer is lost.
     site.line.by(losing('rpc/rn_account_delete'))
     await press(page)
+    await page.locator('#duplicateOf').selectOption(String(birch.id))
     await page.locator('#removeWord').fill('delete')
     await page.locator('#removeOk').click()
     await settles(() => text(page, 'main')).toContain('Deleted Acme Motors')
     expect(await isGone()).toBe(true)
+    expect(await one('select kept from private.copies where id = $1')).toEqual([birch.id])
   })
 
   test('takes an account with calls only as the proven copy of another', async () => {

@@ -125,6 +125,10 @@ describe('the distributor’s settings', () => {
     expect(
       await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id),
     ).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
+    // Home then asks for what comes next, and no longer for the letterhead.
+    await page.getByRole('link', { name: 'Home' }).and(page.locator('main a')).locator('visible=true').click()
+    await page.getByText('There are no stores yet.').waitFor()
+    expect(await page.getByText('Your invoices have no address yet.').isVisible()).toBe(false)
   })
 
   test('what was typed is not left unasked, but beside a mail program the page stays', async () => {

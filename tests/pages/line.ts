@@ -16,6 +16,8 @@ export interface Call {
   path: string
   headers: IncomingHttpHeaders
   body: Buffer
+  /** Nobody waits for the answer any more. */
+  isGone: () => boolean
 }
 export interface Reply {
   status: number
@@ -64,6 +66,7 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
         path: request.url ?? '/',
         headers: request.headers,
         body: await buffer(request),
+        isGone: () => request.socket.destroyed,
       }
       const reply = await (way ? way(call, () => pass(call)) : pass(call))
       if (!reply) return void request.socket.destroy()

@@ -2,6 +2,7 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import type { Login } from '../backend/kit.ts'
+import { aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import {
   aCount,
@@ -15,6 +16,7 @@ import {
   type Count,
   type Paper,
   type Round,
+  type Store,
 } from './held.ts'
 import {
   barePage,
@@ -65,15 +67,15 @@ function slowLine(page: Page, secondsFor: (call: Call) => number) {
   page.on('request', request => out.add(request))
   for (const end of ['requestfinished', 'requestfailed'] as const)
     page.on(end as 'requestfinished', request => out.delete(request))
-  const waiting: { left: number; go: () => void }[] = []
+  const waiting: { left: number; go: () => void; isGone: () => boolean }[] = []
   site.line.by(async (call, go) => {
     const left = call.method === 'OPTIONS' ? 0 : secondsFor(call)
-    if (left) await new Promise<void>(done => waiting.push({ left, go: done }))
+    if (left) await new Promise<void>(done => waiting.push({ left, go: done, isGone: call.isGone }))
     return go()
   })
   const later = async (seconds: number) => {
     for (let i = 0; i < seconds; i++) {
-      await settles(() => out.size <= waiting.length).toBe(true)
+      await settles(() => out.size <= waiting.filter(({ isGone }) => !isGone()).length).toBe(true)
       await page.clock.runFor(1000)
       for (const call of waiting.filter(one => --one.left === 0)) {
         waiting.splice(waiting.indexOf(call), 1)
@@ -579,6 +581,7 @@ describe('the device database', () => {
     expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [1]))).toMatchObject({ told: 'lost' })
     expect(await inPage(page, ({ data }) => data.rnOutbox.summary())).toEqual({
       held: 0,
+      asks: 0,
       oldest: null,
       failed: 0,
       docs: 0,
@@ -814,6 +817,9 @@ describe('held work', () => {
     await later(2)
     expect(await saving).toMatchObject({ told: 'held' })
     site.line.by()
+    // What still waits on the dead line never arrives.
+    await site.line.cut()
+    await site.line.mend()
     await allGone(page)
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
   })
@@ -871,6 +877,58 @@ describe('held work', () => {
     while (!told) await later(1)
     await saving
     expect([told, await heard(page)]).toEqual(['sent', []])
+  })
+
+  test('leaves in minutes that have ten seconds of signal each, and what is signed goes first', async () => {
+    await stopTime(device)
+    const page = await open()
+    const unsigned = round.stores.map(store => aCount(store, round.rep, day, [1]))
+    const signed = []
+    // More than one minute can take.
+    for (let i = 0; i < 14; i++) signed.push(...aWholeCall(await anotherStore(site.backend, round, `Signed ${i}`)))
+    await hold(page, [...unsigned, ...signed])
+    let second = 0
+    const later = slowLine(page, () => (second % 60 < 50 ? Infinity : 1))
+    await page.reload()
+    const pass = async (minutes: number) => {
+      for (const end = second + 60 * minutes; second < end; second++) await later(1)
+      return (await jobs(page)).map(([store]) => store)
+    }
+    const left = await pass(1)
+    expect(left.slice(0, 2)).toEqual(['Alder Ford', 'Birch Auto'])
+    expect(left.length).toBeLessThan(2 + signed.length)
+    expect(await pass(3)).toEqual([])
+  })
+
+  test('leaves a shelf as the last call at its store made it, whichever of them is signed', async () => {
+    const page = await open()
+    const [store] = round.stores
+    const calls = ['2026-03-05', day].map((on, i) => {
+      const count = aCount(store!, round.rep, on, [2, 3])
+      const { id, part_no } = store!.shelf[0]!
+      const { account_id, distributor_id, updated_at } = count.payload.head
+      count.payload.parRows = [{ id, part_no, account_id, distributor_id, updated_at, par: 4 + i, active: true }]
+      return count
+    })
+    const paper = somePaper(calls[1]!, round.rep)
+    for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'))
+    await hold(page, [...calls, paper])
+    expect(await drain(page)).toEqual({ sent: 3, refused: 0 })
+    expect(
+      await site.backend.sql('select par::float from rn_account_products where id = $1', [store!.shelf[0]!.id]),
+    ).toEqual([{ par: 5 }])
+  })
+
+  test('leaves on a line whose answers take twenty seconds, and the page goes on with its copies', async () => {
+    await stopTime(device)
+    const page = await open()
+    await hold(page, [aCount(round.stores[1]!, round.rep, day, [4]), ...aWholeCall()])
+    const later = slowLine(page, () => 20)
+    await page.reload()
+    for (let second = 0; second < 180 && (await jobs(page)).length; second++) await later(1)
+    expect(await jobs(page)).toEqual([])
+    expect(await inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(true)
+    expect(await onFile(site.backend, round)).toMatchObject({ ...landed, visits: [...landed.visits, { counted: [4] }] })
   })
 
   test('goes from a page that did not notice the outage, when the one that did is closed', async () => {
@@ -1000,6 +1058,48 @@ describe('held work', () => {
         (await data.rnOutbox.summary()).failed,
       ]),
     ).toEqual(['That store is outside your reach.', 1])
+  })
+
+  test('that was set aside is tried again once its login may do something else, and not before', async () => {
+    const page = await open()
+    const alder = round.stores[0]!
+    const place = (territory: string) =>
+      site.backend.sql('update accounts set territory_id = $1 where id = $2', [territory, alder.id])
+    const { id: elsewhere } = await aTerritory(site.backend, round.distributor, { name: 'Elsewhere' })
+    await hold(page, aWholeCall())
+    await place(elsewhere)
+    for (let i = 0; i < 3; i++) expect(await drain(page)).toEqual({ sent: 0, refused: 1 })
+    expect(await drain(page)).toEqual({ sent: 0, refused: 0 })
+    // Another change of what it may do, which mends nothing: that costs one try.
+    await anotherStore(site.backend, round, 'Cedar')
+    expect([await drain(page), await drain(page)]).toEqual([
+      { sent: 0, refused: 1 },
+      { sent: 0, refused: 0 },
+    ])
+    await place(round.territory)
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, alder)).toMatchObject(landed)
+  })
+
+  test('for a store that went as a copy lands at the one that was kept, with what joins its shelf', async () => {
+    const page = await open()
+    const [copy, kept] = round.stores as [Store, Store]
+    const [count, paper] = aWholeCall(copy)
+    const { id: account_id, distributor_id } = copy
+    count.payload.newShelfRows = [{ account_id, distributor_id, part_no: 'M-1', par: 4 }]
+    count.payload.parRows = [{ id: copy.shelf[0]!.id, account_id, distributor_id, part_no: 'K7-5', par: 9 }]
+    await hold(page, [count, paper])
+    const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+    const gone = await admin.client.rpc('rn_account_delete', { p_id: copy.id, p_copy_of: kept.id })
+    expect([gone.error, gone.data]).toEqual([null, null])
+    expect(await drain(page)).toEqual({ sent: 2, refused: 0 })
+    expect(await onFile(site.backend, round, kept)).toMatchObject(landed)
+    const shelf = 'select part_no, par::int from rn_account_products where account_id = $1 order by part_no'
+    expect(await site.backend.sql(shelf, [kept.id])).toEqual([
+      { part_no: 'K7-5', par: 6 },
+      { part_no: 'K9-1', par: 6 },
+      { part_no: 'M-1', par: 4 },
+    ])
   })
 
   test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {

@@ -307,6 +307,7 @@ describe('a short pick', () => {
 
   test('only goes down, and keeps what was asked', async () => {
     await aDelivery()
+    await site.backend.sql('update rn_invoice_lines set qty = 12.5 where id = $1', [lines[1]!.id])
     const page = await open(rep)
     await start(page)
     await pick(page, ['7'])
@@ -316,17 +317,19 @@ describe('a short pick', () => {
     )
     await pick(page, ['6', ''])
     await said(page, 'Nothing changed.')
+    await pick(page, ['6', '12.5'])
+    await said(page, 'Nothing changed.')
     await pick(page, ['5.4'], 'one kit short')
     expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5' })
     await start(page)
     await pick(page, ['4', '0'])
-    expect(await answerOf(page)).toEqual({ n: 2, said: '115 6 → 4, 2040 12 → 0' })
+    expect(await answerOf(page)).toEqual({ n: 2, said: '115 6 → 4, 2040 12.5 → 0' })
     await start(page)
     await pick(page, [], 'two kits short')
     expect(await answerOf(page)).toEqual({ n: 0, said: '' })
     expect(await stored()).toEqual([
       { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 },
-      { part_no: '2040', qty: 0, asked: 12, note: 'two kits short', delivered: 0 },
+      { part_no: '2040', qty: 0, asked: 12.5, note: 'two kits short', delivered: 0 },
     ])
   })
 

@@ -22,7 +22,7 @@ beforeEach(async () => {
   const goods = [
     { part_no: 'A', price: 20, incentive: 2.5 },
     { part_no: 'B', price: 10 },
-    { part_no: 'R', price: 32.15 },
+    { part_no: 'R', price: 30, incentive: 2.15 },
     { part_no: 'S', price: 5, special_order: true },
     { part_no: 'Q', case_qty: 24 },
   ]
@@ -106,6 +106,14 @@ async function countInTheDark(): Promise<void> {
   await page.locator('#pickRows tr.click').click()
   await page.locator('#v-sheet.on').waitFor()
 }
+
+test('an empty order has no summary, and the word about it goes with the first figure', async () => {
+  await onSheet()
+  await page.locator('#toSummary').click()
+  await settles(() => words('#sheetMsg')).toBe('Nothing is ordered yet — the summary is the order.')
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  expect(await words('#sheetMsg')).toBe('')
+})
 
 test('a phone has every figure and act of an order within its screen', async () => {
   await onVan({ A: 50 })
@@ -215,28 +223,28 @@ test.each([null, 'writeoff'])(
 
 test('a part that is new to the store is billed at its price, though its call was never saved', async () => {
   const { backend } = site
-  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['R', store.id])
-  await onVan({ A: 10, R: 10 })
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
+  await onVan({ A: 10, B: 10 })
   await onSheet({ A: 1 })
-  await page.locator('#addPart').fill('R')
+  await page.locator('#addPart').fill('B')
   await page.locator('#addQty').fill('2')
   await page.locator('#addBtn').click()
   await summary()
   await page.locator('#sumInvoice').click()
-  expect(await raised()).toBe('Generated — invoice, 2 lines, $86.80.')
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $42.50.')
 })
 
 test('a part that is new to the store has its price on the summary once the call is saved', async () => {
   const { backend } = site
-  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['R', store.id])
-  await onVan({ R: 10 })
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
+  await onVan({ B: 10 })
   await onSheet()
-  await page.locator('#addPart').fill('R')
+  await page.locator('#addPart').fill('B')
   await page.locator('#addQty').fill('2')
   await page.locator('#addBtn').click()
   await summary()
   await page.locator('#sumSave').click()
-  await settles(() => row('R').locator('.total').innerText()).toBe('$64.30')
+  await settles(() => row('B').locator('.total').innerText()).toBe('$20.00')
 })
 
 test('what the van lacks is invoiced all the same or lost, and beyond the allowance refused', async () => {

@@ -1,7 +1,8 @@
 // The Visits list: what it says of its stores and of the calls that leave the device, and what it has ready for a day without signal.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { aCall, aDocument, aRow, aStore } from '../backend/make.ts'
+import { rnPayWeek } from '../../public/session/dates/dates.ts'
+import { aCall, aDocument, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import {
   aCount,
@@ -18,7 +19,7 @@ import {
 import { copied, loginOf, pass, quiet, settles, tablet } from './kit.ts'
 import { gate, late, losing, refusing } from './line.ts'
 
-const { site, open } = frame()
+const { site, open, device } = frame()
 let round: Round
 let alder: Store
 let birch: Store
@@ -133,20 +134,21 @@ test('a second call shows the one in progress and those before it, without signa
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
 })
 
-test('a call that a colleague has finished is not gone on with without signal, though a later one had ended before', async () => {
-  await ended(alder, '2026-10-12')
-  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-09' })
-  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
+test('a store is made ready anew when its second call of a day has ended elsewhere', async () => {
+  const day = { visit_date: '2026-10-12' }
+  const [first, second] = ['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffffffffffff']
+  await aCall(site.backend, alder, { ...day, id: first, status: 'complete' })
+  await aCall(site.backend, alder, { ...day, id: second })
   await begin()
   await isReady(2)
-  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  await site.backend.sql("update rn_visits set status = 'complete' where id = $1", [second])
   await page.reload()
+  await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
   await isReady(2)
   await copied(page)
   await site.line.cut()
   await openStore(alder)
-  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
-  expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/9$/)
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/12$/)
 })
 
 test('a call that ends while its store is made ready is not gone on with either', async () => {
@@ -191,6 +193,8 @@ test('a store whose signed call still waits here is called on again, from a van 
 })
 
 test('where the signal lasts only until all was sent, a count is gone on with and a signed call is not', async () => {
+  const { distributor: distributor_id, van: location_id } = round
+  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
   await begin()
   await isReady(2)
   await copied(page)
@@ -208,6 +212,7 @@ test('where the signal lasts only until all was sent, a count is gone on with an
   for (const store of [alder, birch]) {
     await openStore(store)
     counts.push(await page.locator('[data-box=count]').first().inputValue())
+    expect(await words('#sheet .van >> nth=0')).toMatch(/^van 2/)
     await toList()
   }
   expect(counts).toEqual(['', '1'])
@@ -462,9 +467,117 @@ test('why one of several stayed on the device is still said when the others have
   // Refused to somebody else it says nothing of the work.
   await page.evaluate(() => localStorage.setItem('rn.lastUid', 'another'))
   await page.locator('#heldList [data-send]').click()
-  await settles(() => words('#heldMsg')).toBe(
-    'Saved here by another login, and this one may not send it. It goes when they sign in again.',
+  await settles(() => words('#heldMsg')).toBe('Saved here by another login, and this one may not send it.')
+  // Set aside, it still goes with all the others.
+  await page.evaluate(async () => {
+    const [job] = await window.rnOutbox!.all()
+    await window.rnOutbox!.update({ ...job!, status: 'failed', attempts: 3 })
+  })
+  site.line.by()
+  await page.locator('#sendHeld').click()
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
+})
+
+test('held work of a store that changed hands names who can send it, and goes once they sign in', async () => {
+  const { distributor: distributor_id } = round
+  const ann = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
+  await begin()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  const { id } = await aTerritory(site.backend, distributor_id, { name: 'Elsewhere' })
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [id, alder.id])
+  await site.line.mend()
+  await settles(() => words('#heldList')).toMatch(
+    /Would not send: That store is outside your reach\. Ann can send it, signed in on this device\./,
   )
+  await page.evaluate(login => {
+    for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
+  }, loginOf(ann))
+  await page.reload()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  await page.getByText('Which territory?').waitFor()
+  expect(await site.backend.sql('select visited_by from rn_visits where account_id = $1', [alder.id])).toEqual([
+    { visited_by: round.rep.id },
+  ])
+})
+
+test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {
+  const dayAfter = (days: number) =>
+    new Date(Date.now() + days * 86_400_000).toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  const [today, tomorrow] = [dayAfter(0), dayAfter(1)]
+  page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00` })
+  const cedar = await anotherStore(site.backend, round, 'Cedar')
+  const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
+    const count = aCount(store, round.rep, tomorrow, [2, 3])
+    const paper = somePaper(count, round.rep, [])
+    for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })
+    return [count, paper]
+  })
+  await page.evaluate(
+    async jobs => {
+      for (const { label, payload } of JSON.parse(jobs) as Count[])
+        await window.rnOutbox!.add('docs' in label ? 'invoice' : 'visit-save', label, payload)
+    },
+    JSON.stringify(held).replaceAll(/("week_ending":)"[^"]+"/g, `$1"${rnPayWeek(tomorrow)}"`),
+  )
+  const drain = async () => {
+    await page.evaluate(() => dispatchEvent(new Event('online')))
+    await page.clock.runFor(3000)
+  }
+  await drain()
+  await settles(() =>
+    page.evaluate(async () => (await window.rnOutbox!.all()).filter(job => 'asksSince' in job).length),
+  ).toBe(3)
+
+  const [shown, right] = [tomorrow, today].map(day => `${day.slice(5, 7)}/${day.slice(8)}`)
+  const send = (store: Store) => page.locator('#heldList li', { hasText: store.name }).last().locator('[data-send]')
+  expect(await words('#heldList')).toContain('That day is still to come. Press Send and say which day it was.')
+  await send(alder).click()
+  await settles(() => words('#mAsk')).toContain(
+    `It is dated ${shown}, and today is ${right}. Its documents, signed ones too,`,
+  )
+  await page.locator('#mAsk').getByText('Not now').click()
+  await send(alder).click()
+  await page.locator('#mAsk').getByText(`Today, ${right}`).click()
+  await settles(() => page.locator('#heldList li').count()).toBe(4)
+  await send(birch).click()
+  await page.locator('#mAsk').getByText(shown!, { exact: true }).last().click()
+  await settles(() => page.locator('#heldList li').count()).toBe(2)
+  // Nobody says anything of the last one.
+  await page.evaluate(async () => {
+    const [count] = await window.rnOutbox!.all()
+    await window.rnOutbox!.update({ ...count!, asksSince: Date.now() - 5 * 86_400_000 } as never)
+  })
+  await drain()
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
+  const dated = (name: string, day: string) => ({ name, days: [day, day, day], weeks: Array(3).fill(rnPayWeek(day)) })
+  expect(
+    await site.backend.sql(
+      `select a.name, array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks
+      from accounts a join rn_visits v on v.account_id = a.id join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id
+      where a.distributor_id = $1 order by a.name`,
+      [round.distributor],
+    ),
+  ).toEqual([dated('Alder', today), dated('Birch', tomorrow), dated('Cedar', tomorrow)])
+})
+
+test('a device that will not keep its storage says so once, beside the work that it holds', async () => {
+  const tablet = await device({ who: round.rep, now: '2026-10-13T10:00' })
+  await tablet.addInitScript(() => {
+    StorageManager.prototype.persist = async () => false
+  })
+  page = await open('visit.html', tablet)
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  await page.locator('#heldUnkept').getByText('Got it').click()
+  await page.locator('#heldUnkept').waitFor({ state: 'hidden' })
+  await page.reload()
+  await page.locator('#heldCard').waitFor()
+  expect(await page.locator('#heldUnkept').isVisible()).toBe(false)
 })
 
 test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {

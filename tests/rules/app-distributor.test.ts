@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { CHECKS, FIELDS } from '../../public/accounts/settings/fields.ts'
 import { contactsAsked, settingsAsked } from '../../public/app/requests/account.ts'
 import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/app/stock/words.ts'
 import { logoSize } from '../../public/app/settings/logo.ts'
@@ -310,16 +311,10 @@ describe('a request reads', () => {
 })
 
 describe('an approved account', () => {
-  test('takes the settings of its form and nothing else from the request', () => {
-    const asked = {
-      terms: 'Net 30',
-      active: true,
-      account_no: 'old',
-      account_id: 'another store',
-      internal_kind: 'writeoff',
-      advisor_count_derived: 4,
-    }
-    expect(settingsAsked(asked, '0083800')).toEqual({ terms: 'Net 30', active: true, account_no: '0083800' })
+  test('takes every setting of its form and nothing else from the request', () => {
+    const typed = Object.fromEntries([...FIELDS, ...CHECKS].map(({ column }) => [column, 'typed']))
+    const more = { account_id: 'another store', internal_kind: 'writeoff', advisor_count_derived: 4 }
+    expect(settingsAsked({ ...typed, ...more }, '0083800')).toEqual({ ...typed, account_no: '0083800' })
     expect([
       settingsAsked({ terms: null, city: '', po_required: false, active: true }, null),
       settingsAsked(null, null),

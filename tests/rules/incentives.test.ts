@@ -21,7 +21,7 @@ import {
 import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
 import { takeWeek, textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
-import { potCollected } from '../../public/session/index.ts'
+import { isInPot, potCollected } from '../../public/session/index.ts'
 import type { Markup } from '../../public/theme/index.ts'
 
 vi.hoisted(() => {
@@ -197,6 +197,8 @@ test('the pot counts an OEM slip apart, a credit memo against it, and what was p
   const document = (kind: string, inc: number, outside = false) => ({ kind, inc, outside })
   const docs = [document('product', 100), document('credit', -20), document('oem', 3), document('product', 50, true)]
   expect(potCollected(docs)).toEqual({ spiff: 80, oem: 3, docs: 3, outside: 50, outsideN: 1 })
+  const states = ['draft', 'ordered', 'issued', 'signed', 'void']
+  expect(states.filter(status => isInPot({ status }))).toEqual(['ordered', 'issued', 'signed'])
 })
 
 describe('a saved week', () => {

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
 import { rnReturnAddress } from '../../public/session/nav/address.ts'
 import {
+  isHanded,
   rnCompleted,
   rnInternalLabel,
   rnInternalName,
@@ -80,17 +81,24 @@ test('documents by their words and their state', () => {
   ])
   const done = { status: 'signed', signed_on_paper: true, delivered_at: '2026-01-01' }
   expect(
-    [done, { ...done, voided_at: 'x' }, { ...done, delivered_at: null }, { status: 'void' }, null].map(doc => [
-      rnCompleted(doc),
-      rnVoid(doc),
-    ]),
+    [
+      done,
+      { ...done, voided_at: 'x' },
+      { ...done, delivered_at: null },
+      { ...done, signed_on_paper: false },
+      { status: 'void' },
+      null,
+    ].map(doc => [rnCompleted(doc), rnVoid(doc)]),
   ).toEqual([
     [true, false],
     [false, true],
     [false, false],
+    [false, false],
     [false, true],
     [false, false],
   ])
+  // With its ink cleared, too: the goods have changed hands.
+  expect([{ delivered_at: '2026-01-01' }, { status: 'issued' }].map(isHanded)).toEqual([true, false])
   expect([rnInternalLabel('promo'), rnInternalLabel(null), rnInternalName('North', 'writeoff')]).toEqual([
     'Promo',
     '',
@@ -208,6 +216,8 @@ describe('pay periods', () => {
     expect(say('2026-09-18')).toEqual(['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'])
     await load([], '2026-08-29')
     expect(say('2026-10-02')[3]).toBe('Open — 5 weeks ending')
+    // Nor is there anything before the beginning.
+    expect(say('2026-08-21')).toEqual(['2026-08-21', '2026-08-21', '08-21', 'Open — week ending'])
     expect(rnPeriodLabel(null)).toBe('Week ending')
   })
 

@@ -28,6 +28,9 @@ const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<f
       )}</small></span></label>`,
   )}</fieldset>`
 
+/** Tokens alone make a grid, too, and whoever builds that looks in vain for the advisors' columns. */
+const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
+
 export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
   const groups = COUNTED.filter(group => offers[group].service.length)
   if (!groups.length && !tokens.length) {
@@ -40,7 +43,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
   )
   return html`<div id="spBuild"><h3>Build this grid</h3>
     <p class="sub">How should this account be counted? You can change it later, and either way the rates come from its price list.</p>
-    ${groups.map(group => choices(group, offers[group]))}
+    ${groups.length ? groups.map(group => choices(group, offers[group])) : nothingPaid}
     ${
       tokens.length > 0 &&
       html`<p class="sub">Technicians also get ${names}${

@@ -1,5 +1,5 @@
 // Makes an account at once, or asks the distributor for it. Pressed again, it makes nothing a second time.
-import { inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
+import { asJson, inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
@@ -64,13 +64,12 @@ export async function requestAccount(id: string, name: string): Promise<string |
   const table = () => client.from('rn_account_requests')
   // An earlier press had landed without an answer. The form may say something else by now.
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
-  const contacts = liveContacts('m_').map(({ role_label, name: who, email }) => ({ role_label, name: who, email }))
   const { error, status } = await table().insert({
     id,
     ...ours(),
     name,
     settings: readForm('m_'),
-    contacts,
+    contacts: asJson(liveContacts('m_')),
     requested_by: page.ME!.id!,
   })
   if (!error || error.code === alreadyThere) return null

@@ -39,7 +39,14 @@ async function deleteAccount(): Promise<void> {
     }).catch(stopped)
   const history = historyOf(attached)
   if (history.length) duplicateDialog(account, history, staysOf(attached), run)
-  else confirmThenTyped(`Delete ${account.name}?`, whatGoes(attached), () => run())
+  else
+    confirmThenTyped(
+      `Delete ${account.name}?`,
+      html`${whatGoes(attached)}
+      <p>A tablet without signal may still hold a call here. If this is a <b>duplicate</b>, pick the account it duplicates, and the call goes there.</p>
+      ${pickKept(account, '— no duplicate —')}`,
+      () => run($<HTMLSelectElement>('duplicateOf').value || undefined),
+    )
 }
 
 function refuse({ name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
@@ -105,9 +112,14 @@ function whatGoes(attached: Attachments): Markup {
     } This cannot be undone.</p>`
 }
 
+function pickKept({ id }: Account, none: string): Markup {
+  const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
+  return html`<label class="f">Duplicate of <select id="duplicateOf"><option value="">${none}</option>
+      ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>`
+}
+
 function duplicateDialog(account: Account, history: string[], stays: string[], run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
-  const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
   ask(
     `Delete ${name}?`,
     html`
@@ -123,8 +135,7 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
       provably redundant.</p>
     <p>Bogus test data is cleared on <a href="tools.html?t=${page.TERR?.id}&a=${id}" target="_blank" rel="noopener">Test data</a> — clear its calls,
       documents, payments and payout runs there, and this account will then delete cleanly.</p>
-    <label class="f">Duplicate of <select id="duplicateOf"><option value="">— pick the account to keep —</option>
-      ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>
+    ${pickKept(account, '— pick the account to keep —')}
     <p id="proof" class="msg" role="status"></p>`,
     'Delete',
     () => run($<HTMLSelectElement>('duplicateOf').value),

@@ -47,12 +47,7 @@ export function settingsAsked(asked: unknown, account_no: string | null): Partia
   return isFilled ? copy : null
 }
 
-interface Contact {
-  role_label: string
-  name: string | null
-  email: string | null
-  sort: number
-}
+type Contact = Required<Omit<Insert<'rn_account_contacts'>, 'id' | 'distributor_id' | 'account_id' | 'updated_at'>>
 
 /** The contacts that say who somebody is, in the request's order. */
 export function contactsAsked(asked: unknown): Contact[] {

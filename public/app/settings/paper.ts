@@ -4,7 +4,7 @@ import { allowSave, client, fill, mayFill, newest, onSubmit, readForm, tell, whe
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { page, whenChanged } from '../state.ts'
+import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
 import { closed, saveSettings } from './row.ts'
 import { bandsProblem, textOrNull } from './values.ts'
@@ -86,6 +86,7 @@ async function saveLetterhead(): Promise<void> {
   const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
   if (!(await saveSettings('letterhead', typed, textOrNull))) return
   tell('letterheadMsg', 'Saved — the next invoice opened prints with this.', 'ok')
+  void changed('letterhead')
   await loadPaper()
 }
 

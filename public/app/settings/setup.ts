@@ -1,11 +1,14 @@
-// A new distributor's first-run cards: without a prefix no document gets a number, and without a letterhead it says nothing of its sender.
+// A new distributor's first-run cards: without a prefix no document gets a number, without a letterhead it says nothing of its sender, and without stores nobody needs one.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { page, whenChanged } from '../state.ts'
+import { areStoresUnread, page, whenChanged } from '../state.ts'
 import { isPrefix, proposedPrefix } from './values.ts'
+
+/** A territory's throw-away account comes with it, and is no store. */
+const hasStores = () => [...page.ACCT_BY.values()].flat().some(({ id }) => !page.SETT_BY.get(id)?.internal_kind)
 
 async function checkSetup(): Promise<void> {
   const distributor = page.ME?.distributor_id
@@ -24,7 +27,9 @@ async function checkSetup(): Promise<void> {
   }
   $('setupCard').hidden = $('usersWait').hidden = isSetUp
   const { data } = settings
-  $('headCard').hidden = !data?.document_prefix || !!(data.legal_name || data.address)
+  const hasHead = !!(data?.legal_name || data?.address)
+  $('headCard').hidden = !data?.document_prefix || hasHead
+  $('nextCard').hidden = !data?.document_prefix || !hasHead || areStoresUnread() || hasStores()
 }
 
 async function setUp(): Promise<void> {
@@ -54,7 +59,7 @@ async function setUp(): Promise<void> {
 
 export const setup: Card = {
   wire() {
-    whenChanged(['arrival'], () => void checkSetup())
+    whenChanged(['arrival', 'letterhead'], () => void checkSetup())
     onSubmit('setupCard', setUp)
   },
 }

@@ -114,6 +114,7 @@ export const repLogins: Card = {
       markClean('nuForm')
       tell('nuMsg', '')
       showPanel('nuForm')
+      $('nuForm').scrollIntoView({ block: 'nearest' })
       $('nuName').focus()
     })
     for (const id of ['nuCancel', 'nuDone']) $(id).addEventListener('click', () => showPanel('nuShow'))

@@ -13,11 +13,12 @@ export const distributorAdmin: Guide = {
       tab: 'Home',
       steps: [
         html`Fill in the card <b>Set up this distributor</b> and press <kbd>Set it up</kbd>. Then press <kbd>Fill in your letterhead</kbd>: your name and address stand at the head of every invoice.`,
-        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. <kbd>Manage</kbd> beside it takes the salesperson’s name as invoices print it.`,
+        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. <kbd>Manage</kbd> beside it takes the salesperson’s name as invoices print it. The “Throw-away” account that comes with it is for goods that are written off.`,
         html`Back on Home, tap Users and press <kbd>+ Add a login</kbd>. A rep’s role is “Fieldhand”: choose the territory, too. No e-mail goes out, so write the password down and hand it over.`,
         html`Tap Inventory on Home and press <kbd>Open catalog</kbd>. First make a price list with “+ New price list”, then each product with “+ New product” and its price on that list. Do you have them in a workbook? <kbd>Import master price sheet</kbd> reads all of it; tick “Include pricing” there.`,
         html`Open the Accounts tab, choose the territory and make each store with “+ New account”. Choose its price list there, and type its account number: both go onto its invoices. Then open its “Products / Pricing”, add a line for each part that it carries, and save.`,
         html`Tap Inventory on Home once more, press <kbd>Territory count…</kbd> and open the count. The rep now counts the van on the Inventory tab, so that its stock is right from the first sale.`,
+        html`Do goods leave from a warehouse? On the same page press <kbd>Create the warehouse location</kbd>, and have it counted before the first load: the warehouse manager’s guide says how. For orders that a driver brings, see “Territories, logins and what each role may do” below.`,
         html`That is all. The rep signs in, opens Visits and presses “Start a visit”; the rep’s own guide leads on to the signed invoice.`,
       ],
       know: ['Everything else works as it comes. The sections below say where you change it.'],

@@ -22,6 +22,7 @@ export const driver: Guide = {
       ],
       know: [
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
+        'A PO that comes after Complete delivery is typed in by the rep or the office, on the Invoices page.',
         'You see prices only where your distributor lets drivers see them.',
         'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick. That comes with the prices: without them, call the warehouse.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',

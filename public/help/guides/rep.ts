@@ -183,12 +183,14 @@ export const rep: Guide = {
       t: true,
       tab: 'Incentives',
       steps: [
-        html`Open <b>Accounts</b> and tap a dealership. That leads to the account’s Incentives card. Is there no grid yet? “Build the grid” makes its columns from what the store’s products pay. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
+        html`The first time, open the dealership on the Accounts tab. Type under “Products / Pricing” › <kbd>Pricing</kbd> what each service pays an advisor and a technician, and under “Advisors, technicians & parts” who they are, with their account numbers. Save both.`,
+        html`Here, open <b>Accounts</b> and tap the dealership. That leads to its Incentives card. Is there no grid yet? “Build the grid” makes its columns from what the services pay. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
         html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank.`,
         html`<b>New people for the bank file</b> lists who is paid for the first time, or can’t be paid yet. What stands in gold is still missing: type it on the account, under “Advisors, technicians & parts”.`,
         html`<b>Rings claim</b> prints the slip for the cash tokens that you handed out.`,
       ],
       know: [
+        'Does a service pay something now that has no column yet? Press Rebuild… above the advisors: it makes the columns anew, and what was saved stays.',
         'Booked into the wrong week? Move a run to another week takes everybody on it, or only those you tick.',
         'A person without an account number stays on the list, but is held back from the copy until there is one.',
       ],
@@ -209,6 +211,7 @@ export const rep: Guide = {
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
       know: [
+        'In the first week of all the page says that no start date is set. That needs nothing from you: turn the week in as it stands.',
         'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them.',
       ],
     },
@@ -254,7 +257,7 @@ export const rep: Guide = {
       tab: 'Any page',
       steps: [
         html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and what you save is kept on the tablet.`,
-        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Send it from there. Discard it only if you have made the same call twice: it is gone then.`,
+        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Send it from there; if you may not any more, it says who can. Discard it only if you have made the same call twice: it is gone then.`,
         html`A grey button says why when you tap it, and so does anything with a dotted line under it.`,
         html`Still odd? Press <kbd>Sign out</kbd> and sign in again. Do that with signal, and after everything was sent.`,
       ],

@@ -20,7 +20,7 @@ export const warehouseManager: Guide = {
         html`Somebody else goes over it and presses <kbd>Verify</kbd>. That puts it on the rep’s van.`,
       ],
       know: [
-        'Nobody verifies their own pull.',
+        'Nobody verifies their own pull. If you are alone in the warehouse, your distributor admin does, on the same tab.',
         'A load marked “discard asked” is one that its rep no longer wants: open it, press “Discard this load” and put back what was pulled.',
         'What is on the van is off the building’s stock, and the load folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
@@ -48,7 +48,10 @@ export const warehouseManager: Guide = {
         html`An order from the supplier has come? On the same page press “Receive it” beside the order, correct what came up short, and post it. Special orders that came with it go onto their rep’s load by themselves.`,
         html`Press <kbd>Build a stock order</kbd> for what to buy: the loads of the coming weeks and the special orders, less what the building holds and nobody waits for. “Place the order” puts it among those waiting to arrive.`,
       ],
-      know: ['Loads come off the building’s stock by themselves once they are on a van.'],
+      know: [
+        'Count the building before its first load, or its stock goes below zero.',
+        'Loads come off the building’s stock by themselves once they are on a van. What drivers deliver stays on it until you count again; only special orders come off at once.',
+      ],
     },
   ],
 }

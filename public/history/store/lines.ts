@@ -1,6 +1,6 @@
 // The five figures of a service that are the store's own to set, in whatever card they stand.
 import { client, tell, type Tone } from '../../page/index.ts'
-import { money, rnToday } from '../../session/index.ts'
+import { money, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
@@ -47,7 +47,7 @@ export function lineBox(part: string, field: Field): Markup {
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
   return html`<input type="number" class="${lookOf(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
-    min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? inForce.toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
+    min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? toCents(inForce).toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
 

@@ -1,5 +1,5 @@
 // One product of the Revenue Report: what it made by call and by month, and what the store asks for it. It has an address of its own.
-import { rnKeypad, rnParam, rnToday } from '../../session/index.ts'
+import { rnKeypad, rnParam, rnToday, toCents } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { MON, num1 } from '../formats.ts'
 import { tile } from '../rungs/frame.ts'
@@ -8,7 +8,7 @@ import { monthsOf, penetration, periodsOf, tally, whole, within, type Days, type
 import { laborCost, lineOf, ownLaborCost, soldSpans, store, type Line } from './state.ts'
 import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
-const fixed = (figure: number | null | undefined): string => (figure ?? 0).toFixed(2)
+const fixed = (figure: number | null | undefined): string => toCents(figure ?? 0).toFixed(2)
 
 function profit(line: Line | undefined): number | null {
   if (line?.cost_with_incentives === undefined || line.cost_with_incentives === null) return null

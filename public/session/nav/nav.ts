@@ -55,7 +55,7 @@ export function rnPickTerritory(
           ? html`<div class="choices">${byName(territories).map(
               ({ id, name }) => html`<a class="btn" href="${page}${withTerritory(id)}">Territory ${name}</a>`,
             )}</div>`
-          : html`<p class="muted">No territories yet.</p>`
+          : html`<p class="muted">No territories yet. ${reason === 'above' && html`<a href="app.html?v=orgterr">Create one first.</a>`}</p>`
       }
       <a href="app.html">← Back to the organization</a>
     </div></section>`)

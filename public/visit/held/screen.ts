@@ -180,6 +180,7 @@ async function sendNow(): Promise<void> {
     document = sent
   })
   await noteSending(payload)
+  if (outcome === 'undated') return tell('heldDocMsg', '')
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null

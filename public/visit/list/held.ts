@@ -1,25 +1,31 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
 import {
+  rnAsksItsDay,
   rnFixedPaper,
   rnIsOthers,
-  rnIsToBlame,
   rnKeepSent,
+  rnNoteRefusal,
   rnOutbox,
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnSoldSince,
+  rnSoldWith,
   rnUnheardPaper,
+  rnUnkept,
   rnWhyRefused,
   type HeldDocuments,
   type HeldVisit,
   type Job,
 } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
-import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
+import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clockOf, usd } from '../figures.ts'
 import { page, type PastVisit } from '../state.ts'
 import { isShowing } from '../views.ts'
+import { settleDay } from './day.ts'
+import { readSenders, sendersOf } from './senders.ts'
 
 export let HELD: Job[] = []
 
@@ -52,14 +58,14 @@ export function statusHere({ id, status }: { id: string; status: string }): stri
 export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
-/** What has left the van with documents that wait here, but for those of this call. */
+/** What has left the van and its stock doesn't tell: with documents that wait here, but for those of this call, and with those that have only just gone. */
 export const soldHere = (key: string, call: string | null): number =>
-  HELD.filter(isPaper)
-    .filter(({ payload }) => payload.visitId !== call)
-    .flatMap(({ payload }) => payload.docs ?? [])
-    .filter(({ head, submit }) => submit && head.kind !== 'oem')
-    .flatMap(({ lines }) => lines)
-    .reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? Number(qty) : 0), 0)
+  [
+    ...HELD.filter(isPaper)
+      .filter(({ payload }) => payload.visitId !== call)
+      .flatMap(rnSoldWith),
+    ...rnSoldSince.all(),
+  ].reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? qty : 0), 0)
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
@@ -69,6 +75,16 @@ export async function forgetHeld(visit: string, withPaper = false): Promise<bool
   await loadHeld()
   return gone.some(isCount)
 }
+
+/** What keeps a job here, a line each. */
+const whyHere = (job: Job): Markup[] =>
+  [
+    job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
+    sendersOf(job),
+    rnAsksItsDay(job) && 'That day is still to come. Press Send and say which day it was.',
+  ]
+    .filter(Boolean)
+    .map(line => html`<br>${line}`)
 
 const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
@@ -91,42 +107,48 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
     html`${HELD.map(
       job => html`<li>
     <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${what(job)} · saved here ${clockOf(job.at)}
-      ${job.lastError !== null && html`<br><span class="msg">Would not send: ${job.lastError}</span>`}</span>
+      ${whyHere(job)}</span>
     <button type="button" class="btn" data-discard="${job.id}">Discard</button>
     <button type="button" class="btn" data-send="${job.id}">Send</button>
   </li>`,
     )}`,
   )
+  $('heldUnkept').hidden = !rnUnkept.isNew()
+  void readSenders(HELD, renderHeld)
 }
 
-type Outcome = 'sent' | 'offline' | 'error' | 'gone'
+/** `undated`: nobody has said which day it was. */
+type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
 /** `sentTo`: hears where the first document of a job stands now. */
 export async function sendHeld(id: string, sentTo?: (document: string) => void): Promise<Outcome> {
-  const job = await rnOutbox.get(id)
-  if (!job) return 'gone'
-  tell('heldMsg', 'Sending…', 'busy')
-  if (!isCount(job)) {
-    // Documents point at the lines of their count.
+  let job = await rnOutbox.get(id)
+  if (job?.kind === 'invoice') {
+    // Documents point at the lines of their count, and are dated with it.
     const count = heldVisitJob(job.payload.visitId)
     const first = count ? await sendHeld(count.id) : 'sent'
     if (first !== 'sent') return first
+    job = await rnOutbox.get(id)
+  } else if (job && rnAsksItsDay(job)) {
+    if (!(await settleDay(job, heldInvoiceFor(job.payload.head.id)))) return 'undated'
+    job = await rnOutbox.get(id)
   }
+  if (!job) return 'gone'
+  tell('heldMsg', 'Sending…', 'busy')
   const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok) {
     rnFixedPaper.sent(job, answer)
     await rnKeepSent(client, job, answer)
     await rnOutbox.sent(job)
-  } else if (!answer.offline && rnIsToBlame(job, answer)) await rnOutbox.refused(job, rnWhyRefused(answer))
+  } else if (!answer.offline) await rnNoteRefusal(client, job, answer)
   await loadHeld()
   toldOf = stateOf()
   renderHeld(true)
   if (answer.offline)
     tell('heldMsg', `${answer.busy ? 'The database is busy' : 'Still no signal'} — it is safe where it is.`)
   else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
-  else if (rnIsOthers(job))
-    tell('heldMsg', 'Saved here by another login, and this one may not send it. It goes when they sign in again.')
+  else if (rnIsOthers(job)) tell('heldMsg', 'Saved here by another login, and this one may not send it.')
   else tell('heldMsg', `Refused: ${rnWhyRefused(answer)}`)
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
@@ -190,8 +212,14 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   $('sendHeld').addEventListener('click', () => {
     void send(
       $('sendHeld'),
-      HELD.filter(({ status }) => status === 'held').map(({ id }) => id),
+      // A count goes with its paper.
+      HELD.filter(job => !isCount(job) || !heldInvoiceFor(job.payload.head.id)).map(({ id }) => id),
     )
+  })
+  $('heldUnkept').addEventListener('click', event => {
+    if (!(event.target as Element).closest('button')) return
+    rnUnkept.seen()
+    renderHeld()
   })
   $('heldList').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button')

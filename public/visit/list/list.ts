@@ -10,6 +10,8 @@ import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
 export async function loadAll(): Promise<void> {
+  // Held work may go while somebody still picks a territory.
+  if (!page.TERR) return
   await Promise.all([loadList(), loadHeld()])
   renderPick()
   warmQuietly()

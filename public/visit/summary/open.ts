@@ -31,6 +31,12 @@ function offerDelivery(): void {
       '“The rep takes the order, a driver delivers”.'
 }
 
+const nothingYet = 'Nothing is ordered yet — the summary is the order.'
+/** It is no longer true once somebody goes on with the sheet. */
+function takeBack(): void {
+  if ($('sheetMsg').textContent === nothingYet) tell('sheetMsg', '')
+}
+
 let typedAt = 0
 
 /** Whoever has gone on typing on the sheet is not taken away in the middle of a figure. */
@@ -48,7 +54,8 @@ async function open(): Promise<void> {
   if (!isWanted()) return
   // A summary that is typed in shows what is typed.
   if (isThere && sheetChanged()) return
-  if (!sortOrder()) return tell('sheetMsg', 'Nothing is ordered yet — the summary is the order.')
+  if (!sortOrder()) return tell('sheetMsg', nothingYet)
+  takeBack()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw(
     $('sumSub'),
@@ -70,6 +77,7 @@ async function open(): Promise<void> {
 export const wireOpening = (): void =>
   $('sheetRows').addEventListener('input', () => {
     typedAt = Date.now()
+    takeBack()
   })
 
 export async function openSummary(): Promise<void> {
