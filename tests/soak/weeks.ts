@@ -157,6 +157,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
     await tablet.sky.turn('good')
     await go(tablet, `visit.html?t=${world.territory.id}`)
+    // A day that is still to come is asked about: it stays as it is dated.
+    if (await press(tablet.page, '#sendHeld')) await talk(tablet.page, { yes: true, choice: /^\d/ }, tablet.heard)
     await send(tablet)
   }
 
@@ -374,21 +376,21 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       )
         wrong.push(`a call was ${inShort(call)} and is ${JSON.stringify(visit)}`)
       // Sold by one and taken back by the other, a part is no more than it should be on either's paper.
-      for (const [part, n] of partsOf(call.billed))
-        if (part !== 'B' && n > (visit?.ordered[part] ?? 0))
-          for (const { name } of tablets) if (call.billedBy.has(`${name} ${part}`)) over.add(`${name} ${call.store}`)
+      for (const [part, n] of partsOf(call.billed)) {
+        const both = tablets.every(({ name }) => call.billedBy.has(`${name} ${part}`))
+        if (both && part !== 'B' && n > (visit?.ordered[part] ?? 0)) over.add(call.store)
+      }
     }
     if (visits.length) wrong.push(`nobody made ${JSON.stringify(visits)}`)
     const last = await level()
     for (const [part, n] of partsOf(last))
       if (n !== leftOf(part)) wrong.push(`${n} of ${part} are left on the van, and should be ${leftOf(part)}`)
-    // Whoever billed more than is ordered in the end is told, and nobody else is.
+    // Who together billed more than is ordered are both told. Where nobody else was, there is nothing to tell.
     for (const { name } of stores) {
       const joint = calls.filter(({ store, by }) => store === name && by.size > 1)
       for (const tablet of tablets) {
         const told = tablet.read.find(words => words.includes(name as string))
-        if (!told && over.has(`${tablet.name} ${name}`))
-          wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
+        if (!told && over.has(name as string)) wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
         if (told && !joint.length) wrong.push(`${tablet.name} was told “${told}”, and there was nothing to tell`)
       }
     }
