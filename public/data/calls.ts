@@ -2,6 +2,7 @@
 import { rnAmendCopy } from './device.ts'
 import type { Job } from './outbox.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
+import { rnSoldSince } from './sold.ts'
 import type { Client, Row } from './types.ts'
 
 export const rnOpenCalls = (client: Client, account: string) =>
@@ -40,6 +41,7 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save')
     return 'saved' in answer ? rnKeepCall(client, answer.saved, job.payload.rows) : undefined
+  rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

@@ -20,6 +20,7 @@ export {
 } from './drain.ts'
 export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
+export { rnSoldSince, rnSoldWith } from './sold.ts'
 export { rnUnheardPaper } from './unheard.ts'
 export {
   amendRow,

@@ -23,7 +23,7 @@ let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
 
-/** What an account was made ready for: once another call has ended, an older one perhaps, its history is another one. Of two on one day either may stand first. */
+/** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
   const open = visits.filter(({ status }) => status === 'open')

@@ -209,6 +209,8 @@ test('a store whose signed call still waits here is called on again, from a van 
 })
 
 test('where the signal lasts only until all was sent, a count is gone on with and a signed call is not', async () => {
+  const { distributor: distributor_id, van: location_id } = round
+  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
   await begin()
   await isReady(2)
   await copied(page)
@@ -226,6 +228,7 @@ test('where the signal lasts only until all was sent, a count is gone on with an
   for (const store of [alder, birch]) {
     await openStore(store)
     counts.push(await page.locator('[data-box=count]').first().inputValue())
+    expect(await words('#sheet .van >> nth=0')).toMatch(/^van 2/)
     await toList()
   }
   expect(counts).toEqual(['', '1'])

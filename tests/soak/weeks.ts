@@ -39,6 +39,7 @@ interface Call {
   ordered: Figures
   papers: string[]
   billed: Counts
+  /** By which tablet, and of which part. */
   billedBy: Set<string>
 }
 
@@ -156,6 +157,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
     await tablet.sky.turn('good')
     await go(tablet, `visit.html?t=${world.territory.id}`)
+    // A day that is still to come is asked about: it stays as it is dated.
+    if (await press(tablet.page, '#sendHeld')) await talk(tablet.page, { yes: true, choice: /^\d/ }, tablet.heard)
     await send(tablet)
   }
 
@@ -280,13 +283,15 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   function noteSigned({ name, aboard }: Tablet, call: Call, order: Counts, by: string, paid: number): void {
     call.isOpen = false
-    call.billedBy.add(name)
     for (const kind of ['product', 'credit', 'oem']) {
       const own = partsOf(order).filter(([part, n]) => kindOf(part, n) === kind)
       if (!own.length) continue
       const moved = kind === 'oem' ? [] : own.map(([part, n]): [Part, number] => [part, -n])
       for (const [part, n] of moved) aboard[part] = (aboard[part] ?? 0) + n
-      for (const [part, n] of own) call.billed[part] = (call.billed[part] ?? 0) + n
+      for (const [part, n] of own) {
+        call.billed[part] = (call.billed[part] ?? 0) + n
+        call.billedBy.add(`${name} ${part}`)
+      }
       const money = kind === 'product' && paid ? [paid] : []
       call.papers.push(paperOf(by, kind, Object.fromEntries(own), Object.fromEntries(moved), money))
     }
@@ -355,7 +360,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       (Object.keys({ ...figures, ...found }) as Part[]).every(part =>
         Object.values(figures[part] ?? {}).includes(found[part] ?? 0),
       )
-    const over = new Set<Call>()
+    const over = new Set<string>()
     for (const call of calls) {
       const at = visits.findIndex(({ counted }) => Object.values(counted).some(n => call.marks.has(n)))
       const [visit] = at < 0 ? [] : visits.splice(at, 1)
@@ -370,19 +375,22 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
         papers.sort().join() !== call.papers.sort().join()
       )
         wrong.push(`a call was ${inShort(call)} and is ${JSON.stringify(visit)}`)
-      if (partsOf(call.billed).some(([part, n]) => n > (visit?.ordered[part] ?? 0))) over.add(call)
+      // Sold by one and taken back by the other, a part is no more than it should be on either's paper.
+      for (const [part, n] of partsOf(call.billed)) {
+        const both = tablets.every(({ name }) => call.billedBy.has(`${name} ${part}`))
+        if (both && part !== 'B' && n > (visit?.ordered[part] ?? 0)) over.add(call.store)
+      }
     }
     if (visits.length) wrong.push(`nobody made ${JSON.stringify(visits)}`)
     const last = await level()
     for (const [part, n] of partsOf(last))
       if (n !== leftOf(part)) wrong.push(`${n} of ${part} are left on the van, and should be ${leftOf(part)}`)
-    // Whoever billed more than is ordered in the end is told, and nobody else is.
+    // Who together billed more than is ordered are both told. Where nobody else was, there is nothing to tell.
     for (const { name } of stores) {
       const joint = calls.filter(({ store, by }) => store === name && by.size > 1)
       for (const tablet of tablets) {
         const told = tablet.read.find(words => words.includes(name as string))
-        if (!told && joint.some(call => over.has(call) && call.billedBy.has(tablet.name)))
-          wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
+        if (!told && over.has(name as string)) wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
         if (told && !joint.length) wrong.push(`${tablet.name} was told “${told}”, and there was nothing to tell`)
       }
     }

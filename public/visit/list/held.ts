@@ -9,6 +9,8 @@ import {
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnSoldSince,
+  rnSoldWith,
   rnUnheardPaper,
   rnUnkept,
   rnWhyRefused,
@@ -56,14 +58,14 @@ export function statusHere({ id, status }: { id: string; status: string }): stri
 export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
-/** What has left the van with documents that wait here, but for those of this call. */
+/** What has left the van and its stock doesn't tell: with documents that wait here, but for those of this call, and with those that have only just gone. */
 export const soldHere = (key: string, call: string | null): number =>
-  HELD.filter(isPaper)
-    .filter(({ payload }) => payload.visitId !== call)
-    .flatMap(({ payload }) => payload.docs ?? [])
-    .filter(({ head, submit }) => submit && head.kind !== 'oem')
-    .flatMap(({ lines }) => lines)
-    .reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? Number(qty) : 0), 0)
+  [
+    ...HELD.filter(isPaper)
+      .filter(({ payload }) => payload.visitId !== call)
+      .flatMap(rnSoldWith),
+    ...rnSoldSince.all(),
+  ].reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? qty : 0), 0)
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {

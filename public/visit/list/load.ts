@@ -1,5 +1,5 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
-import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
+import { isLive, rnSoldSince, forIds, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -64,15 +64,17 @@ export const readAccounts = early((territory: string) =>
 export async function loadStock(): Promise<void> {
   const place = page.STOCK_LOC
   if (!place) return
-  const [{ data, error }] = await Promise.all([
+  const [answer] = await Promise.all([
     rnFetchAll(
       () => client.from('rn_stock_on_hand').select('part_no, on_hand, known').eq('location_id', place),
       ['location_id', 'part_no'],
     ),
     loadCanon(),
   ])
+  const { data, error } = answer
   // What the van held when it was last asked is better than nothing.
   if (error) return
+  if (isLive(answer)) rnSoldSince.forget()
   page.IS_NEW_VAN = !data.length
   // Two spellings of one product are one balance.
   const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
