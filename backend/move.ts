@@ -100,5 +100,6 @@ async function move(): Promise<void> {
 if (process.argv[1] === import.meta.filename)
   await move().catch((error: Error) => {
     console.error('said' in error ? error.message : error)
-    process.exitCode = 1
+    // Engines that are still open would keep it waiting for ever.
+    process.exit(1)
   })

@@ -932,6 +932,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!paper.signed && chance(0.7)) {
       await hush(page)
       await press(page, '#heldDocs [data-act=sign]')
+      // Without signal its prices may never have been read.
+      const question = page.locator('#rnConfYes')
+      await page.locator('#hsBy').or(question).and(page.locator(':visible')).first().waitFor()
+      if (await question.isVisible()) await press(page, '#rnConfYes')
       await page.locator('#hsBy').fill('Pat')
       await press(page, '#hsPaper')
       paper.signed = (await toldNow()) === 'Recorded'

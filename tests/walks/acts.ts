@@ -366,5 +366,6 @@ export async function resume(rep: Rep, id: string): Promise<void> {
   await go(rep, visits(rep))
   // The list may still be drawn.
   await rep.page.locator(`#openList [data-visit="${id}"]`).click({ timeout: 20_000 })
+  await rep.page.locator('#v-sheet.on, dialog[open]').first().waitFor()
   await talk(rep.page, yes, rep.heard)
 }
