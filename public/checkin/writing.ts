@@ -1,4 +1,5 @@
 // One act at a time writes to the sheet, and nothing is read meanwhile: what was read before a write would be drawn after it.
+import { holdFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
 
@@ -21,15 +22,14 @@ export const written = async (): Promise<void> => {
 /** From a press to the last word about it, with all that is written and read on the way. A press beside another one is none. */
 export async function acting(work: () => Promise<unknown>): Promise<void> {
   if (!isFree()) return
-  const pressed = document.activeElement as HTMLElement | null
+  const goOn = holdFocus()
   const mine = work()
   act = mine.catch(() => {})
   await changed('busy')
   await mine.finally(async () => {
     act = null
     await changed('busy')
-    // A button that is disabled loses the focus.
-    if (document.activeElement === document.body) pressed?.focus({ preventScroll: true })
+    goOn()
   })
 }
 

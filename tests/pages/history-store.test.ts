@@ -67,9 +67,13 @@ test('what sold and what it made, by call and by month, against the repair order
   await labor.fill('')
   await labor.press('Enter')
   await says(page).toBe('Labor cost back to the $35.00 default.')
-  await page.getByRole('button', { name: '5068' }).click()
+  // Whoever works by keys goes on in the product, and then again at its row.
+  const focused = () => page.evaluate(() => document.activeElement!.textContent)
+  await page.getByRole('button', { name: '5068' }).press('Enter')
   await says(page).toBe('')
-  await page.getByRole('button', { name: 'Back to the report' }).click()
+  await settles(focused).toMatch(/^5068 /)
+  await page.getByRole('button', { name: 'Back to the report' }).press('Enter')
+  await settles(focused).toBe('5068')
 
   await page.getByRole('button', { name: 'By month' }).click()
   await page.getByRole('button', { name: 'Services', exact: true }).click()

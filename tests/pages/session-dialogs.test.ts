@@ -156,6 +156,21 @@ describe('the number keypad', () => {
     await settles(gap).toBe(120)
   })
 
+  test('shows the rows that come next also below a heading that only goes along with its list', async () => {
+    const list = `<div style="height: 1040px"></div><div style="overflow: auto"><table><thead style="position: sticky; top: 0"><tr><th>Count</th></tr></thead>
+      ${[0, 1, 2, 3].map(i => `<tr style="height: 40px"><td><input id="b${i}" class="num"></td></tr>`).join('')}</table></div><div style="height: 900px"></div>`
+    const page = await open(rep, list, tablet, listen)
+    await page.evaluate(() => document.getElementById('b0')!.focus())
+    await settles(() =>
+      page.evaluate(() => {
+        const [keypad, next] = [document.querySelector('.rn-keypad')!, document.getElementById('b1')!].map(part =>
+          part.getBoundingClientRect(),
+        )
+        return !!keypad!.height && next!.bottom <= keypad!.top
+      }),
+    ).toBe(true)
+  })
+
   test('comes where it is wanted: on touch screens, or where somebody said so', async () => {
     const page = await open(rep, grid(2))
     const claims = (wish?: boolean) =>

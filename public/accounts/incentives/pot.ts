@@ -56,7 +56,7 @@ function documentTable(): Markup {
     <tbody>${spiff.POT_DOCS.map(
       ({ id, no, date, kind, status, inc, outside }) => html`<tr${outside && html` class="muted"`}>
         <td>${no || '—'}</td><td>${usDate(date)}</td><td class="wide600">${rnKindLabel(kind)}</td><td class="wide600">${status}</td><td class="n">${money(inc)}</td>
-        <td class="below"><label class="tick"><input type="checkbox" data-outside="${id}"${outside && html` checked`}> <span>${outside ? 'left out of the pot' : 'counts in the pot'}</span></label></td>
+        <td class="below" data-label="Paid out before Fieldhand"><label class="tick"><input type="checkbox" data-outside="${id}"${outside && html` checked`}> <span>${outside ? 'left out of the pot' : 'counts in the pot'}</span></label></td>
       </tr>`,
     )}</tbody></table></div>
     <p class="sub">Tick a document whose spiff was paid out by hand before the app tracked it. It stays on the account; only the pot stops counting it.</p>`

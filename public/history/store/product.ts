@@ -150,6 +150,9 @@ export function openProduct(part: string, show: () => void): void {
   toAddress(part, url => history.pushState(opened, '', url))
   show()
   $('cproCard').scrollIntoView()
+  // The row that had the focus is gone.
+  $('rrPart').tabIndex = -1
+  $('rrPart').focus({ preventScroll: true, focusVisible: false })
 }
 
 /** Back to where the product was opened. Whoever came straight to its address has nothing of ours behind them. */

@@ -139,7 +139,11 @@ export function wireStore(): void {
   addEventListener('popstate', () => {
     leaveBox()
     if (!store.SPANS || store.part === partInAddress()) return
+    const left = store.part
     store.part = partInAddress()
     drawProgram()
+    if (!left || store.part) return
+    const row = $('rrRows').querySelector(`[data-part="${CSS.escape(left)}"]`)
+    row?.querySelector('button')?.focus({ preventScroll: true })
   })
 }

@@ -6,6 +6,13 @@ const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHi
 
 const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
+/** A heading that has its place in a list which shows whole: it goes along with the rows, whatever scrolls. */
+function goesAlong(heading: Element): boolean {
+  let list = heading.closest('table')?.parentElement
+  while (list && list !== document.body && getComputedStyle(list).overflowY === 'visible') list = list.parentElement
+  return !!list && list !== document.body && list.scrollHeight <= list.clientHeight
+}
+
 /** Between which heights of the window the box can be seen. */
 function clearZone(box: Element): { roof: number; floor: number } {
   const { left, right } = box.getBoundingClientRect()
@@ -18,7 +25,9 @@ function clearZone(box: Element): { roof: number; floor: number } {
   // The page's own header covers nothing that lies over the page.
   const header = box.closest('.modal, .rnScreen') ? null : document.querySelector('body > header')
   const table = box.closest('table')
-  const headings = [header, table?.tHead, table?.querySelector('th')].filter(heading => !!heading).filter(sticks)
+  const headings = [header, table?.tHead, table?.querySelector('th')]
+    .filter(heading => !!heading)
+    .filter(heading => sticks(heading) && !goesAlong(heading))
   return {
     roof: Math.max(8, ...headings.map(heading => heading.getBoundingClientRect().bottom + 6)),
     floor: Math.min(innerHeight - keypad - 12, ...bars.map(bar => bar.getBoundingClientRect().top - 10)),
