@@ -560,6 +560,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#rnConfNo').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
+  await settles(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Held on this device')
   await page.locator('#heldDocs [data-act=submit]').click()
   expect(await words('#rnConfirm')).toMatch(/^Submit this invoice\? 1 line, \$45\.00, signed by the signer\./)
   await page.locator('#rnConfYes').click()

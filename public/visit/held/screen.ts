@@ -1,6 +1,6 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
 import { rnOutbox, type HeldDocument, type HeldDocuments } from '../../data/index.ts'
-import { acting, tell } from '../../page/index.ts'
+import { acting, refocus, tell } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
@@ -195,7 +195,9 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   const acts: Record<string, (i: number) => unknown> = { sign, clear, submit, print }
   $('heldDocs').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-act]')
-    if (button) void acts[button.dataset.act!]!(Number(button.dataset.doc))
+    if (!button) return
+    // What was pressed has made way for the next act.
+    void Promise.resolve(acts[button.dataset.act!]!(Number(button.dataset.doc))).then(() => refocus())
   })
   for (const id of ['heldDocsLine', 'crumbHeld']) {
     $(id).addEventListener('click', event => {

@@ -1,6 +1,6 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import type { HeldDocument } from '../../data/index.ts'
-import { boxOf, mayGoFree, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
+import { boxOf, mayGoFree, pressed, refocus, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
@@ -58,6 +58,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
     `${how === 'paper' ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.`,
     'ok',
   )
+  refocus()
 }
 
 export function wireHeldSign(): void {
