@@ -166,6 +166,22 @@ async function signHeld({ page, heard }: Rep, submits: boolean): Promise<void> {
 
 export const heldOn = (page: Page): Promise<number> => page.evaluate(() => window.rnOutbox?.count() ?? 0).catch(() => 0)
 
+interface News {
+  visit: string
+  doc: { says: { part_no: string; qty: number }[] }
+}
+
+/** What has landed behind an act, and is told on the list to whoever comes there next. */
+export const newsOn = (page: Page): Promise<string[]> =>
+  page
+    .evaluate(() =>
+      (JSON.parse(localStorage.getItem('rn.fixedPaper') ?? '[]') as News[]).map(
+        ({ visit, doc: { says } }) =>
+          `${visit} still says ${says.map(({ part_no, qty }) => `${part_no} ${qty}`).join()}`,
+      ),
+    )
+    .catch(() => [])
+
 /** Waits until all that the device holds has gone. */
 export async function send(rep: Rep): Promise<void> {
   const { page, heard, wrong } = rep

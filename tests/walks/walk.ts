@@ -2,7 +2,7 @@
 import { wrongStock } from '../backend/make.ts'
 import type { TestSite } from '../pages/kit.ts'
 import { dice } from '../soak/dice.ts'
-import { acts, heldOn, play, raise, resume, send, signAndSubmit, toPast, type Act, type Rep } from './acts.ts'
+import { acts, heldOn, newsOn, play, raise, resume, send, signAndSubmit, toPast, type Act, type Rep } from './acts.ts'
 import { auditor, brief, callsOf, owedOn, type Call, type Fault } from './books.ts'
 import { aDevice, rest } from './hands.ts'
 import { aWorld, kinds, type Kind, type Part } from './store.ts'
@@ -173,6 +173,7 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
   const audit = auditor(backend, world)
   /** What was said since the last audit: while a device holds work, the books wait for it. */
   const untried: string[] = []
+  const news = new Set<string>()
 
   const note = (fault: Fault | null) => {
     if (!fault || faults.some(({ rule }) => rule === fault.rule)) return
@@ -185,6 +186,11 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
     // What a press came to; later the same words are only left over.
     const now = /raise|past/.test(words) ? (await rest(rep.page)).said.join(' ') : ''
     const calls = await callsOf(backend, world)
+    for (const one of isHeld ? [] : [rep, mate]) {
+      const told = one ? await newsOn(one.page) : []
+      shared.heard.push(...told.filter(words => !news.has(words)))
+      for (const words of told) news.add(words)
+    }
     const heard = [...new Set(shared.heard.splice(0))]
     untried.push(...heard)
     log.push(

@@ -128,7 +128,8 @@ const readStores = (ids: string[]) =>
 
 async function read() {
   isListWhole = true
-  const told = readNews()
+  // A request leaves once somebody waits for it.
+  const told = Promise.resolve(readNews())
   // Read anew, the territory mostly has the stores that it had.
   const known = page.ACCTS.map(({ id }) => id)
   const asked = known.length ? readStores(known) : null
