@@ -254,7 +254,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
         settle(
           entry.text,
-          !isElsewhere && !isUntouched && (entries.has(text) || entry.tab === tab.name) ? 'gone' : 'either',
+          // Notes of two sheets that don't know of each other are joined.
+          !isElsewhere && !isUntouched && (entry.tab === tab.name || (entries.has(text) && box !== 'notes'))
+            ? 'gone'
+            : 'either',
           `written over by ${text || 'nothing'}`,
         )
       }
