@@ -453,7 +453,8 @@ test('a save that the database had no time for is held, and goes whenever it has
   }
   expect(await words('#heldList')).not.toContain('Would not send')
   isBusy = false
-  await page.locator('#heldList [data-send]').click()
+  // It may have gone by itself in this very moment.
+  await page.evaluate(() => document.querySelector<HTMLElement>('#heldList [data-send]')?.click())
   await settles(() => words(rowOf(alder))).toMatch(/^Alder 2 lines .* open/)
 })
 
