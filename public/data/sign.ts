@@ -1,4 +1,5 @@
 // A document as its screen shows it, and its signature as one act: purchase orders, ink, money and handover, all of it or nothing.
+import { rnDropCall } from './calls.ts'
 import type { Signer } from './signers.ts'
 import { asJson, type Client, type Row } from './types.ts'
 
@@ -123,5 +124,8 @@ export async function rnSign(client: Client, { docs, ink, payments, submit }: Si
     p_payment: asJson(payments?.length ? payments : null),
     p_submit: asJson(submit ?? null),
   })
-  return { ...answer, data: answer.data as unknown as Signed | null }
+  const data = answer.data as unknown as Signed | null
+  if (data?.paper?.visit === 'complete' && data.paper.doc.visit_id)
+    await rnDropCall(client, data.paper.doc.account_id, data.paper.doc.visit_id)
+  return { ...answer, data }
 }

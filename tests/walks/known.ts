@@ -2,6 +2,18 @@
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
+  'gone on with where the signal went right after the signature': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'FEW', n: 2 },
+      { do: 'raise', lost: true },
+      { do: 'signSubmit', n: 1 },
+      { do: 'away' },
+      { do: 'noSale' },
+      { do: 'back' },
+      { do: 'reload' },
+    ],
+  },
   'typed on a call whose paper was handed over without signal': {
     store: 'plain',
     acts: [
