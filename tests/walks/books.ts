@@ -128,11 +128,12 @@ export function auditor(backend: TestBackend, world: World) {
   /** How many more of a part are billed than ordered, where somebody was told or agreed to it: by call and part, and by order. */
   const allowed = new Map<string, number>()
 
+  /** Nobody's request grows by what somebody else orders: each has one of their own. */
   async function wrongRequests(): Promise<Fault[]> {
     const rows = await backend.sql<{ part_no: string; n: number; wanted: number }>(
       `select part_no, count(*)::int as n, (
         select count(distinct visit_id)::int from rn_visit_lines l where l.account_id = o.account_id and l.part_no = o.part_no and ordered > 0) as wanted
-      from rn_special_orders o where account_id = $1 and status = 'requested' group by part_no, account_id`,
+      from rn_special_orders o where account_id = $1 and status = 'requested' group by part_no, account_id, requested_by`,
       [world.store.id],
     )
     return rows.flatMap(({ part_no, n, wanted }) => {
