@@ -29,8 +29,11 @@ interface Billed {
   lines: { part_no: string; qty: number; unit_price?: number | null }[]
 }
 
-/** Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. */
-export async function mayGoFree(papers: Billed[]): Promise<boolean> {
+/**
+ * Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. `way`: how
+ * a price still comes onto the paper.
+ */
+export async function mayGoFree(papers: Billed[], way = ''): Promise<boolean> {
   const billed = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
@@ -40,7 +43,7 @@ export async function mayGoFree(papers: Billed[]): Promise<boolean> {
   if (!free.length) return true
   const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing. Once there is a price, saving the visit again puts it on the invoice.`,
+    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
     {
       ok: 'Sign without a price',
       cancel: 'Back',

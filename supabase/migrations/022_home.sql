@@ -177,9 +177,9 @@ begin
       'machines', (select count(*) from rn_account_equipment where account_id = p_id and ownership = 'loaned' and removed_on is null)));
 end $$;
 
--- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very
--- moment: otherwise the proof that failed comes back, and everything stands. What devices still hold of a copy goes to the one to keep. `p_seen` is the mark of what somebody has agreed to delete: whatever
--- came since stops it. Null when the store is gone, an earlier time included.
+-- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very moment:
+-- otherwise the proof that failed comes back, and everything stands. What devices still hold of a copy goes to the one to keep. `p_seen` is the mark
+-- of what somebody has agreed to delete: whatever came since stops it. Null when the store is gone, an earlier time included.
 create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
   step text;

@@ -77,6 +77,20 @@ const isReady = async (stores: number) => {
   await page.clock.runFor(3000)
   await settles(() => words('#warmMsg')).toBe(`${stores} of 2 ready for no signal`)
 }
+/** Everything is on the device, and the signal goes. */
+const goDark = async () => {
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+}
+const fiveAboard = () =>
+  aRow(site.backend, 'rn_stock_moves', {
+    distributor_id: round.distributor,
+    location_id: round.van,
+    part_no: 'K7-5',
+    qty: 5,
+    reason: 'count',
+  })
 
 test('a store is ready for no signal while all that it opens with is on the device', async () => {
   for (let day = 10; day < 25; day++) await ended(alder, `2026-09-${day}`)
@@ -102,9 +116,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await ended(alder, '2026-10-12')
   await page.goto('visit.html')
   await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await openStore(alder)
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/24 /)
   await site.line.mend()
@@ -126,9 +138,7 @@ test('a second call shows the one in progress and those before it, without signa
   const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
   await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 1, ordered: 5 })
   await begin()
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await page.locator(`${rowOf(alder)} [data-new]`).click()
   await page.locator('#v-sheet.on').waitFor()
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
@@ -144,9 +154,7 @@ test('a store is made ready anew when its second call of a day has ended elsewhe
   await site.backend.sql("update rn_visits set status = 'complete' where id = $1", [second])
   await page.reload()
   await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await openStore(alder)
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/12$/)
 })
@@ -159,9 +167,7 @@ test('a call that a colleague has finished is not gone on with without signal, t
   await isReady(2)
   await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
   await page.reload()
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 10\/9$/)
@@ -182,20 +188,15 @@ test('a call that ends while its store is made ready is not gone on with either'
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/09 Start a visit')
   signers.land()
   await quiet(page)
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
 })
 
 test('a store whose signed call still waits here is called on again, from a van that holds less', async () => {
-  const { distributor: distributor_id, van: location_id } = round
-  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
+  await fiveAboard()
   await begin()
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await handOver(alder, 3)
   await page.reload()
   await openStore(alder)
@@ -209,12 +210,9 @@ test('a store whose signed call still waits here is called on again, from a van 
 })
 
 test('where the signal lasts only until all was sent, a count is gone on with and a signed call is not', async () => {
-  const { distributor: distributor_id, van: location_id } = round
-  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'K7-5', qty: 5, reason: 'count' })
+  await fiveAboard()
   await begin()
-  await isReady(2)
-  await copied(page)
-  await site.line.cut()
+  await goDark()
   await handOver(alder, 3)
   await openStore(birch)
   await hold()

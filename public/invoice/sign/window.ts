@@ -68,7 +68,8 @@ async function openSign(): Promise<void> {
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
   drawPayment(paper, covered())
-  if (!paper.store?.internal_kind && !(await mayGoFree(covered()))) return void (SIGNING = null)
+  const way = ' Once there is a price, saving the visit again puts it on the invoice.'
+  if (!paper.store?.internal_kind && !(await mayGoFree(covered(), way))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }
 

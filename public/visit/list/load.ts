@@ -1,5 +1,5 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
-import { isLive, rnSoldSince, forIds, rnFetchAll, type Row } from '../../data/index.ts'
+import { forIds, isLive, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
