@@ -247,6 +247,21 @@ test('what stores bought by month stands as their documents say, whatever become
     expect(now, change).not.toEqual(before)
     before = now
   }
+  // A dealer gets its store while its last call is being moved.
+  const link = `insert into rn_history_months (distributor_id, dealer_name, account_id, year, month) values ('${firm}', 'Oak', ${third}, 2026, 3)`
+  await backend.sql(
+    `insert into rn_history_visits (distributor_id, dealer_name, visit_date) values ('${firm}', 'Oak', '2026-01-01')`,
+  )
+  const client = await backend.pool.connect()
+  await client.query('begin')
+  await client.query(`update rn_history_visits set visit_date = '2026-12-31'`)
+  const linked = backend.sql(link)
+  await new Promise(resolve => setTimeout(resolve, 200))
+  await client.query('commit')
+  client.release()
+  await linked
+  expect(await kept(false)).toEqual(await anew(false))
+  await backend.sql('delete from rn_history_visits')
   const all = await kept(true)
   expect(all.length).toBeGreaterThan(2)
   const { id } = all[0]!
