@@ -39,8 +39,9 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
       },
     }
   }
-  // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
-  const options = '-c timezone=UTC'
+  // Instants are written in the session's time zone: the same everywhere, whatever the server is set to. A database that was restored
+  // has lost what it says about compiling.
+  const options = '-c timezone=UTC -c jit=off'
   // What a connection has planned it runs five times as fast: one that is idle for seconds is worth keeping.
   const kept = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
   const open = new Set<Socket>()

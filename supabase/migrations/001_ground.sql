@@ -10,6 +10,9 @@ alter default privileges in schema public revoke all on functions from anon;
 alter default privileges in schema public grant select, insert, update, delete on tables to authenticated, service_role;
 alter default privileges in schema public grant execute on functions to authenticated, service_role;
 
+-- To compile a query takes up to a second, which none here takes to run.
+do $$ begin execute format('alter database %I set jit = off', current_database()); end $$;
+
 -- Helpers of rules and triggers. REST does not expose this schema.
 create schema private;
 grant usage on schema private to authenticated, service_role;

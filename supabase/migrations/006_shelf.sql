@@ -143,7 +143,8 @@ create trigger rn_account_products_21_product after update on rn_account_product
 -- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
 -- Of a cost that is withheld from the reader nothing follows: only a typed retail is known.
 -- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
--- Multiplied before it is divided: a third times three would fall short of half a cent.
+-- Multiplied before it is divided: a third times three would fall short of half a cent. `offset 0`: the engine works out once what several figures
+-- need, not once for each.
 create function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
   container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
   labor_time numeric, labor_rate numeric, labor_price numeric, is_withheld boolean default false)
@@ -165,7 +166,7 @@ language sql immutable as $$
   lateral (select cost * case when qts_per_service > 0 then qts_per_service else 1 end / greatest(coalesce(size_gallons, 0) * 4, 1) as a_service) p,
   lateral (select p.a_service, p.a_service + coalesce(i.a_service, 0) as basis) c,
   lateral (select case when cost is not null then coalesce(retail_price, c.basis * (1 + markup))
-                       when is_withheld then retail_price end as retail) r,
+                       when is_withheld then retail_price end as retail offset 0) r,
   lateral (select coalesce(labor_price, labor_time * labor_rate) as charge) w,
   lateral (select case when is_withheld and r.retail is null then null
              when coalesce(r.retail, w.charge, additional_parts) is not null

@@ -232,11 +232,10 @@ create trigger rn_stock_docs_30_decline after update on rn_stock_docs
   for each row when (old.status = 'draft' and new.status = 'void') execute function private.bring_back();
 
 -- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
--- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product. Compiling it would take a hundred times as
--- long as running it.
+-- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product.
 create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
-language sql stable set search_path = public, pg_temp set jit = off as $$
+language sql stable set search_path = public, pg_temp as $$
   with line as materialized (
     select l.part_no, p.id as product_id, round(l.counted, 3) as counted, l.seen, private.part_name(p.part_no, l.part_no) as product
     from jsonb_to_recordset(sheet) l (part_no text, counted numeric, seen jsonb)

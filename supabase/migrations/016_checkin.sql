@@ -97,7 +97,7 @@ create policy writes on rn_week_checkin_items
 -- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
 -- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
 create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json
-language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
   return (
     with document as materialized (

@@ -387,7 +387,7 @@ end $$;
 
 -- A week's payouts of all stores that the caller may read, with these, in one answer: each with whoever it goes to.
 create function rn_payouts(p_from date, p_to date) returns json
-language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
   return (
     with payout as (

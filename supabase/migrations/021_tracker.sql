@@ -133,7 +133,7 @@ create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
 -- the Runsheets have as well, up to a store's last call there. Slips of the manufacturers' parts state no amounts: they come one by one, to be
 -- priced.
 create function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
-language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare
   stores uuid[] := case when p_territory is not null then array(select id from accounts where territory_id = p_territory) end;
 begin
@@ -257,9 +257,9 @@ create function rn_shelf_names(p_account uuid, p_year integer) returns json lang
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
 -- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows.
 -- Where a store has written one part in several ways, its lines are gone through: between two counts lies what was put there under either. A plan
--- kept for any list of stores would take a distributor's one by one, and compiling it would take longer than running it.
+-- kept for any list of stores would take a distributor's one by one.
 create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
-language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare
   stores uuid[] := coalesce(p_accounts, array (
     select id from accounts where id not in (select account_id from rn_account_settings where internal_kind is not null)));

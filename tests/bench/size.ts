@@ -28,7 +28,7 @@ const documents =
   'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,incentive_total,signed_at,delivered_at,voided_at'
 
 /** Who asks what. Where rules alone narrow a read, `same` is the filter that leaves the same rows without them. */
-function reads(known: Known): { name: string; who: string[]; ask: string; same?: string }[] {
+function reads(known: Known): { name: string; who: string[]; ask: string; same?: string; most?: number }[] {
   const ours = `&distributor_id=eq.${known.distributor}`
   return [
     { name: 'every store', who: ['admin', 'manager'], ask: 'accounts?select=*&order=name' },
@@ -62,6 +62,8 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
       name: 'the last calls on 60 stores',
       who: workers,
       ask: `rn_last_visit?select=*&order=account_id&account_id=in.(${known.stores})`,
+      // The rules of two tables, for a read that takes a millisecond.
+      most: 1.5,
     },
     {
       name: 'the lines of 150 calls',
@@ -135,7 +137,7 @@ export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
       `select id, split_part(email, '@', 1) as name from profiles`,
     )
     const found = []
-    for (const { name, who, ask, same = '' } of reads(known!)) {
+    for (const { name, who, ask, same = '', most = limit } of reads(known!)) {
       for (const person of who.filter(person => isWanted(`${person}: ${name}`))) {
         const as = (role: 'authenticated' | 'service_role', filter: string) => {
           const sub = logins.find(login => login.name === person)!.id
@@ -147,7 +149,7 @@ export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
         const rows = await ruled()
         if (!rows.startsWith('[{') || rows !== (await free()))
           throw new Error(`As ${person}, "${name}" reads other rows than without row rules.`)
-        found.push({ name: `${person}: ${name}`, ratio: await compareTwice(ruled, free), limit })
+        found.push({ name: `${person}: ${name}`, ratio: await compareTwice(ruled, free, most), limit: most })
       }
     }
     const admin = logins.find(login => login.name === 'admin')!.id

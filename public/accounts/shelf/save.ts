@@ -52,17 +52,21 @@ const figures = [
 ] as const
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
-export const standOf = (line: Line & { id: string }, place: number): Stand => ({
-  id: line.id,
-  part_no: line.part_no,
-  service_label: line.service_label?.trim() || null,
-  ...(Object.fromEntries(figures.map(key => [key, num(line[key])])) as Record<(typeof figures)[number], number | null>),
-  shop_edits: line.shop_edits ?? null,
-  in_revenue: line.in_revenue !== false,
-  active: line.active !== false,
-  source: line.source || 'card',
-  place,
-})
+/** Asked for every line after every key: pairs that are put together to an object would take most of the time. */
+export function standOf(line: Line & { id: string }, place: number): Stand {
+  const stand = {
+    id: line.id,
+    part_no: line.part_no,
+    service_label: line.service_label?.trim() || null,
+    shop_edits: line.shop_edits ?? null,
+    in_revenue: line.in_revenue !== false,
+    active: line.active !== false,
+    source: line.source || 'card',
+    place,
+  } as Stand
+  for (const key of figures) stand[key] = num(line[key])
+  return stand
+}
 
 /** What counts on the card. A new line gets its id here: however often it is sent, it is the same row. */
 export function shelfNow(): Stand[] {
