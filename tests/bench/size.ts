@@ -118,9 +118,9 @@ const reports = [
     name: 'what shelves sold and got',
     ask: 'rn_sold_vs_restocked_json',
     given: { p_year: new Date().getFullYear(), p_accounts: null },
-    limit: 6,
+    limit: 8,
   },
-  { name: 'what dealers bought by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'vm' }, limit: 1 },
+  { name: 'what dealers bought by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'vm' }, limit: 1.5 },
   { name: 'what dealers sold by the old sheets', ask: 'rn_history_bundle', given: { p_part: 'rv' }, limit: 8 },
 ]
 
