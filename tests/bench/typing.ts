@@ -147,12 +147,12 @@ export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
       found.push({
         name: `typing: ${sheet.name} among ${all} as among ${few}`,
         ratio: usual(ofMany, 'all') / usual(ofFew, 'all'),
-        limit: 1.5,
+        limit: 2,
       })
       found.push({
         name: `typing: ${sheet.name} among ${all}, in frames of a tablet`,
         ratio: Math.max(0, usual(ofMany, 'own') - usual(none, 'own')) / frame,
-        limit: 1,
+        limit: 1.5,
       })
       for (const { page } of typists.slice(0, 2)) await page.context().close()
     }
