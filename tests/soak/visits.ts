@@ -828,7 +828,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await hush(page)
     say(`${tab.name} sold nothing`)
     await press(page, '#noSaleBtn')
-    await page.locator('#mLost.on').waitFor()
+    // A colleague may have had its paper signed.
+    const refusal = page.locator('#sheetMsg', { hasText: 'so it is no stop without a sale' })
+    await page.locator('#mLost.on').or(refusal).first().waitFor()
+    if (await refusal.count()) return
     await page.locator('#lostWhy').selectOption('Store closed')
     const part = oneOf(sheet!.store.shelf).part_no
     const lost = `${part} lost`
