@@ -209,12 +209,10 @@ export function withoutGone(job: VisitJob): VisitJob {
 /** What a held count changes of the shelf goes along, but for a part that this sheet has added itself and taken off again. */
 export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
   const isOld = (row: ShelfChange) => wasHeld(job, row)
-  const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
-    const left = own.filter(row => !(isOld(row) && has(others, row)))
-    return [...others.filter(row => !has(left, row)), ...left]
-  }
+  const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [...others.filter(row => !has(own, row)), ...own]
   const joining = held.newShelfRows?.filter(row => has(job.newShelfRows, row) || !isOld(row))
-  return { ...job, parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, joining) }
+  const added = job.newShelfRows?.filter(row => !(isOld(row) && has(joining, row))) ?? []
+  return { ...job, parRows: both(withoutGone(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */

@@ -113,6 +113,36 @@ test('a new call that was saved without its stock levels stays one, and they go 
   ).toEqual([{ par: 4 }])
 })
 
+test('a stock level that went out with another tab’s save does not come back over the one typed there', async () => {
+  await called({ A1: 9 })
+  const first = page
+  const second = await open(`visit.html?a=${main.id}`, first.context())
+  await second.locator('#v-sheet.on').waitFor()
+  await first.reload()
+  await openStore()
+  await site.line.cut()
+  await box('A1', 'par').fill('8')
+  await save(/^Saved on this device/)
+  await site.line.mend()
+  page = second
+  await box('A1', 'par').fill('9')
+  await save(/^Saved \d/)
+  await site.line.cut()
+  page = first
+  for (const counted of ['2', '3']) {
+    await box('B2').fill(counted)
+    await save(/^(Saved|Updated the count already saved) on this device/)
+  }
+  await site.line.mend()
+  await page.locator('#crumbSheet .toPick').click()
+  await settles(stored).toEqual(['Main St. Motors open: A1 9, B2 3'])
+  expect(
+    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'A1'`, [
+      main.id,
+    ]),
+  ).toEqual([{ par: 9 }])
+})
+
 test('what is typed after a stop was closed, though its stock levels were refused, is offered on the next call', async () => {
   await openStore()
   await box('A1').fill('1')

@@ -63,6 +63,7 @@ test('of a stock level that two sheets hold, the one that was changed last stand
   const parsOf = ({ parRows }: VisitJob) => Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))
   const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
   expect(parsOf(withHeld(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+  expect(parsOf(withHeld(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
   // The other sheet has been sent since, and this one's first save with it.
   expect(parsOf(withoutGone(own))).toEqual({ B: 2, C: 3 })
 })

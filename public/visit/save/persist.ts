@@ -7,6 +7,7 @@ import {
   rnOutbox,
   rnSendVisitJob,
   withHeld,
+  withoutGone,
   type HeldVisit,
   type Raise,
   type Raised,
@@ -86,6 +87,7 @@ async function hold(
   const isOwn = held?.payload.head.id === job.head.id
   const [{ known }, shelf] = [job, shelfOf(job)]
   if (held) adopt(job, held.payload, lines)
+  else job.parRows = withoutGone(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
   // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
