@@ -37,14 +37,22 @@ const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(s
 
 /** The shelf in its order, each part with its line of the call; what the call has besides follows at the foot. */
 export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
-  const byKey = new Map(saved.map(line => [keyOf(line.part_no), line]))
+  const keys = shelf.map(row => keyOf(row.part_no))
+  // A part that the shelf lists in two spellings has a line for each.
+  const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
+  const spelled = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
+  const placeOf = (part_no: string) => (spelled.has(part_no) ? `as ${part_no}` : keyOf(part_no))
+  const left = new Map(saved.map(line => [placeOf(line.part_no), line]))
+  const take = (place: string) => {
+    const own = left.get(place)
+    left.delete(place)
+    return own
+  }
   const lines = shelf.map((row, i) => {
-    const line = blankLine(row, i)
-    const own = byKey.get(keyOf(row.part_no))
-    byKey.delete(keyOf(row.part_no))
-    return own ? asSaved(line, own) : line
+    const own = take(placeOf(row.part_no)) ?? take(keys[i]!)
+    return own ? asSaved(blankLine(row, i), own) : blankLine(row, i)
   })
-  for (const own of byKey.values()) lines.push(asSaved(looseLine(own.part_no, own.product_id, null, lines.length), own))
+  for (const own of left.values()) lines.push(asSaved(looseLine(own.part_no, own.product_id, null, lines.length), own))
   return lines
 }
 

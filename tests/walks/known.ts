@@ -61,6 +61,16 @@ export const known: Record<string, Walk> = {
     store: 'plain',
     acts: [{ do: 'order', part: '0470', n: 3 }, { do: 'save' }, { do: 'order', part: '0470', n: -2 }, { do: 'reload' }],
   },
+  'typed under both': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: '0470', n: 2 },
+      { do: 'order', part: '470', n: 3 },
+      { do: 'reload' },
+      { do: 'save' },
+      { do: 'reload' },
+    ],
+  },
   'a draft deleted for its new price, as the page advises': {
     store: 'plain',
     acts: [
