@@ -156,6 +156,8 @@ async function draw(page: Page): Promise<void> {
 
 async function signHeld({ page, heard }: Rep, submits: boolean): Promise<void> {
   for (let i = 0; i < 3 && (await press(page, '#heldDocs [data-act=sign]')); i++) {
+    // Whether something is meant to have no price.
+    if ((await rest(page)).asks === 'rnConfirm') await press(page, '#rnConfYes')
     await page.locator('#hsBy').fill('Pat')
     await press(page, '#hsPaper')
     heard.push(...(await rest(page)).said)
