@@ -236,7 +236,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       )
     const { visit: begunOn, isMerged } = tab.sheet!
     const landedOn = () => ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit
-    const visit = (isMerged ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())) ?? null
+    const known = isMerged ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())
+    // A call that says nothing yet is told by its moment alone.
+    const [newest] = await backend.sql<{ id: string }>(
+      'select id from rn_visits where account_id = $1 order by updated_at desc limit 1',
+      [store.id],
+    )
+    const visit = (known ?? (isSent(words) && newest?.id)) || null
     say(`  on call ${visit}`)
     if (words.includes('carries NOTHING'))
       for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true

@@ -110,10 +110,12 @@ const onPaper =
 export async function raise(rep: Rep, { no, lost, other }: Partial<Act>, isCareful = false): Promise<void> {
   const { page, heard, wrong } = rep
   if (!(await toSummary(rep))) return
+  const stood = (await rest(page)).said
   const pressed = (other && (await press(page, '#sumDeliver'))) || (await press(page, '#sumInvoice'))
   const before = heard.length
   await talk(page, { yes: !no, short: lost ? 'lost' : 'invoice', isCareful }, heard)
-  const again = heard.slice(before).find(words => /on no document yet — press/.test(words))
+  // Behind a question still stands what was said before.
+  const again = heard.slice(before).find(words => /on no document yet — press/.test(words) && !stood.includes(words))
   if (pressed && !no && again) wrong.push(`the button that was pressed is named as the way: ${again}`)
 }
 
