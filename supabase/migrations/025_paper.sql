@@ -777,6 +777,8 @@ declare
   recorded numeric;
   signer text;
 begin
+  -- With signal it is given now, whatever the device's clock says: a count of the van is held against this moment.
+  if ink.signed_at is not null and not was_held then ink.signed_at := now(); end if;
   perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
