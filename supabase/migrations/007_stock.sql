@@ -246,6 +246,9 @@ begin
   if auth.uid() is not null then
     new.sent_by := case when new.sent_at is not distinct from old.sent_at then old.sent_by else auth.uid() end;
     new.received_by := case when new.received_at is not distinct from old.received_at then old.received_by else auth.uid() end;
+    -- Counts are held against these moments, and a device's clock may be hours behind.
+    if new.sent_at is distinct from old.sent_at then new.sent_at := now(); end if;
+    if new.received_at is distinct from old.received_at then new.received_at := now(); end if;
     new.pulled_at := case when new.pulled_by is not distinct from old.pulled_by then old.pulled_at else now() end;
     new.verified_at := case
       when new.verified_by is not distinct from old.verified_by then old.verified_at when new.verified_by is not null then now() end;
@@ -338,6 +341,7 @@ begin
   perform private.check(doc.verified_by is null or covers and (tg_op = 'UPDATE' or new.qty_requested = 0),
     'This load is verified, so nothing can be added to it.');
   perform private.check((new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by) or private.may('pull_bulk'), no_more);
+  if new.pulled_at is not null and new.pulled_at is distinct from old.pulled_at then new.pulled_at := now(); end if;
   if covers then return new; end if;
   -- The warehouse says what it pulled and adds what the rep rang about; what was asked for stays the van's.
   if tg_op = 'INSERT' then

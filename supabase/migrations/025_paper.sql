@@ -688,6 +688,14 @@ exception when others then
   return typed || ' was not added to this account''s parts people: ' || sqlerrm;
 end $$;
 
+-- Drivers take no ink off. Only what a customer has drawn or written anew, for want of an answer, takes the place of the same signature.
+create function private.redraw(document uuid, ink uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_invoices set signature = null, signed_on_paper = false
+  where id = document and ink_id = ink and status = 'ordered' and private.makes_deliveries() and private.may('deliver');
+end $$;
+
 -- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
 create function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
 returns numeric language plpgsql as $$
@@ -716,6 +724,7 @@ begin
       or exists (select from rn_payments where id = paid.id and case when paid.amount is null then invoice_id = doc.id
           else (invoice_id, method, amount, reference) is distinct from (doc.id, paid.method, paid.amount, paid.reference) end)) end;
   if makes_way then
+    perform private.redraw(doc.id, ink.ink_id);
     update rn_invoices set signature = null, signed_on_paper = false where id = doc.id returning * into doc;
     inked := false;
   end if;
@@ -777,6 +786,8 @@ declare
   recorded numeric;
   signer text;
 begin
+  -- With signal it is given now, whatever the device's clock says: a count of the van is held against this moment.
+  if ink.signed_at is not null and not was_held then ink.signed_at := now(); end if;
   perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 

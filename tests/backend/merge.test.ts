@@ -67,6 +67,28 @@ test('what was asked for on a call that goes is asked for on the one that stays,
   expect(shown.data).toMatchObject({ taken: { amount: 137.5, invoice_id: paper.id } })
 })
 
+test('a lost sale stays on the sheet of its week, whatever call its line comes onto', async () => {
+  const [early, late] = [await counted({ '77A': 0 }), await counted({ '002310': 0 })]
+  await backend.sql(`update rn_visits set visit_date = '2026-10-21', week_ending = '2026-10-23' where id = $1`, [late])
+  await backend.sql('update rn_visit_lines set lost_qty = 4 where visit_id in ($1, $2)', [early, late])
+  await merge(early, late)
+  const lost = () =>
+    backend.sql(
+      `select part_no, coalesce(lost_week, week_ending)::text as week
+       from rn_visit_lines l join rn_visits v on v.id = l.visit_id where lost_qty > 0 and l.account_id = $1 order by 1`,
+      [at.store.id],
+    )
+  const weeks = [
+    { part_no: '002310', week: '2026-10-23' },
+    { part_no: '77A', week: '2026-10-16' },
+  ]
+  expect(await lost()).toEqual(weeks)
+  const next = await counted({ '500': 0 })
+  await backend.sql(`update rn_visits set week_ending = '2026-10-23' where id = $1`, [next])
+  await merge(next, early)
+  expect(await lost()).toEqual(weeks)
+})
+
 test('calls go to the one that somebody has merged the first of them into meanwhile', async () => {
   const [first, second, third] = [
     await counted({ '002310': 2 }),

@@ -495,6 +495,33 @@ test('a driver signs for what stands at the door, prices unseen, and adds nobody
   expect(await books()).toEqual(['van 10', 'product signed Pat PO 7', 'oem draft'])
 })
 
+test('a driver whose answer was lost has the customer write anew, and takes no other ink off', async () => {
+  await aGrant(backend, at.distributor_id, 'driver', 'deliver')
+  const driver = await backend.login({ role: 'driver', distributor_id: at.distributor_id })
+  const { id } = invoice.doc
+  await at.rep.client.from('rn_invoices').update({ status: 'ordered' }).eq('id', id)
+  const { mark } = (await read(invoice, driver)) as Row
+  const first = { p_docs: [{ id, mark }], p_ink: inkBy('P') }
+  await sign(first, driver)
+  const last = { ...first, p_ink: { ...first.p_ink, received_by: 'Pat' } }
+  for (let turn = 0; turn < 2; turn++)
+    expect(await sign(last, driver)).toMatchObject({
+      moved: [],
+      paper: { doc: { status: 'ordered', received_by: 'Pat', signature_clears: 1 } },
+    })
+  expect(await sign({ ...first, p_ink: inkBy('Sam') }, driver)).toMatchObject({ moved: [id] })
+  expect(await books()).toEqual(['van 10', 'product ordered Pat', 'oem draft'])
+})
+
+test('what is sold after a count is missing in the van, also where the clock of the device is hours behind', async () => {
+  const { rep, van } = at
+  const counted = { part_no: '002310', counted: 10, seen: { '002310': 10 } }
+  await ask(rep, 'rn_count_post', { p_id: randomUUID(), p_location: van.id, p_lines: [counted] })
+  const p_ink = inkBy('Pat', { signed_at: new Date(Date.now() - 7_200_000).toISOString() })
+  await sign({ p_docs: [shown(invoice)], p_ink, p_submit: handover() })
+  expect((await books())[0]).toBe('van 4')
+})
+
 test('two people at the same instant, twenty times over: one signs, the other hears that it changed, and no van gives more than somebody agreed to', async () => {
   for (let round = 0; round < 20; round++) {
     await load(10)

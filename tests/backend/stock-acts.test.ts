@@ -462,6 +462,26 @@ describe('a count', () => {
       expect([await holds(van), await holds(other)]).toEqual([{ A: 97 }, { A: 3 }])
     })
 
+    test('what leaves after a count is missing, also where the clock of whoever signs is hours behind', async () => {
+      const behind = new Date(Date.now() - 7_200_000).toISOString()
+      const [load, sent] = [await paper('load', warehouse, van, 12), await paper('transfer', van, other, 3)]
+      await change(puller, load, { pulled_by: puller.id })
+      const line = { distributor_id, stock_doc_id: load, part_no: 'A', qty_requested: 5, qty_received: 5 }
+      const { id: added } = await aRow(backend, 'rn_stock_doc_lines', { ...line, added_at: now() })
+      await lies(warehouse, 100, 88)
+      await lies(van, 100, 100)
+      const fetched = { pulled_at: behind, pulled_by: puller.id }
+      await puller.client.from('rn_stock_doc_lines').update(fetched).eq('id', added).throwOnError()
+      await change(checker, load, { verified_by: checker.id })
+      await change(rep, sent, { sent_at: behind })
+      const there = await backend.login({ role: 'distributor_admin', distributor_id })
+      await change(there, sent, { received_at: behind })
+      const goods = { distributor_id, stock_doc_id: sent, part_no: 'A', reason: 'transfer' }
+      const moves = [van, other].map(({ id: location_id }, i) => ({ ...goods, location_id, qty: i ? 3 : -3 }))
+      await there.client.from('rn_stock_moves').insert(moves).throwOnError()
+      expect([await holds(warehouse), await holds(van)]).toEqual([{ A: 83 }, { A: 114 }])
+    })
+
     test('what was pulled or sent and is not wanted comes back, also where it was missed', async () => {
       const [load, sent] = [await paper('load', warehouse, van, 12), await paper('transfer', van, other, 3)]
       await change(puller, load, { pulled_by: puller.id })

@@ -122,7 +122,7 @@ test('one van sends, the other signs, and both move once', async () => {
     true,
   ])
   expect(await words(ada, '#xferSheet')).toMatch(
-    /^Stock transfer between territories 2026-10-13 · 1 line, 3 units .*✓ Ada · 10\/13\/2026, 9:\d\d AM Received by \(territory 14\) not yet signed$/,
+    /^Stock transfer between territories 2026-10-13 · 1 line, 3 units .*✓ Ada · [\d/]+, [\d:]+ [AP]M Received by \(territory 14\) not yet signed$/,
   )
   expect(await stock()).toEqual(untouched)
 

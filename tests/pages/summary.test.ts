@@ -598,6 +598,13 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
     ['oem', 'draft', 24],
     ['credit', 'draft', -1],
   ])
+  // The clock of this tablet is weeks off. A count of the van since then would take the sale for an older one.
+  expect(
+    await backend.sql(
+      `select signed_at > now() - interval '1 hour' as now from rn_invoices where account_id = $1 and status = 'signed'`,
+      [store.id],
+    ),
+  ).toEqual([{ now: true }])
   expect(
     await backend.sql('select reason, qty::float from rn_stock_moves where location_id = $1 and reason = $2', [
       van.id,

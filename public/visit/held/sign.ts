@@ -1,5 +1,5 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
-import type { HeldDocument } from '../../data/index.ts'
+import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import { boxOf, mayGoFree, pressed, refocus, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -48,7 +48,9 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   if (!doc) return
   const drawn = box.ink(how)
   if (!drawn) return
-  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at: new Date().toISOString(), received_by: box.signer() }
+  // A count of the van is held against this moment.
+  const signed_at = new Date(rnTrueNow()).toISOString()
+  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: box.signer() }
   if (!(await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) }))) {
     return tell('hsMsg', 'This device could not keep the signature. Do not close this page.')
   }
