@@ -350,15 +350,18 @@ create function private.hand_over_specials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty), 'sale', new.id, auth.uid()
-  from rn_special_orders o
+  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty - o.before), 'sale', new.id, auth.uid()
+  from (
+    -- Where less goes out than several of them come to, the oldest are served first.
+    select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
+    from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part where invoice_id = new.id
+  ) o
   left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
-  left join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id),
+  left join rn_products p on p.id::text = o.part,
   lateral (
-    select sum(qty) as qty from rn_invoice_lines
-    where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id)
+    select sum(qty) as qty from rn_invoice_lines where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = o.part
   ) l
-  where o.invoice_id = new.id and l.qty > 0 and coalesce(o.van_id, w.id) is not null
+  where l.qty > o.before and coalesce(o.van_id, w.id) is not null
     -- It may be signed again.
     and not exists (select from rn_stock_moves where invoice_id = new.id);
   return null;

@@ -579,10 +579,15 @@ describe('a stock order', () => {
   test('a part for a store that a driver serves goes out with the delivery, and then lies nowhere any more', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
-    const wanted = await special(store, 'X1', 2)
-    const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
-    const { data: said } = await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
-    expect(said.skipped).toMatchObject([{ part: 'X1', why: 'it goes out with a delivery' }])
+    const wanted = [await special(store, 'X1', 2), await special(store, 'X1', 2)]
+    const { data: order } = await place(
+      keeper,
+      [{ part_no: 'X1', qty: 4 }],
+      wanted.map(({ id }) => id),
+    )
+    const { data: said } = await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 4 }])
+    const why = 'it goes out with a delivery'
+    expect(said.skipped).toMatchObject([{ part: 'X1', why }, { why }])
     expect(await linesOf(await aTicket())).toEqual([])
     const {
       data: [call],
@@ -594,8 +599,8 @@ describe('a stock order', () => {
       status: 'ordered',
       ordered_at: '2026-03-02',
     })
-    // Picked short: the other one stays on the shelf.
-    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 1 })
+    // Picked short: the last one stays on the shelf.
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 3 })
     const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
     const driver = await backend.login({ role: 'driver', distributor_id })
     for (const change of [ink, { status: 'signed' }])
