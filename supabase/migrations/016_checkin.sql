@@ -53,9 +53,11 @@ begin
     perform private.check_year(new.week_ending, new.distributor_id);
     perform private.check(private.has_begun(new.week_ending, new.distributor_id),
       'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
-    perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id),
-      'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
   end if;
+  -- A week that another day has closed then has a sheet already.
+  perform private.check(tg_op = 'UPDATE' or new.week_ending = private.pay_week(new.week_ending, new.distributor_id)
+    or exists (select from rn_week_checkins where distributor_id = new.distributor_id and week_ending = new.week_ending),
+    'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
   return new;
 end $$;
 create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins
