@@ -248,7 +248,8 @@ begin
     from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
     where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
       and private.is_set_aside(o) and not private.is_driven_to(a.id)
-      and not private.rides(o.id)
+      -- Of the row itself: so the second of two tickets that are begun at once sees that the first one has it.
+      and o.loaded_at is null
       and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
       and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
     returning o.*, a.name as store
@@ -321,6 +322,10 @@ begin
          and private.part_of(product_id, part_no, distributor_id) = part);
 end $$;
 
+-- Whoever sets something aside waits for the others who do, and then sees what is left.
+create function private.lock_shelf(distributor uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('shelf ' || distributor, 0)) $$;
+
 -- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
 create function private.fill_from_shelf(distributor uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -328,6 +333,7 @@ declare
   warehouse uuid := (select id from rn_stock_locations where distributor_id = distributor and kind = 'warehouse' and active);
   special rn_special_orders;
 begin
+  perform private.lock_shelf(distributor);
   for special in
     select * from rn_special_orders
     where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
@@ -414,6 +420,8 @@ begin
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
+  -- Before any special order is taken: whoever fills others from the shelf waits for those.
+  perform private.lock_shelf(mine);
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
   values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
   if placed is null then
