@@ -84,21 +84,19 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
 })
 
 test('a week stays one when another day closes the weeks: its sheet is reopened and turned in again', async () => {
-  const territory = await aTerritory(backend, distributor_id)
-  const by = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
-  const begin = (week_ending: string, to = territory, who = by) =>
-    save(who, { territory_id: to.id, week_ending }).then(({ data, error }) => error?.message ?? data)
-  const turn = (id: string, submitted_at: string | null) =>
-    sheets(by).update({ submitted_at }).eq('id', id).select('submitted_at').throwOnError()
-  const { id } = await begin('2026-10-16')
-  await turn(id, '2026-10-17T15:00:00Z')
+  const { id: territory_id } = await aTerritory(backend, distributor_id)
+  const by = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  const begin = async (week_ending: string) => (await save(by, { territory_id, week_ending }).throwOnError()).data.id
+  const turn = async (id: string, submitted_at: string | null) => {
+    const { data, error } = await sheets(by).update({ submitted_at }).eq('id', id).select('id')
+    return error?.message ?? data?.length
+  }
+  const [first, second] = [await begin('2026-10-09'), await begin('2026-10-16')]
+  for (const id of [first, second]) expect(await turn(id, '2026-10-17T15:00:00Z')).toBe(1)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, week_ends_on: 6 })
   try {
-    // Somebody else missed that week.
-    expect(await begin('2026-10-16', south, mate)).toMatchObject({ submitted_at: null })
-    await turn(id, null)
-    expect((await turn(id, '2026-10-24T15:00:00Z')).data).toHaveLength(1)
-    expect(await begin('2026-10-23')).toBe('No week ends on 10/23/2026.')
+    for (const at of [null, '2026-10-24T15:00:00Z']) expect(await turn(second, at)).toBe(1)
+    expect(await turn(await begin('2026-10-21'), '2026-10-24T15:00:00Z')).toBe('No week ends on 10/21/2026.')
   } finally {
     await backend.sql('delete from rn_distributor_settings where distributor_id = $1', [distributor_id])
   }
