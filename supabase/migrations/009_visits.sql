@@ -307,12 +307,13 @@ begin
   update rn_visits set merged = merged || others || array(select unnest(v.merged) from rn_visits v where v.id = any (others)) where id = kept;
   update rn_invoices set visit_id = kept where visit_id = any (others);
   delete from rn_special_orders o using (
-    select id, status, row_number() over (
+    select id, row_number() over (
       partition by private.part_of(product_id, part_no, distributor_id)
       order by status = 'requested', array_position(kept || others, visit_id), requested_at, id) as nth
     from rn_special_orders where visit_id = any (kept || others) and status in ('requested', 'approved')
   ) r
-  where o.id = r.id and r.nth > 1 and r.status = 'requested';
+  -- Of the row itself: somebody may be approving it.
+  where o.id = r.id and r.nth > 1 and o.status = 'requested';
   update rn_special_orders set visit_id = kept where visit_id = any (others);
 end $$;
 

@@ -248,7 +248,8 @@ begin
     from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
     where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
       and private.is_set_aside(o) and not private.is_driven_to(a.id)
-      and not private.rides(o.id)
+      -- Of the row itself: so the second of two tickets that are begun at once sees that the first one has it.
+      and o.loaded_at is null
       and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
       and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
     returning o.*, a.name as store
@@ -321,6 +322,10 @@ begin
          and private.part_of(product_id, part_no, distributor_id) = part);
 end $$;
 
+-- Whoever sets something aside waits for the others who do, and then sees what is left.
+create function private.lock_shelf(distributor uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('shelf ' || distributor, 0)) $$;
+
 -- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
 create function private.fill_from_shelf(distributor uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -328,6 +333,7 @@ declare
   warehouse uuid := (select id from rn_stock_locations where distributor_id = distributor and kind = 'warehouse' and active);
   special rn_special_orders;
 begin
+  perform private.lock_shelf(distributor);
   for special in
     select * from rn_special_orders
     where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
@@ -350,15 +356,18 @@ create function private.hand_over_specials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty), 'sale', new.id, auth.uid()
-  from rn_special_orders o
+  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty - o.before), 'sale', new.id, auth.uid()
+  from (
+    -- Where less goes out than several of them come to, the oldest are served first.
+    select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
+    from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part where invoice_id = new.id
+  ) o
   left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
-  left join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id),
+  left join rn_products p on p.id::text = o.part,
   lateral (
-    select sum(qty) as qty from rn_invoice_lines
-    where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id)
+    select sum(qty) as qty from rn_invoice_lines where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = o.part
   ) l
-  where o.invoice_id = new.id and l.qty > 0 and coalesce(o.van_id, w.id) is not null
+  where l.qty > o.before and coalesce(o.van_id, w.id) is not null
     -- It may be signed again.
     and not exists (select from rn_stock_moves where invoice_id = new.id);
   return null;
@@ -411,6 +420,8 @@ begin
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
+  -- Before any special order is taken: whoever fills others from the shelf waits for those.
+  perform private.lock_shelf(mine);
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
   values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
   if placed is null then

@@ -92,6 +92,8 @@ begin
   perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
   insert into rn_account_settings (distributor_id, account_id) select distributor_id, id from accounts where id = p_account
   on conflict (account_id) do nothing;
+  -- A visit may be making one of them.
+  perform from rn_planned_calls where id = any (gone) order by id for update;
   perform from rn_account_settings where account_id = p_account and call_frequency_weeks is not distinct from seen.call_frequency_weeks
     and call_anchor is not distinct from seen.call_anchor for update;
   if not found

@@ -53,7 +53,10 @@ begin
     perform private.check_year(new.week_ending, new.distributor_id);
     perform private.check(private.has_begun(new.week_ending, new.distributor_id),
       'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
-    perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id),
+    -- Another day may have closed the weeks when it was begun.
+    perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id) or exists (
+      select from rn_week_checkins
+      where distributor_id = new.distributor_id and submitted_at is not null and extract(dow from week_ending) = extract(dow from new.week_ending)),
       'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
   end if;
   return new;

@@ -134,6 +134,8 @@ declare
     (select periods_began_on from rn_distributor_settings where distributor_id = new.distributor_id and periods_began_on <= new.week_ending),
     new.week_ending - 3);
 begin
+  -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
+  perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
   if new.submitted_at is null then
     update rn_spiff_lines set claimed_on = null where claimed_on = new.id;
   else
@@ -260,9 +262,10 @@ create trigger rn_tk_col_gate before insert or update on rn_account_spiff_column
 
 -- A week's payouts
 
--- Whoever writes what a store pays waits for those who are at it, and then sees what stands.
+-- Whoever writes what a store pays waits for those who are at it, or turn in its territory's sheet, and then sees what stands.
 create function private.lock_payouts(store uuid) returns void language sql as $$
-  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
+  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0));
+  select pg_advisory_xact_lock_shared(hashtextextended('cash ' || territory_id, 0)) from accounts where id = store $$;
 
 -- Whether a run counts in a week. One that was filed while another day closed the week counts in the week that ends nearest.
 create function private.counts_in(filed date, week date) returns boolean language sql immutable as $$

@@ -489,7 +489,8 @@ begin
     asked.qty := more;
     if stands.status = 'requested' and auth.uid() in (stands.requested_by, stands.raised_by) then
       update rn_special_orders set qty = qty + more where id = stands.id;
-      return 'requested';
+      -- Else it has just been decided.
+      if found then return 'requested'; end if;
     end if;
   end if;
   insert into rn_special_orders (id, distributor_id, account_id, product_id, part_no, description, qty, needed_by, note, visit_id, requested_by)

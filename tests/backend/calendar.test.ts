@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -150,6 +150,16 @@ test('a series changes with all of its calls, or not at all where somebody was q
   expect((await calls()).map(({ planned_on }) => planned_on)).toEqual(['2026-03-02', '2026-03-10'])
   expect(await change(2, 1, await calls(), '2026-03-03')).toBe(true)
   expect((await calls()).map(({ planned_on }) => planned_on)).toEqual(['2026-03-03'])
+
+  const due = await calls()
+  const visited = whileUncommitted(
+    backend,
+    rep,
+    `update rn_planned_calls set status = 'done' where id = $1`,
+    [due[0]!.id],
+    () => change(1, 2, due, '2026-03-04'),
+  )
+  expect([await visited, await calls()]).toMatchObject([false, [{ planned_on: '2026-03-03', status: 'done' }]])
 })
 
 test('a note is changed by its writer or an admin, and stays its writer’s', async () => {

@@ -83,6 +83,25 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
   expect((await sheets(mate).select('id')).data).toEqual([{ id: sheet.id }])
 })
 
+test('a week stays one when another day closes the weeks: its sheet is reopened and turned in again', async () => {
+  const { id: territory_id } = await aTerritory(backend, distributor_id)
+  const by = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  const begin = async (week_ending: string) => (await save(by, { territory_id, week_ending }).throwOnError()).data.id
+  const turn = async (id: string, submitted_at: string | null) => {
+    const { data, error } = await sheets(by).update({ submitted_at }).eq('id', id).select('id')
+    return error?.message ?? data?.length
+  }
+  const [first, second] = [await begin('2026-10-09'), await begin('2026-10-16')]
+  for (const id of [first, second]) expect(await turn(id, '2026-10-17T15:00:00Z')).toBe(1)
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, week_ends_on: 6 })
+  try {
+    for (const at of [null, '2026-10-24T15:00:00Z']) expect(await turn(second, at)).toBe(1)
+    expect(await turn(await begin('2026-10-21'), '2026-10-24T15:00:00Z')).toBe('No week ends on 10/21/2026.')
+  } finally {
+    await backend.sql('delete from rn_distributor_settings where distributor_id = $1', [distributor_id])
+  }
+})
+
 test('a period has its week endings and nothing beside them, and knows the older documents that were paid in it', async () => {
   const store = await aStore(backend, await aTerritory(backend, distributor_id))
   const by = await backend.login({ role: 'distributor_admin', distributor_id })

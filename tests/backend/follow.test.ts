@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShelf, someGoods } from '../pages/route.ts'
 import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDocument, aRow, type Row } from './make.ts'
+import { aDocument, aGrant, aRow, whileUncommitted, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -380,8 +380,23 @@ test('what is ordered beyond a request that nobody has decided joins it, once', 
   const more = { ...press(at, rep, { '77A': 8 }, call), p_docs: [], p_requests: asks(6) }
   for (const said of ['requested', 'already requested'])
     expect((await raise(rep, more)).requests).toEqual([{ part_no: '77A', said }])
-  expect(await backend.sql('select qty::int from rn_special_orders where visit_id = $1', [call.p_visit])).toEqual([
-    { qty: 8 },
+  const stand = () =>
+    backend.sql('select qty::int, status from rn_special_orders where visit_id = $1 order by qty desc', [call.p_visit])
+  expect(await stand()).toEqual([{ qty: 8, status: 'requested' }])
+
+  // Somebody approves it at this moment.
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
+  await whileUncommitted(
+    backend,
+    admin,
+    'update rn_special_orders set approved_at = now() where visit_id = $1',
+    [call.p_visit],
+    () => raise(rep, { ...press(at, rep, { '77A': 9 }, more), p_docs: [], p_requests: asks(1) }),
+  )
+  expect(await stand()).toEqual([
+    { qty: 8, status: 'approved' },
+    { qty: 1, status: 'requested' },
   ])
 })
 

@@ -208,6 +208,24 @@ test('of two devices that save one week at the same instant the second is told',
   expect(await stands()).toEqual([['Amy Lee', 20]])
 })
 
+test('cash that is paid at the moment of a turn-in stands on the next sheet', async () => {
+  const { distributor_id, id: territory_id } = await aTerritory(backend, north.distributor_id)
+  const [by, sheet] = [
+    await backend.login({ role: 'fieldhand', distributor_id, territory_id }),
+    await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id, week_ending: friday }),
+  ]
+  store = await aStore(backend, { distributor_id, id: territory_id })
+  const cash = [paid(await aPerson('Cy'), 2, { method: 'cash' })]
+  const { lines } = await whileUncommitted(
+    backend,
+    by,
+    'update rn_week_checkins set submitted_at = now() where id = $1',
+    [sheet.id],
+    () => send(saving(cash), by),
+  )
+  expect(lines).toMatchObject([{ claim_week: '2026-10-16', claimed_on: null }])
+})
+
 test('a refused line leaves the week as it was, and so does whoever does not work the store', async () => {
   const saved = await save([paid(amy, 2)])
   const stranger = await aPerson('Eve', await aStore(backend, south))

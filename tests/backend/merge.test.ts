@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDocument, aRow, type Row } from './make.ts'
+import { aDocument, aGrant, aRow, whileUncommitted, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -87,6 +87,18 @@ test('a lost sale stays on the sheet of its week, whatever call its line comes o
   await backend.sql(`update rn_visits set week_ending = '2026-10-23' where id = $1`, [next])
   await merge(next, early)
   expect(await lost()).toEqual(weeks)
+})
+
+test('what is approved while its call is merged stays asked for', async () => {
+  const [kept, other] = [await counted({ '77A': 1 }), await counted({ '77A': 2 })]
+  await asked(kept, '77A', 1)
+  const { id } = await asked(other, '77A', 2)
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })
+  await aGrant(backend, at.distributor_id, 'distributor_admin', 'approve_special_order')
+  await whileUncommitted(backend, admin, 'update rn_special_orders set approved_at = now() where id = $1', [id], () =>
+    merge(kept, other),
+  )
+  expect(await requests()).toContainEqual([kept, '2 × 77A approved'])
 })
 
 test('calls go to the one that somebody has merged the first of them into meanwhile', async () => {

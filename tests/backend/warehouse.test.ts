@@ -576,13 +576,49 @@ describe('a stock order', () => {
     ])
   })
 
+  test('is set aside once, and rides on one ticket, whoever asks for it at the same moment', async () => {
+    await stocked(warehouse, 'X1', 3)
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
+    const store = await aStore(backend, territory)
+    const [one, other] = [
+      await special(store, 'X1', 2, { approved_at: null }),
+      await special(store, 'X1', 2, { approved_at: null }),
+    ]
+    await whileUncommitted(
+      backend,
+      admin,
+      'update rn_special_orders set approved_at = now() where id = $1',
+      [one.id],
+      () =>
+        admin.client.from('rn_special_orders').update({ approved_at: '2026-03-01' }).eq('id', other.id).throwOnError(),
+    )
+    expect([(await specialOf(one))!.status, (await specialOf(other))!.status]).toEqual(['fulfilled', 'approved'])
+
+    await backend.sql(`delete from rn_stock_docs where distributor_id = $1`, [distributor_id])
+    const first = crypto.randomUUID()
+    const second = await whileUncommitted(
+      backend,
+      rep,
+      `insert into rn_stock_docs (id, distributor_id, location_id, kind, status) values ($1, $2, $3, 'load', 'draft')`,
+      [first, distributor_id, van.id],
+      aTicket,
+    )
+    expect([(await linesOf(first)).length, (await linesOf(second)).length]).toEqual([1, 0])
+  })
+
   test('a part for a store that a driver serves goes out with the delivery, and then lies nowhere any more', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
-    const wanted = await special(store, 'X1', 2)
-    const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
-    const { data: said } = await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
-    expect(said.skipped).toMatchObject([{ part: 'X1', why: 'it goes out with a delivery' }])
+    const wanted = [await special(store, 'X1', 2), await special(store, 'X1', 2)]
+    const { data: order } = await place(
+      keeper,
+      [{ part_no: 'X1', qty: 4 }],
+      wanted.map(({ id }) => id),
+    )
+    const { data: said } = await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 4 }])
+    const why = 'it goes out with a delivery'
+    expect(said.skipped).toMatchObject([{ part: 'X1', why }, { why }])
     expect(await linesOf(await aTicket())).toEqual([])
     const {
       data: [call],
@@ -594,8 +630,8 @@ describe('a stock order', () => {
       status: 'ordered',
       ordered_at: '2026-03-02',
     })
-    // Picked short: the other one stays on the shelf.
-    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 1 })
+    // Picked short: the last one stays on the shelf.
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 3 })
     const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
     const driver = await backend.login({ role: 'driver', distributor_id })
     for (const change of [ink, { status: 'signed' }])

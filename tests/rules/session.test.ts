@@ -18,6 +18,7 @@ import {
   rnPeriodLabel,
   rnPeriodStep,
 } from '../../public/session/dates/periods.ts'
+import { rnSetWeekEnd } from '../../public/session/dates/dates.ts'
 import {
   rnCanWork,
   rnConfigured,
@@ -202,6 +203,10 @@ describe('pay periods', () => {
         ['2026-09-25', 1],
       ].map(([day, dir]) => rnPeriodStep(String(day), Number(dir))),
     ).toEqual(['2026-09-25', '2026-09-18', '2026-08-28', '2026-10-02'])
+    rnSetWeekEnd(6)
+    const next = rnPeriodStep('2026-09-25', 1)
+    rnSetWeekEnd(5)
+    expect(next).toBe('2026-10-03')
   })
 
   test('without a known beginning a week stands alone', async () => {

@@ -1,6 +1,6 @@
 // Pay periods: each runs from the day after one turned-in check-in sheet to the week ending of the next.
 import { rnFetchAll, type Client } from '../../data/index.ts'
-import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
+import { rnAddDays, rnDayAfter, rnIsRealDate, rnSnapWeekEnd } from './dates.ts'
 
 interface SubmittedSheet {
   territory_id: string
@@ -83,11 +83,12 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   return { end, start, weeks: list.length, list, open, startKnown: true }
 }
 
-/** The week ending to show next: the neighbouring close of any territory, else a week further. */
+/** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */
 export function rnPeriodStep(date: string, dir: number): string {
   const closed = closes()
   return (
-    (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ?? rnAddDays(date, dir < 0 ? -7 : 7)
+    (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ??
+    rnSnapWeekEnd(rnAddDays(date, dir < 0 ? -7 : 7))
   )
 }
 
