@@ -25,6 +25,8 @@ export async function readStockOrders() {
       client
         .from('rn_special_orders')
         .select('stock_order_id, rn_stock_docs!inner(kind)')
+        // One whose approval was taken back since waits for nothing, though its part still comes.
+        .eq('status', 'approved')
         .eq('rn_stock_docs.kind', 'order')
         .eq('rn_stock_docs.status', 'draft'),
     ),

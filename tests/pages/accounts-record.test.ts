@@ -466,10 +466,12 @@ describe('retiring', () => {
       'select archived_at is not null, (select count(*)::int from rn_planned_calls where account_id = a.id) from accounts a where id = $1',
     )
 
-  test('takes the planned calls along, and restoring asks nothing', async () => {
+  test('takes the planned calls along and ends visits, and restoring asks nothing', async () => {
     await add('rn_planned_calls', { territory_id: territory.id, planned_on: '2026-10-01' })
+    await add('rn_account_products', { part_no: 'P' })
     await aCall(site.backend, acme)
     const page = await open()
+    await page.locator('#start').waitFor()
     await unfold(page)
     // A count that failed must not leave the calls on the calendar.
     for (const counts of [true, false]) {
@@ -494,6 +496,7 @@ describe('retiring', () => {
     await page.goto(`accounts.html?a=${acme.id}`)
     await page.locator('#v-detail.on').waitFor()
     await unfold(page)
+    expect(await page.locator('#start').isVisible()).toBe(false)
     await page.getByRole('button', { name: 'Restore account' }).click()
     await settles(() => text(page, 'main')).toContain('Restored Acme Motors.')
     expect(await archived()).toEqual([false, 0])

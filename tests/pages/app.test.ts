@@ -321,18 +321,23 @@ describe('a territory’s day', () => {
     await aCall(backend, alder, { visit_date: '2026-09-22', status: 'open' })
     const visit = await aCall(backend, cedar, { visit_date: '2026-09-23', status: 'open' })
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'ordered' })
+    const retired = await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-01T12:00:00Z' })
+    await aCall(backend, retired, { visit_date: '2026-09-01', status: 'open' })
     const arrived = { status: 'fulfilled', fulfilled_at: '2026-09-23T12:00:00Z' }
-    for (const refused_at of [null, '2026-09-24T12:00:00Z'])
+    for (const [store, refused_at] of [
+      [cedar, null],
+      [cedar, '2026-09-24T12:00:00Z'],
+      [retired, null],
+    ] as const)
       await aRow(backend, 'rn_special_orders', {
-        distributor_id: cedar.distributor_id,
-        account_id: cedar.id,
+        distributor_id: store.distributor_id,
+        account_id: store.id,
         part_no: 'X-1',
         qty: 1,
         requested_by: rep.id,
         ...arrived,
         refused_at,
       })
-    await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-01T12:00:00Z' })
 
     const page = await enter(rep, 'app.html', { now: '2026-09-25T08:00', ...tablet })
     await soon(() => heading(page)).toBe('Territory 12')

@@ -167,6 +167,10 @@ test('an order is placed with its special order, and waits to arrive', async () 
   expect(await placed()).toEqual([
     { notes: 'Placed 9/28/2026 at Normal padding', location_id: warehouse.id, lines: ['P 24'], specials: 1 },
   ])
+
+  await site.backend.sql('update rn_special_orders set revoked_at = now() where distributor_id = $1', [distributor_id])
+  await page.reload()
+  await settles(() => words('#openRows')).toMatch(/Kim Keeper 1 24 Placed 9\/28\/2026/)
 })
 
 /** The signal goes with the placing: before it arrives, or with its answer. */

@@ -91,7 +91,7 @@ describe('the last call', () => {
     expect((resumeCell(store('S', row, more), '&t=12') as Markup).markup).toContain(
       `visit.html?a=S&amp;t=12" title="${hint}"`,
     )
-    expect(resumeCell(store('S', row), '')).toBe(false)
+    for (const idle of [store('S', row), store('S', row, more, '2026-09-01')]) expect(resumeCell(idle, '')).toBe(false)
   })
 })
 

@@ -130,13 +130,14 @@ test('the words of the figures', () => {
 
 describe('the distributor’s figures', () => {
   const territories = [{ id: '01' }, { id: '12' }]
-  const stores = new Map([['12', [{ id: 'A' }, { id: 'B' }]]])
+  const stores = new Map([['12', [{ id: 'A' }, { id: 'B' }, { id: 'retired', archived_at: '2026-09-01' }]]])
   const answer: Rollup = {
     sheets: [],
     spiff_paid: '0',
     visits: [
       { account_id: 'A', n: '3', open: '1' },
       { account_id: 'B', n: 1, open: 1 },
+      { account_id: 'retired', n: 2, open: 1 },
       { account_id: 'gone', n: 9, open: 9 },
     ],
     invoices: [
@@ -166,7 +167,7 @@ describe('the distributor’s figures', () => {
 
   test('add up by territory', () => {
     expect(rollup.get('12')).toEqual({
-      visits: 4,
+      visits: 6,
       open: 2,
       inv: { draft: 2, ordered: 1, issued: 0, signed: 0, void: 0, other: 4, all: 7 },
       machines: 2,

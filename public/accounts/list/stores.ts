@@ -52,7 +52,7 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unread),
     lacksWeeks: !!row && !kind && !weeks,
     lastCall: calls && (calls.get(id) ?? ''),
-    resumes: openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
+    resumes: archived_at ? null : openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
   }
 }
 

@@ -26,8 +26,8 @@ export function drawHead(account: Account): void {
   const here = `a=${id}${rnReturnHere()}`
   const throwAway = settings?.internal_kind === 'writeoff'
   const start = linkOf('start')
-  // The throw-away account has no shelf: its parts are typed in.
-  start.hidden = !throwAway && !page.SHELVES.get(id)?.length
+  // The throw-away account has no shelf: its parts are typed in. The Visits page opens no call on a retired one.
+  start.hidden = !!archived_at || (!throwAway && !page.SHELVES.get(id)?.length)
   start.textContent = start.dataset.base = throwAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
   $('wants').textContent = wantsOf(id).join(' ')

@@ -40,7 +40,7 @@ export type TerritoryFigures = ReturnType<typeof blank>
 export function rollUp(
   answer: Rollup,
   territories: { id: string }[],
-  accountsBy: Map<string, { id: string }[]>,
+  accountsBy: Map<string, { id: string; archived_at?: string | null }[]>,
 ): Map<string, TerritoryFigures> {
   const all = new Map(territories.map(({ id }) => [id, blank()]))
   const territoryOf = new Map(
@@ -49,10 +49,12 @@ export function rollUp(
   const placeOf = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
   const at = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
 
+  const retired = new Set([...accountsBy.values()].flat().flatMap(({ id, archived_at }) => (archived_at ? id : [])))
   for (const { account_id, n, open } of answer.visits) {
     const sum = at(territoryOf.get(account_id))
     sum.visits += numberOf(n)
-    sum.open += numberOf(open)
+    // Nobody goes on with those of a retired store.
+    if (!retired.has(account_id)) sum.open += numberOf(open)
   }
   for (const { account_id, status, n } of answer.invoices) {
     const { inv } = at(territoryOf.get(account_id))

@@ -2,7 +2,7 @@
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { readPaid, rnPayWeek, rnToday } from '../../session/index.ts'
-import { page, type Store, type Territory } from '../state.ts'
+import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 const out = new Map<string, Promise<unknown>>()
 
@@ -72,6 +72,8 @@ const readOnHand = (vans: { id: string }[]) =>
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   once(`badges|${territory.id}`, () => {
     const stores = idsOf(accounts)
+    // Those that the Visits page shows.
+    const onRoute = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
     const sheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
@@ -82,7 +84,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
           client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
         ),
       ),
-      forIds(stores, some =>
+      forIds(onRoute, some =>
         rnFetchAll(() => client.from('rn_visits').select('id').in('account_id', some).eq('status', 'open')),
       ),
       forIds(stores, some =>
@@ -99,7 +101,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
       // Special orders that have come in and stand on no invoice yet.
-      forIds(stores, some =>
+      forIds(onRoute, some =>
         rnFetchAll(() =>
           client
             .from('rn_special_orders')

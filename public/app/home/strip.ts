@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
-import { page, type Store, type Territory } from '../state.ts'
+import { notRetired, page, type Store, type Territory } from '../state.ts'
 import { readToday } from './reads.ts'
 import { planToday, todayHead, withWarehouse, type Stop, type Today } from './today.ts'
 
@@ -54,7 +54,8 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     if (!host.hidden) {
       // Unread, none of them waits in the warehouse.
       const away = withWarehouse(papers.error ? [] : papers.data)
-      const day = planToday(accounts, calls.data, visits.data, away, rnToday())
+      // A retired store's call can't be gone on with: the Visits page has none of it.
+      const day = planToday(notRetired(accounts), calls.data, visits.data, away, rnToday())
       draw(host, strip(territory, day))
       host.style.setProperty('--rows', String(rowsOf(day)))
     }
