@@ -463,11 +463,12 @@ test('an independent shop can pay on account', async () => {
 describe('retiring', () => {
   const archived = () =>
     one(
-      'select archived_at is not null, (select count(*)::int from rn_planned_calls where account_id = a.id) from accounts a where id = $1',
+      `select archived_at is not null, (select string_agg(status, ', ') from rn_planned_calls where account_id = a.id) from accounts a where id = $1`,
     )
 
   test('takes the planned calls along and ends visits, and restoring asks nothing', async () => {
-    await add('rn_planned_calls', { territory_id: territory.id, planned_on: '2026-10-01' })
+    for (const call of [{ planned_on: '2026-10-01' }, { planned_on: '2026-09-01', status: 'done' }])
+      await add('rn_planned_calls', { territory_id: territory.id, ...call })
     await add('rn_account_products', { part_no: 'P' })
     await aCall(site.backend, acme)
     const page = await open()
@@ -475,7 +476,7 @@ describe('retiring', () => {
     await unfold(page)
     // A count that failed must not leave the calls on the calendar.
     for (const counts of [true, false]) {
-      if (!counts) site.line.by(refusing('rpc/rn_account_attached'))
+      if (!counts) site.line.by(refusing('rn_planned_calls', 'HEAD'))
       await page.locator('#retire').click()
       await page.locator('#mRemove.on').waitFor()
       expect((await text(page, '#removeBody')).includes('1 planned call will be deleted')).toBe(counts)
@@ -489,7 +490,7 @@ describe('retiring', () => {
       'Retired Acme Motors — it is out of the pool and off the calendar. Its history is untouched.',
     )
     expect([await archived(), await one('select count(*)::int from rn_visits where account_id = $1')]).toEqual([
-      [true, 0],
+      [true, 'done'],
       [1],
     ])
 
@@ -499,7 +500,7 @@ describe('retiring', () => {
     expect(await page.locator('#start').isVisible()).toBe(false)
     await page.getByRole('button', { name: 'Restore account' }).click()
     await settles(() => text(page, 'main')).toContain('Restored Acme Motors.')
-    expect(await archived()).toEqual([false, 0])
+    expect(await archived()).toEqual([false, 'done'])
   })
 
   test('asks about unsaved work first, and says when it was refused', async () => {

@@ -23,9 +23,12 @@ async function retire(account: Account, planned: number | null): Promise<void> {
   // A count that failed is no count of none.
   if (planned !== 0) {
     const calls = () => client.from('rn_planned_calls')
-    const answer = await calls().delete().eq('account_id', account.id).select('id')
+    // Those that were made are history.
+    const answer = await calls().delete().eq('account_id', account.id).neq('status', 'done').select('id')
     // More may go than one answer names.
-    const why = await removal(answer, Infinity, () => calls().select('id').eq('account_id', account.id).limit(1))
+    const why = await removal(answer, Infinity, () =>
+      calls().select('id').eq('account_id', account.id).neq('status', 'done').limit(1),
+    )
     if (why !== null) return tell('endMsg', `Planned calls: ${why}`)
   }
   await stamp(account, new Date().toISOString())
@@ -37,8 +40,14 @@ export async function archiveAccount(): Promise<void> {
   // The page is loaded anew afterwards: what is typed is asked about first.
   if (!account || !(await leaveDetail())) return
   if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
-  const attached = await attachedTo(account.id).catch(() => null)
-  const planned = attached && (attached.counts.get('rn_planned_calls') ?? 0)
+  const [attached, { count: planned }] = await Promise.all([
+    attachedTo(account.id).catch(() => null),
+    client
+      .from('rn_planned_calls')
+      .select('*', { count: 'exact', head: true })
+      .eq('account_id', account.id)
+      .neq('status', 'done'),
+  ])
   const open = attached ? openAt(attached) : []
   confirmThenTyped(
     `Retire ${account.name}?`,
