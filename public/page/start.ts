@@ -1,5 +1,6 @@
 // How a page begins: from the session to the screen of whoever has signed in.
 import type { Session } from '@supabase/supabase-js'
+import { rnWroteSince } from '../data/index.ts'
 import {
   rnProfile,
   rnRoleLabel,
@@ -14,7 +15,7 @@ import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
-import { guard } from './leave.ts'
+import { guard, holdsWork } from './leave.ts'
 import { wireOwnLogin } from './own-login.ts'
 import { followViews } from './titles.ts'
 
@@ -88,6 +89,10 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   wireOwnLogin()
   followViews()
   guard({ isDirty: isAnyTyped })
+  // Paper that was signed since would still ask for its signature. What somebody has typed stays.
+  addEventListener('pageshow', event => {
+    if (event.persisted && rnWroteSince() && !holdsWork()) location.reload()
+  })
   void boot()
   return boot
 }
