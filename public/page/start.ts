@@ -8,6 +8,7 @@ import {
   rnSignIn,
   rnSignOut,
   rnTakeArrivalMessage,
+  rnToday,
   type Profile,
 } from '../session/index.ts'
 import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
@@ -89,12 +90,25 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   wireOwnLogin()
   followViews()
   guard({ isDirty: isAnyTyped })
-  // Paper that was signed since would still ask for its signature. What somebody has typed stays.
-  addEventListener('pageshow', event => {
-    if (event.persisted && rnWroteSince() && !holdsWork()) location.reload()
-  })
+  renewLate()
   void boot()
   return boot
+}
+
+/** A page that outlives what it says is read anew. What somebody has typed stays. */
+function renewLate(): void {
+  const day = rnToday()
+  const renew = () => {
+    if (!holdsWork() && !document.querySelector('dialog[open]')) location.reload()
+  }
+  // Brought back as it was left, it would still ask for a signature that was given since.
+  addEventListener('pageshow', event => {
+    if (event.persisted && rnWroteSince()) renew()
+  })
+  // A tablet sleeps with the page open, and wakes on another day.
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && rnToday() !== day) renew()
+  })
 }
 
 /** What the page before left to be said, where this one has no place of its own for it. */

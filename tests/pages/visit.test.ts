@@ -423,11 +423,14 @@ test('a page that the browser brings back as it was left is read anew once somet
   await save(/^Saved \d/)
   await box('109', 'count').fill('1')
   await comeBack()
-  await settles(() => order('109')).toBe('2')
-  await save(/^Saved \d/)
+  expect(await order('109')).toBe('2')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(2)
   expect(loads).toBe(0)
-  await comeBack()
-  await settles(() => loads).toBe(1)
+  await settles(async () => {
+    await comeBack()
+    return loads
+  }).toBe(1)
   await settles(() => order('109')).toBe('2')
 })
 
