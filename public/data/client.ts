@@ -21,6 +21,7 @@ import {
   rnTrustStoredLogin,
 } from './signal.ts'
 import type { Client } from './types.ts'
+import { rnNoteWrite } from './wrote.ts'
 
 /** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
 const inWords: typeof fetch = (input, init) =>
@@ -125,6 +126,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const took = () => performance.now() - start
   // The library's own growing pauses would keep a rep waiting for what the copy can answer at once.
   builder.retry?.(false)
+  if (builder.method !== 'GET' && builder.method !== 'HEAD') rnNoteWrite()
   const before = standIns
   let result: Result | undefined
   try {

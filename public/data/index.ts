@@ -22,6 +22,7 @@ export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
 export { rnSoldSince, rnSoldWith } from './sold.ts'
 export { rnUnheardPaper } from './unheard.ts'
+export { rnWroteSince } from './wrote.ts'
 export {
   amendRow,
   asSeen,

@@ -12,9 +12,13 @@ interface Guarded {
 /** Whoever has decided to go is not asked once more by the browser. */
 let goes = false
 
-export function guard({ isDirty: holdsWork, ask, go = link => location.assign(link.href) }: Guarded): void {
+const guarded: (() => boolean)[] = []
+export const holdsWork = (): boolean => guarded.some(isDirty => isDirty())
+
+export function guard({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
   // Where somebody has no access, the page's forms are gone.
-  const isDirty = () => !document.getElementById('noAccess') && holdsWork()
+  const isDirty = () => !document.getElementById('noAccess') && isAtWork()
+  guarded.push(isDirty)
   // A mail program or a phone opens beside the page, which stays; the browser would warn all the same.
   let staysHere = false
   window.navigation?.addEventListener('navigate', ({ destination }) => {

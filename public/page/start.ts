@@ -1,5 +1,6 @@
 // How a page begins: from the session to the screen of whoever has signed in.
 import type { Session } from '@supabase/supabase-js'
+import { rnWroteSince } from '../data/index.ts'
 import {
   rnProfile,
   rnRoleLabel,
@@ -7,6 +8,7 @@ import {
   rnSignIn,
   rnSignOut,
   rnTakeArrivalMessage,
+  rnToday,
   type Profile,
 } from '../session/index.ts'
 import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
@@ -14,7 +16,7 @@ import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
-import { guard } from './leave.ts'
+import { guard, holdsWork } from './leave.ts'
 import { wireOwnLogin } from './own-login.ts'
 import { followViews } from './titles.ts'
 
@@ -88,8 +90,25 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   wireOwnLogin()
   followViews()
   guard({ isDirty: isAnyTyped })
+  renewLate()
   void boot()
   return boot
+}
+
+/** A page that outlives what it says is read anew. What somebody has typed stays. */
+function renewLate(): void {
+  const day = rnToday()
+  const renew = () => {
+    if (!holdsWork() && !document.querySelector('dialog[open]')) location.reload()
+  }
+  // Brought back as it was left, it would still ask for a signature that was given since.
+  addEventListener('pageshow', event => {
+    if (event.persisted && rnWroteSince()) renew()
+  })
+  // A tablet sleeps with the page open, and wakes on another day.
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && rnToday() !== day) renew()
+  })
 }
 
 /** What the page before left to be said, where this one has no place of its own for it. */

@@ -304,6 +304,14 @@ describe('a territory’s day', () => {
   const stops = async (page: Page) =>
     (await at(page).locator('li').allInnerTexts()).map(text => text.replace(/\s+/g, ' '))
 
+  test('a tablet that slept with the page open wakes on its own day', async () => {
+    const page = await enter(rep, 'app.html', { now: '2026-09-25T18:00', ...tablet })
+    await soon(() => at(page).locator('.head').innerText()).toContain('Friday, 09/25')
+    await page.clock.setSystemTime('2026-09-28T07:00-06:00')
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await soon(() => at(page).locator('.head').innerText()).toContain('Monday, 09/28')
+  })
+
   test('the rep finds her calls in order, what is still open, and a figure on each tile', async () => {
     const { backend } = site
     const call = ({ id: account_id, distributor_id, territory_id }: Row, planned_on: string, sort = 0) =>

@@ -111,6 +111,21 @@ test('whoever has no account number is held back from the copy until there is on
   await settles(() => words('#rnSay')).toBe('The clipboard was blocked Select the table and copy it. OK')
 })
 
+test('the copy is handed over with the press itself: Safari refuses every later one', async () => {
+  await enter()
+  await page.evaluate(() => {
+    const write = navigator.clipboard.write.bind(navigator.clipboard)
+    const refuse = () => Promise.reject(new DOMException('', 'NotAllowedError'))
+    // There is an event only while it is being handled.
+    navigator.clipboard.write = items => (window.event ? write(items) : refuse())
+    navigator.clipboard.writeText = refuse
+  })
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  expect(await inClipboard('text/html')).toContain('5555444433332222')
+})
+
 test('a phone has who is paid, how much and what the bank still lacks within its screen', async () => {
   await pays(run, cy, 5)
   await enter(phone)

@@ -413,6 +413,27 @@ test('a draft brings back what was typed, an emptied box too, and leaves what an
   await first.close()
 })
 
+test('a page that the browser brings back as it was left is read anew once something was written, unless something is typed on it', async () => {
+  await begin(`?t=${territory.id}&a=${store.id}`)
+  let loads = 0
+  page.on('load', () => (loads += 1))
+  const comeBack = () => page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
+  await comeBack()
+  await box('002310', 'count').fill('5')
+  await save(/^Saved \d/)
+  await box('109', 'count').fill('1')
+  await comeBack()
+  expect(await order('109')).toBe('2')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(2)
+  expect(loads).toBe(0)
+  await settles(async () => {
+    await comeBack()
+    return loads
+  }).toBe(1)
+  await settles(() => order('109')).toBe('2')
+})
+
 test('two saved calls become one, unless their weeks differ', async () => {
   const older = await called('2026-10-12', { '002310': [9, 9], X1: [1, 1], X2: [2, 2] })
   await called('2026-10-13', { '002310': [1, 5], 109: [1, 2], 500: [12, 0] })

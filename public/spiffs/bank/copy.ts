@@ -20,18 +20,25 @@ function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null):
   return { rows, held: all.length - free.length }
 }
 
-/** Answers which way it went; null where the clipboard takes nothing. */
-async function toClipboard(rows: Cell[][]): Promise<'table' | 'plain' | null> {
-  const text = plainOf(rows)
+type Copied = ReturnType<typeof rowsToCopy>
+
+/** Answers which way it went; null where the clipboard takes nothing. Safari takes only what the press itself hands over, read or not. */
+async function toClipboard(reading: Promise<Copied | null>): Promise<'table' | 'plain' | null> {
+  const flavour = (type: string, contentOf: (rows: Cell[][]) => string) => ({
+    [type]: reading.then(read =>
+      read ? new Blob([contentOf(read.rows)], { type }) : Promise.reject(new Error('held back')),
+    ),
+  })
   try {
-    const flavour = (type: string, content: string) => ({ [type]: new Blob([content], { type }) })
     await navigator.clipboard.write([
-      new ClipboardItem({ ...flavour('text/plain', text), ...flavour('text/html', tableOf(rows).markup) }),
+      new ClipboardItem({ ...flavour('text/plain', plainOf), ...flavour('text/html', rows => tableOf(rows).markup) }),
     ])
     return 'table'
   } catch {
+    const read = await reading
+    if (!read) return null
     return Promise.resolve()
-      .then(() => navigator.clipboard.writeText(text))
+      .then(() => navigator.clipboard.writeText(plainOf(read.rows)))
       .then(
         () => 'plain',
         () => null,
@@ -79,13 +86,19 @@ async function mayCopy(): Promise<boolean> {
   return false
 }
 
-/** Copies the table that the button names; one that stands in a row of it, that row. */
-async function copyTable(button: HTMLElement): Promise<void> {
-  if (!(await mayCopy())) return
+/** The table that the button names; of one that it stands in, its row alone. */
+async function readRows(button: HTMLElement): Promise<Copied | null> {
+  if (!(await mayCopy())) return null
   const table = $<HTMLTableElement>(button.dataset.copy!)
-  const { rows, held } = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
-  const way = await toClipboard(rows)
-  if (way) report(button, wordsFor(way, rows, held))
+  return rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
+}
+
+async function copyTable(button: HTMLElement): Promise<void> {
+  const reading = readRows(button)
+  const way = await toClipboard(reading)
+  const read = await reading
+  if (!read) return
+  if (way) report(button, wordsFor(way, read.rows, read.held))
   else await rnSay('The clipboard was blocked', 'Select the table and copy it.')
 }
 
