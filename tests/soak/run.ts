@@ -7,7 +7,21 @@ const root = join(import.meta.dirname, '../..')
 const [minutes = '10', seed = ''] = process.argv.slice(2)
 const { status } = spawnSync(
   join(root, 'node_modules/.bin/vitest'),
-  ['run', '--project', 'pages', '--project', 'backend', '--project', 'rules', '--bail', '1', '/soak'],
+  // All at once: one after the other they would take as many times as long.
+  [
+    'run',
+    '--project',
+    'pages',
+    '--project',
+    'backend',
+    '--project',
+    'rules',
+    '--bail',
+    '1',
+    '--maxWorkers',
+    '8',
+    '/soak',
+  ],
   {
     cwd: root,
     stdio: 'inherit',

@@ -244,8 +244,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     )
     const visit = (known ?? (isSent(words) && newest?.id)) || null
     say(`  on call ${visit}`)
-    if (words.includes('carries NOTHING'))
-      for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
@@ -1127,7 +1125,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         fault(`${row.shelf} was told to be ${stays ? 'on' : 'off'} the shelf`)
       shelves.delete(row.shelf)
     }
-    const docs = await backend.sql<{
+    const papersNow = await backend.sql<{
       id: string
       visit: string
       status: string
@@ -1136,10 +1134,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       lines: number
     }>(
       `select id, visit_id as visit, status, kind, received_by as signer, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
-        from rn_invoices i where distributor_id = $1 and status <> 'void'`,
+        from rn_invoices i where distributor_id = $1`,
       [round.distributor],
     )
+    const docs = papersNow.filter(({ status }) => status !== 'void')
     for (const [id, { visit, signed, submitted, held, empty }] of papers) {
+      // The call orders nothing of it any more.
+      if (!signed && papersNow.some(one => one.id === id && one.status === 'void' && !one.lines)) continue
       // What nobody has signed for gives its order to the paper that another device has raised meanwhile.
       const others = held && !signed ? docs.filter(one => one.visit === visit) : []
       const doc = docs.find(one => one.id === id) ?? others[0]
