@@ -289,9 +289,12 @@ export const acts = {
     heard.push(...(await rest(page)).said)
     if (await press(page, '#mLost[open] #lostCancel')) await rest(page)
   },
-  reload: async ({ page, heard, wrong }: Rep) => {
+  reload: async ({ page, heard, wrong, backend, world }: Rep) => {
     const isSheet = await shows(page, '#v-sheet.on #saveVisit')
-    const before = isSheet ? await ordersOn(page) : []
+    const open = await backend.sql(`select from rn_visits where account_id = $1 and status = 'open'`, [world.store.id])
+    // A colleague may have finished the call, which has them then.
+    const isOver = !open.length && (await shows(page, '#sheetSub'))
+    const before = isSheet && !isOver ? await ordersOn(page) : []
     await page.reload()
     // Asked which call is meant, nobody says that it is the same one.
     const isSame = !(await rest(page)).asks
