@@ -1131,9 +1131,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       status: string
       kind: string
       signer: string | null
+      inked: boolean
       lines: number
     }>(
-      `select id, visit_id as visit, status, kind, received_by as signer, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
+      `select id, visit_id as visit, status, kind, received_by as signer, signed_at is not null as inked, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
         from rn_invoices i where distributor_id = $1`,
       [round.distributor],
     )
@@ -1156,9 +1157,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         )
       }
     }
-    // Without signal nobody knows what another device has raised since.
+    // Without signal nobody knows what another device has raised since. What is ordered beyond signed paper goes onto more of it.
     const twice = docs
-      .filter(({ id }) => papers.get(id)?.held === false)
+      .filter(({ id, inked }) => papers.get(id)?.held === false && !inked)
       .filter((doc, _, raised) =>
         raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind),
       )
