@@ -63,14 +63,18 @@ const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, nam
     names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
   )
 
+/** A longer line that begins alike says something else. */
+const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${lines}\n`)
+
 /** What somebody else has noted meanwhile stays: what is typed here takes the place of what was known here, and of no more. */
 function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isKnown(stands.notes, known.notes)) return {}
-  const was = (possible(known.notes).find(notes => notes && there.includes(notes as string)) ?? '') as string
+  const was = (possible(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
   // It landed before.
-  if (typedHere.length > was.length && there.includes(typedHere)) return { notes: there }
-  return { notes: (was ? there.replace(was, () => typedHere) : `${typedHere}\n${there}`).trim() }
+  if (typedHere.length > was.length && hasLines(there, typedHere)) return { notes: there }
+  const replaced = () => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${typedHere}\n`)
+  return { notes: (was ? replaced() : `${typedHere}\n${there}`).trim() }
 }
 
 const withFill = (row: Fields): Fields => ({

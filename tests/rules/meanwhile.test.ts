@@ -43,6 +43,8 @@ test.each([
   ['shortened', 'ring Pat at 9', 'ring Pat', 'ring Pat at 9\nrear door', 'ring Pat\nrear door'],
   ['emptied', 'ring Pat', '', 'ring Pat\nrear door', 'rear door'],
   ['landed before', 'ring Pat', 'ring Pat at 9', 'ring Pat at 9\nrear door', 'ring Pat at 9\nrear door'],
+  ['changed where somebody went on with them', 'ring Pat', 'ring Sam', 'ring Patty', 'ring Sam\nring Patty'],
+  ['typed as the beginning of those', '', 'ring Pat', 'ring Patty', 'ring Pat\nring Patty'],
   ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
 ])('notes that another call has brought along stay beside those that were %s here', (_, known, own, stands, now) => {
   const there = stand(stands, {})
