@@ -439,6 +439,8 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await save(/^Saved on this device/)
   await site.line.mend()
   page = his
+  // Rae's clock is behind his, so that her saves bear moments just after the one they follow.
+  await his.clock.fastForward(5000)
   await box('B2').fill('7')
   await save(/^Saved \d/)
   page = rae
