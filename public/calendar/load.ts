@@ -34,6 +34,12 @@ const readLast = (stores: string[]) =>
     ),
   )
 
+/** The names of the stores that are retired, and whose calls are still on the days. */
+const readRetired = (territory: string, stores: string[]) =>
+  forIds(stores, some =>
+    rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).in('id', some)),
+  )
+
 /** Why an answer is not what stands on file just now. */
 const whyNot = (answers: Reading[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
@@ -46,9 +52,12 @@ async function read() {
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
   void loadSpiffs(stores)
-  const [settings, last, visits] = await Promise.all([
+  const others = new Set(calls.data.map(({ account_id }) => account_id))
+  for (const store of stores) others.delete(store)
+  const [settings, last, retired, visits] = await Promise.all([
     readSettings(stores),
     readLast(stores),
+    readRetired(territory, [...others]),
     visitsFor({ accounts: accounts.data, calls: calls.data }),
     loadEvents(),
     loadTimeOff(),
@@ -65,14 +74,14 @@ async function read() {
     unread = whyNot([anew])
     if (!unread) plan.calls = anew.data
   }
-  return { accounts, plan, last, unread, noSettings: !!settings.error }
+  return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
 }
 
 /** A whole plan is on the screen. It stays there when half of a newer one is all that can be read. */
 let isWhole = false
 
 /** Every change of the plan ends with this; what it has to say is said afterwards. */
-export const loadAll = newest(read, async ({ accounts, plan, last, unread, noSettings }) => {
+export const loadAll = newest(read, async ({ accounts, plan, last, retired, unread, noSettings }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
@@ -85,6 +94,7 @@ export const loadAll = newest(read, async ({ accounts, plan, last, unread, noSet
   isWhole ||= !unread
   assign(page, {
     UNREAD: unread,
+    RETIRED: new Map(retired.data.map(({ id, name }) => [id, name])),
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
     VISITS_UNREAD: last.error?.message ?? null,
   })

@@ -26,6 +26,8 @@ export const page = {
 
   /** The territory's stores, by name. Retired ones are off the route. */
   ACCTS: [] as Account[],
+  /** The names of those whose earlier calls are still on the days. */
+  RETIRED: new Map<string, string>(),
   SETTINGS: new Map<string, Settings>(),
   /** They could not be read: nobody knows how often a store is called that is not among them. */
   SETTINGS_UNREAD: false,
@@ -98,7 +100,7 @@ export function focusOn(day: string): void {
 export const accountWith = (id: string): Account | undefined => page.ACCTS.find(account => account.id === id)
 
 /** Earlier calls stay behind when a store moves to another territory. */
-export const nameOf = (id: string): string => accountWith(id)?.name ?? '(gone)'
+export const nameOf = (id: string): string => accountWith(id)?.name ?? page.RETIRED.get(id) ?? '(gone)'
 
 /** Weeks between two calls; 0 without a frequency. */
 export const frequencyOf = (id: string): number => page.SETTINGS.get(id)?.call_frequency_weeks ?? 0

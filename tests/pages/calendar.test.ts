@@ -48,6 +48,17 @@ test('calls of earlier years are not read, however many there were', async () =>
   expect(asked).toBe(2)
 })
 
+test('calls made at a store that is off the route stay on their days, and lead nowhere', async () => {
+  await repeating('Alpha', 2, '2026-10-12')
+  const stores = [await repeating('Beta', 2), await repeating('Gamma', 2)]
+  for (const store of stores) await planned(store, '2026-09-28', { status: 'done' })
+  await site.backend.sql('update accounts set archived_at = now() where id = $1', [stores[0]!.id])
+  await site.backend.sql('update accounts set territory_id = $2 where id = $1', [stores[1]!.id, elsewhere.id])
+  const page = await calendar()
+  await settles(() => onDay(page, '09-28')).toBe('(gone) called Beta called')
+  expect(await page.locator('[data-day="2026-09-28"] a').count()).toBe(0)
+})
+
 test('a frequency without a day to start from runs from the first call', async () => {
   const store = await repeating('Alpha', 4)
   await planned(store, '2026-10-06', { pinned: true })

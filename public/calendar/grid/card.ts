@@ -3,7 +3,7 @@ import { rnPayWeek, rnReturnHere } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { placeOf } from '../series/dates.ts'
 import type { Call } from '../series/work.ts'
-import { frequencyOf, nameOf, page } from '../state.ts'
+import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 
 const stripeOf = ({ status, pinned, rule_date }: Call): string =>
@@ -12,9 +12,11 @@ const stripeOf = ({ status, pinned, rule_date }: Call): string =>
 /** Where a card leads: to the store's visit, and from there back to this calendar. */
 const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
 
-/** `id` names the card that it stands on. */
+/** `id` names the card that it stands on. A store that is off the route takes no visit. */
 export const nameLink = (account: string, id: string): Markup =>
-  html`<a id="go-${id}" class="name" href="${visitUrl(account)}" draggable="false">${nameOf(account)}</a>`
+  accountWith(account)
+    ? html`<a id="go-${id}" class="name" href="${visitUrl(account)}" draggable="false">${nameOf(account)}</a>`
+    : html`<b class="name">${nameOf(account)}</b>`
 
 /** Opens the question how often a store is called. */
 export function frequencyChip(account: string, without: string, call?: Call): Markup {
