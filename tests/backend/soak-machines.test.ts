@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll } from 'vitest'
 import { playMachines } from '../soak/machines.ts'
+import { plays } from '../soak/rounds.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -8,20 +9,8 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-/** Every run plays the same few stores; `npm run soak` plays others, for as long as it is told. */
-const minutes = Number(process.env.SOAK_MINUTES ?? 0)
-const named = Number(process.env.SOAK_SEED ?? 0)
-
-test(
-  'each machine is in one place, and signed paper lists what was signed for',
-  async () => {
-    const end = Date.now() + minutes * 60_000
-    const first = named || (minutes ? Date.now() % 1_000_000 : 1)
-    let acts = 0
-    for (let seed = first; minutes ? Date.now() < end : seed < first + (named ? 1 : 2); seed++)
-      acts += await playMachines(backend, seed, 30)
-    if (minutes) console.log(`Machines: ${acts} acts, and each is in one place.`)
-    expect(acts).toBeGreaterThan(0)
-  },
-  (minutes + 10) * 60_000,
-)
+plays('each machine is in one place, and signed paper lists what was signed for', {
+  first: 1,
+  count: 2,
+  play: seed => playMachines(backend, seed, 30),
+})

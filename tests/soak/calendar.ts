@@ -14,8 +14,8 @@ interface Due {
   day: string | null
 }
 
-/** Throws where plan and list first differ, with what led there. */
-export function playYear(seed: number): void {
+/** Throws where plan and list first differ, with what led there. Answers how often something was moved. */
+export function playYear(seed: number): number {
   const roll = dice(seed)
   const upTo = (n: number) => Math.floor(roll() * n)
   const weeks = [1, 1, 2, 4, 6][upTo(5)]!
@@ -102,4 +102,5 @@ export function playYear(seed: number): void {
     }
     told.push(`${today}: ${from} ${act}${act === 'alone' || act === 'following' ? ` to ${day}` : ''}`)
   }
+  return told.length
 }
