@@ -8,6 +8,8 @@ import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
 import type { Finding, Wanted } from './run.ts'
 
 const frame = 1000 / 60
+/** What a tablet takes, against this machine. Chromium's own brake is no measure: it stops a thread for as long as it likes. */
+const slowness = 6
 
 /** The boxes typed into, and what has to be pressed before they show. */
 const sheets = [
@@ -80,14 +82,13 @@ async function among(
     .nth(lines / 2)
     .tap()
   await page.waitForLoadState('networkidle')
-  return slowed(page)
+  return measured(page)
 }
 
-async function slowed(page: Page): Promise<Typist> {
+async function measured(page: Page): Promise<Typist> {
   const session = await page.context().newCDPSession(page)
   // What others do on the machine takes none of this time.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
-  await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
   return { page, session }
 }
 
@@ -99,7 +100,7 @@ interface Work {
 async function worked({ session }: Typist): Promise<Work> {
   const { metrics } = await session.send('Performance.getMetrics')
   const sum = (...names: string[]) =>
-    metrics.filter(({ name }) => names.includes(name)).reduce((ms, { value }) => ms + value * 1000, 0)
+    metrics.filter(({ name }) => names.includes(name)).reduce((ms, { value }) => ms + value * 1000 * slowness, 0)
   return { all: sum('TaskDuration'), own: sum('ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration') }
 }
 
@@ -121,7 +122,7 @@ async function onEmptyPage(site: TestSite): Promise<Typist> {
   const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
   await page.setContent('<input autofocus>')
   await page.locator('input').tap()
-  return slowed(page)
+  return measured(page)
 }
 
 export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
@@ -152,7 +153,7 @@ export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
       found.push({
         name: `typing: ${sheet.name} among ${all}, in frames of a tablet`,
         ratio: Math.max(0, usual(ofMany, 'own') - usual(none, 'own')) / frame,
-        limit: 1.5,
+        limit: 1.2,
       })
       for (const { page } of typists.slice(0, 2)) await page.context().close()
     }
