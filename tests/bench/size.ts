@@ -74,6 +74,8 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
       name: "a store's documents",
       who: [...workers, 'store'],
       ask: `${documents}&order=doc_date.desc,id&account_id=eq.${known.store}`,
+      // As above.
+      most: 1.5,
     },
     {
       name: 'the lines of its documents',
