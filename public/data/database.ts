@@ -5343,18 +5343,21 @@ referencedColumns: ["distributor_id"]
 Row: {
 "distributor_id": string,
 "id": string,
-"name": string
+"name": string,
+"periods_began_on": string | null
 }
 ComputedFields: never
 Insert: {
 "distributor_id": string,
 "id"?: string,
-"name": string
+"name": string,
+"periods_began_on"?: string | null
 }
 Update: {
 "distributor_id"?: string,
 "id"?: string,
-"name"?: string
+"name"?: string,
+"periods_began_on"?: string | null
 }
 Relationships: [
 {

@@ -249,9 +249,20 @@ create policy reads on distributors for select using (id = (select private.my_di
 create table territories (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
-  name text not null check (name ~ '\S')
+  name text not null check (name ~ '\S'),
+  -- Without it the first check-in sheet would leave out the weeks before its own.
+  periods_began_on date
 );
 create unique index territories_name on territories (distributor_id, lower(name));
+
+-- The first day of the week that it is.
+create function private.begin_periods() returns trigger language plpgsql as $$
+begin
+  new.periods_began_on := private.pay_week(private.today(new.distributor_id), new.distributor_id) - 6;
+  return new;
+end $$;
+create trigger territories_10_periods before insert or update on territories
+  for each row when (new.periods_began_on is null) execute function private.begin_periods();
 
 -- Every login reads all of them: the names are on every list. What a login works on is told by the stores it can read.
 alter table territories enable row level security;

@@ -261,6 +261,9 @@ begin
   created := found;
 
   if created then
+    -- Another day may close its weeks than the one that was taken for granted.
+    update territories set periods_began_on = null where distributor_id = distributor;
+
     insert into rn_role_capabilities (distributor_id, role, capability)
     select distributor, g.role, unnest(g.capabilities)
     from (values

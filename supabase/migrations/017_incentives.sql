@@ -131,7 +131,9 @@ declare
   since constant date := coalesce(
     (select max(week_ending) + 1 from rn_week_checkins
      where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending),
-    (select periods_began_on from rn_distributor_settings where distributor_id = new.distributor_id and periods_began_on <= new.week_ending),
+    (select case when began <= new.week_ending then began end
+     from territories t left join rn_distributor_settings s using (distributor_id),
+          coalesce(s.periods_began_on, t.periods_began_on) began where t.id = new.territory_id),
     new.week_ending - 3);
 begin
   -- Cash that is just being written belongs to this sheet, or sees that it is turned in.

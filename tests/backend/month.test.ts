@@ -184,8 +184,9 @@ test.each([
 })
 
 test('weeks that are turned in, reopened, paid late and moved leave every dollar on one sheet', async () => {
-  const at = await aShop(backend, { periods_began_on: '2026-09-05' })
+  const at = await aShop(backend)
   const { rep, store, distributor_id, territory } = at
+  await backend.sql("update territories set periods_began_on = '2026-09-05' where id = $1", [territory.id])
   const [first, second, third] = ['2026-09-11', '2026-09-18', '2026-09-25'] as const
 
   /** Somebody's week as the card saves it: what a sheet has claimed stays as it is. */

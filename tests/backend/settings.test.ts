@@ -67,6 +67,9 @@ describe('the first-run set-up', () => {
     expect((await table('chief', 'rn_distributor_settings').select('legal_name, timezone, week_ends_on')).data).toEqual(
       [{ legal_name: 'V&O', timezone: 'America/Phoenix', week_ends_on: 6 }],
     )
+    // Its first weeks begin on the day after that.
+    const { data: territories } = await table('chief', 'territories').select('periods_began_on')
+    expect(territories!.map(({ periods_began_on: day }) => new Date(`${day}T12:00`).getDay())).toEqual([0, 0])
     expect((await table('rep', 'rn_spiff_rates').select('colour')).data).toHaveLength(6)
     expect((await table('rep', 'rn_account_types').select('name').order('sort')).data!.map(type => type.name)).toEqual([
       'Dealership',

@@ -148,10 +148,23 @@ describe('pay periods', () => {
     ['T2', '2026-09-25'],
   ]
   type Failure = { message: string } | null
-  const load = (rows: string[][], began: string | null, error: Failure = null, noBeginning: Failure = null) => {
-    const sheetRead = {
-      data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })),
-      error,
+  const load = (
+    rows: string[][],
+    began: string | null,
+    error: Failure = null,
+    noBeginning: Failure = null,
+    territories: Record<string, string> = {},
+  ) => {
+    const answers: Record<string, unknown> = {
+      rn_week_checkins: {
+        data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })),
+        error,
+      },
+      rn_distributor_settings: { data: { periods_began_on: began }, error: noBeginning },
+      territories: {
+        data: Object.entries(territories).map(([id, periods_began_on]) => ({ id, periods_began_on })),
+        error: null,
+      },
     }
     const chain = (answer: unknown): unknown =>
       new Proxy(
@@ -163,10 +176,7 @@ describe('pay periods', () => {
               : () => chain(answer),
         },
       )
-    const client = {
-      from: (table: string) =>
-        chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: noBeginning }),
-    }
+    const client = { from: (table: string) => chain(answers[table]) }
     return rnLoadPeriods(client as unknown as Client, 'd')
   }
   const say = (week: string, territory?: string) => {
@@ -224,6 +234,16 @@ describe('pay periods', () => {
     // Nor is there anything before the beginning.
     expect(say('2026-08-21')).toEqual(['2026-08-21', '2026-08-21', '08-21', 'Open — week ending'])
     expect(rnPeriodLabel(null)).toBe('Week ending')
+  })
+
+  test('a territory begins with its own first week, unless the distributor has a day for them all', async () => {
+    const own = { T1: '2026-09-05', T2: '2026-09-19' }
+    await load([], null, null, null, own)
+    expect(say('2026-09-25', 'T1')[3]).toBe('Open — 3 weeks ending')
+    expect(say('2026-09-25', 'T2')[3]).toBe('Open — week ending')
+    expect(say('2026-09-25')[0]).toBe('2026-09-05')
+    await load([], '2026-09-12', null, null, own)
+    expect(['T1', 'T2'].map(territory => say('2026-09-25', territory)[0])).toEqual(['2026-09-12', '2026-09-12'])
   })
 
   test.each(['', 'soon'])('what is no date ("%s") stands alone, too', week => {

@@ -24,6 +24,8 @@ export interface CheckinPeriod {
 /** The distributor's turned-in sheets; null until they were first read. */
 export let RN_SHEETS: SubmittedSheet[] | null = null
 export let RN_PERIODS_BEGAN: string | null = null
+/** When each territory's did, where the distributor has no day for them all. */
+let began = new Map<string, string>()
 /** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
 export let RN_SHEETS_ERROR: string | null = null
 
@@ -32,7 +34,7 @@ export async function rnLoadPeriods(
   distributorId: string | null | undefined,
 ): Promise<SubmittedSheet[]> {
   if (!client || !distributorId) return RN_SHEETS ?? []
-  const [sheets, began] = await Promise.all([
+  const [sheets, settings, territories] = await Promise.all([
     rnFetchAll(() =>
       client
         .from('rn_week_checkins')
@@ -49,11 +51,13 @@ export async function rnLoadPeriods(
         answer => answer,
         (cause: unknown) => ({ data: null, error: { message: String(cause) } }),
       ),
+    rnFetchAll(() => client.from('territories').select('id, periods_began_on').eq('distributor_id', distributorId)),
   ])
   RN_SHEETS = sheets.error ? [] : sheets.data
   // Without the day they began on, the first period would shrink to a week.
-  RN_SHEETS_ERROR = (sheets.error ?? began.error)?.message ?? null
-  RN_PERIODS_BEGAN = began.data?.periods_began_on ?? null
+  RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
+  RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
+  began = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
   return RN_SHEETS
 }
 
@@ -67,6 +71,10 @@ const closes = (territoryId?: string | null): string[] =>
     ),
   ].sort()
 
+/** The first day of the first period, one territory's or everybody's. */
+const beganOn = (territoryId?: string | null): string | undefined =>
+  RN_PERIODS_BEGAN ?? (territoryId ? began.get(territoryId) : [...began.values()].sort()[0])
+
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
   const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
   // Also what is no date, as an address may hold: there would be no end to the weeks before it.
@@ -76,7 +84,7 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   const end = close ?? weekEnding
   const open = !close
   const before = closed.findLast(day => day < end)
-  const start = before ? rnDayAfter(before) : RN_PERIODS_BEGAN
+  const start = before ? rnDayAfter(before) : beganOn(territoryId)
   if (!start || start > end) return { end, open, ...alone }
   const list: string[] = []
   for (let day = end; day >= start; day = rnAddDays(day, -7)) list.unshift(day)
