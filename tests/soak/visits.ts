@@ -308,7 +308,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard(sheet: Sheet, sent: Map<string, string>, shown: Sight['boxes'], words = ''): void {
-    const { store, visit, marks, isAnew, device } = sheet
+    const { store, visit, marks, isAnew, isMerged, device } = sheet
     savedAgain(store, shown)
     writtenOver(sheet, [...sent.keys()])
     if (isAnew && !visit)
@@ -321,7 +321,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const [box, text] of sent) if (!isPar(box)) settle(text, 'either', 'saved without its shelf')
     for (const entry of savedOf(store)) {
       const over = sent.get(entry.box)
-      if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit))
+      const isThere = isPar(entry.box) || !visit || isMerged || entry.visit === visit
+      if (over !== undefined && over !== entry.text && isThere)
         settle(entry.text, 'either', 'a save over it was not heard of')
     }
   }
