@@ -211,7 +211,7 @@ export const rep: Guide = {
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
       know: [
-        'In the first week of all the page says that no start date is set. That needs nothing from you: turn the week in as it stands.',
+        'A week that you don’t turn in is on the next sheet, together with its own.',
         'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them.',
       ],
     },
