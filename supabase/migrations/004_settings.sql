@@ -261,8 +261,9 @@ begin
   created := found;
 
   if created then
-    -- Another day may close its weeks than the one that was taken for granted.
-    update territories set periods_began_on = null where distributor_id = distributor;
+    -- Another day may close its weeks than the one that was taken for granted. What is older than this week may have been worked.
+    update territories set periods_began_on = null
+    where distributor_id = distributor and periods_began_on > private.today(distributor) - 9;
 
     insert into rn_role_capabilities (distributor_id, role, capability)
     select distributor, g.role, unnest(g.capabilities)

@@ -63,13 +63,18 @@ describe('the first-run set-up', () => {
     expect(
       (await table('chief', 'rn_distributor_settings').upsert(early, { onConflict: 'distributor_id' })).error,
     ).toBeNull()
+    const [{ id: worked }] = (await table('chief', 'territories').select('id').limit(1)).data as [{ id: string }]
+    await backend.sql("update territories set periods_began_on = '2026-09-05' where id = $1", [worked])
     expect(await setUp('chief')).toEqual({ settings_created: true, prefix: 'VOD', grants_added: 28 })
     expect((await table('chief', 'rn_distributor_settings').select('legal_name, timezone, week_ends_on')).data).toEqual(
       [{ legal_name: 'V&O', timezone: 'America/Phoenix', week_ends_on: 6 }],
     )
-    // Its first weeks begin on the day after that.
-    const { data: territories } = await table('chief', 'territories').select('periods_began_on')
-    expect(territories!.map(({ periods_began_on: day }) => new Date(`${day}T12:00`).getDay())).toEqual([0, 0])
+    // The weeks of a territory that has just been made begin on the day after that.
+    const { data: territories } = await table('chief', 'territories')
+      .select('periods_began_on')
+      .order('periods_began_on')
+    const [old, fresh] = territories!.map(({ periods_began_on }) => periods_began_on as string)
+    expect([old, new Date(`${fresh}T12:00`).getDay()]).toEqual(['2026-09-05', 0])
     expect((await table('rep', 'rn_spiff_rates').select('colour')).data).toHaveLength(6)
     expect((await table('rep', 'rn_account_types').select('name').order('sort')).data!.map(type => type.name)).toEqual([
       'Dealership',
