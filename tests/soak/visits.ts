@@ -1025,8 +1025,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const store = round.stores.find(({ id }) => id === account)!
     await hush(page)
     await button.click()
+    // What has been sent meanwhile is told there, too.
     await page.waitForFunction(
-      () => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent,
+      () =>
+        document.querySelector('#mAsk.on') ||
+        document.getElementById('pickMsg')!.textContent.startsWith('Could not read'),
       null,
       { polling: 10 },
     )

@@ -26,6 +26,18 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
+  'typed once its paper was handed over without signal, and its count had landed': {
+    store: 'plain',
+    acts: [
+      { do: 'order', part: 'B', n: 3 },
+      { do: 'raise', lost: true, unheard: true },
+      { do: 'save', other: true },
+      { do: 'raise', lost: true },
+      { do: 'signSubmit', n: 0 },
+      { do: 'order', part: 'B', n: 5 },
+      { do: 'reload' },
+    ],
+  },
   'a special order that arrived before a second set': {
     store: 'plain',
     acts: [

@@ -75,8 +75,7 @@ export async function openCalls(account: string): Promise<OpenCalls> {
       held: job,
     })
   }
-  for (const [id, { visit, held }] of calls)
-    if (statusHere(visit) !== 'open' && !(held && isTypedOn(visit))) calls.delete(id)
+  for (const [id, { visit }] of calls) if (statusHere(visit) !== 'open' && !isTypedOn(visit)) calls.delete(id)
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return {
     calls: [...calls.values()].sort(newestFirst),
