@@ -144,6 +144,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** What was told of a part's place on a shelf: by its store and its number. */
   const shelves = new Map<string, boolean | 'either'>()
   const papers = new Map<string, Paper>()
+  /** Paper that a colleague has had signed: of two signatures the first one that arrives stays. */
+  const colleagues = new Set<string>()
   /** All that was read after saves and raises. */
   const read: string[] = []
   /** Boxes that a device has saved, by its name, the store and the box. */
@@ -964,13 +966,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** A colleague has a customer sign what was raised here. */
   async function signedElsewhere(): Promise<void> {
-    const signed = await backend.sql(
+    const signed = await backend.sql<{ id: string; document_no: string }>(
       `update rn_invoices set signed_on_paper = true, signed_at = now() where id in (
         select id from rn_invoices where distributor_id = $1 and status = 'draft' and not signed_on_paper and signature is null limit 1)
-      returning document_no`,
+      returning id, document_no`,
       [round.distributor],
     )
-    if (signed.length) say(`a colleague has ${signed[0]!.document_no} signed`)
+    for (const { id, document_no } of signed) {
+      say(`a colleague has ${document_no} signed`)
+      colleagues.add(id)
+    }
   }
 
   async function heldWork(tab: Tab): Promise<void> {
@@ -1153,7 +1158,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         !doc ||
         (!doc.lines && !empty) ||
         doc.visit !== visit ||
-        (signed && doc.signer !== 'Pat') ||
+        (signed && doc.signer !== 'Pat' && !colleagues.has(doc.id)) ||
         (submitted && doc.status !== 'signed')
       ) {
         fault(
