@@ -773,8 +773,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const shelf of shelves.keys()) if (shelf.startsWith(store.id)) shelves.set(shelf, 'either')
     const all = await standing()
     for (const entry of entries.values()) {
-      const isBack = entry.fate === 'gone' && isPar(entry.box) && entry.store === store.id
-      if (entry.visit !== visit && !isBack) continue
+      // A stock level belongs to the store.
+      const isLevel = isPar(entry.box) && entry.store === store.id
+      if (entry.visit !== visit && !isLevel) continue
       if (entry.fate === 'gone' && all.has(entry.text))
         settle(entry.text, 'either', 'stands again, until another device sends')
       // Another device may still show what was written over before.
