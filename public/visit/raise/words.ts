@@ -2,6 +2,7 @@
 import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { unaskedWords, wordsOf } from '../paper/sync.ts'
 import { arrivedFor } from '../requests/known.ts'
@@ -74,9 +75,10 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
       forDelivery && made.some(({ doc }) => doc.kind === 'credit')
         ? ' The credit memo was NOT sent to the warehouse — it is a draft on the Invoices tab; issue and sign it when the product is taken back.'
         : ''
+    const billed = made.flatMap(({ doc }) => doc.lines)
     const how = forDelivery ? 'Sent to the warehouse' : 'Generated'
     return {
-      said: `${how} — ${made.map(({ doc }) => described(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable)}`,
+      said: `${how} — ${made.map(({ doc }) => described(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable, billed)}`,
       isGood: true,
       paper,
     }
@@ -86,10 +88,11 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
   return openedOutcome(raised, note)
 }
 
-/** Arrived special orders are billed by now; the database marks them with their paper. */
-function arrivedWords(billable: Line[]): string {
+/** Arrived special orders are billed by now; the database marks them with their paper. Where the call was over before, they wait for the next one. */
+function arrivedWords(billable: Line[], billed: CallPaper['lines']): string {
+  const parts = new Set(billed.map(({ part_no }) => keyOf(part_no)))
   const arrived = billable
-    .filter(({ ordered }) => ordered! > 0)
+    .filter(({ ordered, part_no }) => ordered! > 0 && parts.has(keyOf(part_no)))
     .flatMap(line => arrivedFor(line) ?? [])
     .filter(({ invoice_id }) => !invoice_id)
   if (!arrived.length) return ''
