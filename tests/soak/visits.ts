@@ -515,7 +515,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const before = savedOf(store)
     const draft = tab.device.drafts.get(store.id)
     // What was typed on a new call waits for that one.
-    if (draft && !draft.visit && choice.startsWith('Open the most')) draft.sure = false
+    if (draft && !draft.visit && /^(Open|Merge)/.test(choice)) draft.sure = false
     await answer(tab.page, choice)
     const after = await done(tab.page)
     if (choice.startsWith('Merge')) await merged(store, before, after.sheet || after.list)
