@@ -57,6 +57,8 @@ test('calls made at a store that is off the route stay on their days, and lead n
   const page = await calendar()
   await settles(() => onDay(page, '09-28')).toBe('(gone) called Beta called')
   expect(await page.locator('[data-day="2026-09-28"] a').count()).toBe(0)
+  await page.locator('[data-day="2026-09-28"] .call').last().click()
+  expect(page.url()).toContain('calendar.html')
 })
 
 test('a frequency without a day to start from runs from the first call', async () => {

@@ -56,7 +56,7 @@ function tap(event: MouseEvent): void {
   const card = cardAt(target)
   if (!card || target.closest('button')) return
   if (page.PICKING) event.preventDefault()
-  else if (!target.closest('a')) card.querySelector('a')!.click()
+  else if (!target.closest('a')) card.querySelector('a')?.click()
 }
 
 export function wireDrag(): void {
