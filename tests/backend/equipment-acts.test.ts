@@ -349,6 +349,17 @@ test('the ledger says where each machine is, whatever several people do to them 
   expect((await lines()).length).toBeGreaterThan(10)
 })
 
+test('a machine comes back in its turn, also after the clock was set back', async () => {
+  const placed = machine()
+  await act('rn_equipment_place', place([placed], { p_from: van.id }))
+  await backend.sql(`update rn_stock_moves set created_at = now() + interval '1 hour' where equipment_id = $1`, [
+    placed.id,
+  ])
+  expect(await act('rn_equipment_collect', back([placed]))).toMatchObject({ changed: [], stock: [{ name: 'North' }] })
+  const undone = { p_account: store.id, p_machine: placed.id, p_seen: '2026-10-09' }
+  expect(await act('rn_equipment_undo', undone)).toMatchObject({ changed: [], stock: [{ name: 'North' }] })
+})
+
 test('a wording gives way to the next in one act, and to no other than the one that was seen', async () => {
   const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
   const [{ id: first }] = (await backend.sql('select id from rn_equipment_terms where distributor_id = $1', [
