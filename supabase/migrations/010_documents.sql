@@ -574,6 +574,7 @@ create function private.carry_special_orders(document uuid, going boolean defaul
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   d record;
+  opened uuid[];
 begin
   select distributor_id, account_id, visit_id into d from rn_invoices where id = document;
   if not exists (select from rn_special_orders where account_id = d.account_id
@@ -602,6 +603,23 @@ begin
   update rn_special_orders o set invoice_id = s.carrier, invoiced_at = case when s.carrier is not null then now() end
   from settled s
   where o.id = s.id and o.invoice_id is distinct from s.carrier and (o.invoice_id is null or o.invoice_id = document);
+
+  -- The call that was opened for them would ask for them anew, unless somebody has worked on it since.
+  with special_order as (
+    select o.invoice_id, o.qty, private.part_of(o.product_id, o.part_no, o.distributor_id) as part
+    from rn_special_orders o where o.account_id = d.account_id and o.status = 'fulfilled' and o.refused_at is null
+  ), gone as (
+    update rn_visit_lines l set ordered = nullif(least(l.ordered, (select coalesce(sum(qty), 0) from special_order where part = p.part and invoice_id is null)), 0)
+    from rn_visits v, (select distinct part from special_order where invoice_id = document) p
+    where v.id = l.visit_id and v.account_id = d.account_id and v.id is distinct from d.visit_id
+      and v.status = 'open' and v.source = 'app' and v.visited_by is null
+      and private.part_of(l.product_id, l.part_no, l.distributor_id) = p.part
+    returning l.visit_id
+  )
+  select array_agg(visit_id) into opened from gone;
+  delete from rn_visits v
+  where id = any (opened) and not exists (select from rn_visit_lines where visit_id = v.id and ordered is not null)
+    and not exists (select from rn_invoices where visit_id = v.id);
 end $$;
 
 create function private.release_special_orders() returns trigger

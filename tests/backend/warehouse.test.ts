@@ -705,6 +705,43 @@ describe('a stock order', () => {
     expect((await rep.client.from('rn_visits').select('id').eq('account_id', open.id)).data).toHaveLength(1)
   })
 
+  test('a call that was opened for goods ends when they go with another one, unless somebody has worked on it', async () => {
+    const store = await aStore(backend, territory)
+    const load = await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      kind: 'load',
+      status: 'draft',
+    })
+    for (const part_no of ['X1', 'X2', 'X2']) {
+      const order = await special(store, part_no, 2, { fulfilled_at: '2026-03-02' })
+      const line = { distributor_id, stock_doc_id: load.id, part_no, qty_received: 2, special_order_id: order.id }
+      await aRow(backend, 'rn_stock_doc_lines', line)
+    }
+    await rep.client.from('rn_stock_docs').update({ status: 'posted' }).eq('id', load.id).throwOnError()
+    const calls = () =>
+      backend.sql(
+        `select part_no, ordered::float from rn_visits v join rn_visit_lines on visit_id = v.id
+        where v.account_id = $1 and visited_by is null and ordered is not null order by part_no`,
+        [store.id],
+      )
+    expect(await calls()).toEqual([
+      { part_no: 'X1', ordered: 2 },
+      { part_no: 'X2', ordered: 4 },
+    ])
+
+    // Begun without signal, on a device that knew nothing of the other call.
+    const call = await aCall(backend, store, { status: 'open', visited_by: rep.id })
+    const paper = await aDocument(backend, store, { visit_id: call.id })
+    const bill = (part_no: string, qty: number) =>
+      aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: paper.id, part_no, qty })
+    await bill('X1', 2)
+    await bill('X2', 2)
+    expect(await calls()).toEqual([{ part_no: 'X2', ordered: 2 }])
+    await backend.sql('update rn_invoice_lines set qty = 4 where invoice_id = $1 and part_no = $2', [paper.id, 'X2'])
+    expect(await backend.sql('select id from rn_visits where account_id = $1', [store.id])).toEqual([{ id: call.id }])
+  })
+
   test('is received once by two people at once', async () => {
     const { data: order } = await place(keeper, [{ part_no: 'B5', qty: 6 }])
     const arrived = [{ id: (await linesOf(order))[0]!.id, qty: 6 }]

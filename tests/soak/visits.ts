@@ -335,6 +335,14 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     drafts.delete(store.id)
   }
 
+  /** A store has one draft on a device. Of the one whose place another takes only the boxes that were emptied may come back. */
+  function giveWay(drafts: Device['drafts'], store: Store): void {
+    const left = drafts.get(store.id)
+    const emptied = new Map([...(left?.typed ?? [])].filter(([, text]) => !text))
+    forget(drafts, store, 'either', 'another draft took its place')
+    if (emptied.size) drafts.set(store.id, { visit: left!.visit, typed: emptied, sure: false })
+  }
+
   /** Others have the same boxes in hand. */
   function writtenOver(own: Sheet, boxes: string[]): void {
     for (const box of boxes) savedOn.add(`${own.device.name} ${own.store.id} ${box}`)
@@ -355,11 +363,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
-    forget(drafts, sheet.store, 'either', 'another draft took its place')
+    giveWay(drafts, sheet.store)
     // Notes alone are not looked for.
     drafts.set(sheet.store.id, {
       visit: sheet.isMerged ? null : sheet.visit,
-      typed: sheet.typed,
+      typed: new Map([...(drafts.get(sheet.store.id)?.typed ?? []), ...sheet.typed]),
       sure: !sheet.shares && !sheet.isMerged && [...sheet.typed.keys()].some(isLine),
     })
   }
@@ -592,8 +600,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (isLine(box) && column !== 'order' && after[order] !== before[order]) now.set(order, after[order]!)
     }
     say(`${tab.name} types ${[...now].map(entry => entry.join(' ')).join(', ')}`)
-    // A store has one draft: this one takes the place of what was left there.
-    forget(tab.device.drafts, store, 'either', 'another draft took its place')
+    giveWay(tab.device.drafts, store)
     for (const [box, text] of now) {
       tab.sheet!.over.delete(box)
       overtyped(typed.get(box), text)

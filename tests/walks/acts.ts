@@ -108,15 +108,21 @@ const onPaper =
 
 /** The main button of the summary, or the warehouse's. */
 export async function raise(rep: Rep, { no, lost, other }: Partial<Act>, isCareful = false): Promise<void> {
-  const { page, heard, wrong } = rep
+  const { page, heard, wrong, backend, world } = rep
   if (!(await toSummary(rep))) return
   const stood = (await rest(page)).said
+  const over = await backend.sql(
+    `select from rn_visits v join rn_visit_lines on visit_id = v.id where v.account_id = $1 and status = 'complete' and part_no = 'SPECIAL'`,
+    [world.store.id],
+  )
   const pressed = (other && (await press(page, '#sumDeliver'))) || (await press(page, '#sumInvoice'))
   const before = heard.length
   await talk(page, { yes: !no, short: lost ? 'lost' : 'invoice', isCareful }, heard)
   // Behind a question still stands what was said before.
   const again = heard.slice(before).find(words => /on no document yet — press/.test(words) && !stood.includes(words))
-  if (pressed && !no && again) wrong.push(`the button that was pressed is named as the way: ${again}`)
+  // What has arrived since a call was over joins it once its paper has opened it again.
+  const isLate = over.length > 0 && /(^|\. )[\d.]+ × SPECIAL is on no document yet/.test(again ?? '')
+  if (pressed && !no && again && !isLate) wrong.push(`the button that was pressed is named as the way: ${again}`)
 }
 
 const sign =
