@@ -711,6 +711,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       say(`  “${words}”`)
       if (isSent(words) || isHeld(words)) await heard(tab, words, sent[i]!, new Map(), shown[i]!.boxes)
     }
+    for (const tab of both) await drawnAgain(tab)
     for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
   }
 
