@@ -405,6 +405,19 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await tab.page.close()
   }
 
+  const besideOn = (device: Device, store: Store): Sheet[] =>
+    tabs.flatMap(({ device: its, sheet }) => (its === device && sheet?.store === store ? [sheet] : []))
+
+  /** No figure tells of a box that somebody emptied elsewhere. */
+  function bringEmptied(
+    typed: Sheet['typed'],
+    shown: Sight['boxes'],
+    left: (Pick<Sheet, 'typed'> | undefined)[],
+  ): void {
+    for (const one of left)
+      for (const [box, text] of one?.typed ?? []) if (!text && !shown[box] && !typed.has(box)) typed.set(box, '')
+  }
+
   /** A sheet shows. Says what it holds, and looks for what was left there. */
   async function arrive(tab: Tab, sight: Sight, isFresh = false, isAnew = isFresh): Promise<void> {
     const store = round.stores.find(({ name }) => name === sight.store)!
@@ -441,9 +454,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       ([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)),
     )
     const { drafts } = tab.device
-    const beside = tabs
-      .filter(other => other !== tab && other.device === tab.device && other.sheet?.store === store)
-      .map(other => other.sheet!)
+    const beside = besideOn(tab.device, store).filter(sheet => sheet !== tab.sheet)
     for (const other of beside) other.shares = true
     tab.sheet = {
       store,
@@ -461,8 +472,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
     // The store's draft, which may be another tab's, brings the boxes back that were emptied there.
     if (sight.sheet.startsWith('Restored'))
-      for (const { typed: left } of [...beside, drafts.get(store.id) ?? { typed }])
-        for (const [box, text] of left) if (!text && !sight.boxes[box]) tab.sheet.typed.set(box, '')
+      bringEmptied(tab.sheet.typed, sight.boxes, [...beside, drafts.get(store.id)])
     say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
     const draft = drafts.get(store.id)
     if (isFresh) {
@@ -678,9 +688,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** After a save the sheet is drawn anew, with what has been typed on the call in another tab of the device. */
-  async function drawnAgain({ page, sheet }: Tab): Promise<void> {
+  async function drawnAgain({ page, sheet, device }: Tab): Promise<void> {
     const { boxes } = await look(page)
-    const { typed } = sheet!
+    const { store, typed } = sheet!
     const laid = Object.entries(boxes).filter(
       ([box, text]) => entries.get(text)?.fate === 'typed' && typed.get(box) !== text,
     )
@@ -688,6 +698,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const [, text] of laid) entries.get(text)!.copies += 1
     for (const [box, text] of Object.entries(boxes))
       if (parts.includes(box.split(' ')[0]!) && !typed.has(box)) typed.set(box, text)
+    bringEmptied(typed, boxes, [...besideOn(device, store), device.drafts.get(store.id)])
   }
 
   /** Of two figures for one box nobody can tell which one is the later. */
