@@ -1209,7 +1209,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const agrees = [...billed, billed.reduce((sum, qty) => sum + qty, 0)].includes(ordered)
       const tells = (words: string) =>
         words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
-      return !agrees && ![...read, ...listed].some(tells)
+      // Whoever left before the answer finds on the call what it still owes.
+      const isUnheard = entries.get(String(ordered))?.fate !== 'saved' && arrived.has(String(ordered))
+      return !agrees && !isUnheard && ![...read, ...listed].some(tells)
     })
     if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
