@@ -39,6 +39,8 @@ interface Sheet {
   isMerged?: boolean
   /** Boxes that another sheet has saved since they were typed into: its figure is the later one when this sheet is loaded anew. */
   over: Set<string>
+  /** Boxes that another sheet has saved since this one was filled, also before somebody typed into them here. */
+  met: Set<string>
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
   marks: Map<string, boolean | 'either'>
   /** Came back from a draft just as they landed: the page may have been too early to see that, and states them anew. */
@@ -292,7 +294,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
     writtenOver(tab.sheet!, [...sent.keys()])
-    Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), marks: new Map() })
+    Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), met: new Set(), marks: new Map() })
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
@@ -347,7 +349,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   function writtenOver(own: Sheet, boxes: string[]): void {
     for (const box of boxes) savedOn.add(`${own.device.name} ${own.store.id} ${box}`)
     for (const { sheet } of tabs)
-      if (sheet && sheet !== own && sheet.store === own.store) for (const box of boxes) sheet.over.add(box)
+      if (sheet && sheet !== own && sheet.store === own.store) {
+        for (const box of boxes) sheet.met.add(box)
+        // Which of two figures is the later one is told by the whole call.
+        for (const box of sheet.met) sheet.over.add(box)
+      }
   }
 
   /** A sheet is left as it is: what was typed there stays on the device. */
@@ -464,6 +470,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       shares: beside.length > 0,
       isAnew,
       over: new Set(),
+      met: new Set(),
       marks: new Map(),
       doubtful,
     }
