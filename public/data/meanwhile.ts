@@ -73,8 +73,12 @@ function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const was = (possible(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
   // It landed before.
   if (typedHere.length > was.length && hasLines(there, typedHere)) return { notes: there }
-  const replaced = () => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${typedHere}\n`)
-  return { notes: (was ? replaced() : `${typedHere}\n${there}`).trim() }
+  if (was) return { notes: `\n${there}\n`.replace(`\n${was}\n`, () => `\n${typedHere}\n`).trim() }
+  // What was known here and is gone there doesn't come back with what is new.
+  const isOld = (line: string) => possible(known.notes).every(notes => hasLines((notes ?? '') as string, line))
+  const added = typedHere.split('\n').filter(line => !line || !isOld(line))
+  const isThere = hasLines(there, added.join('\n').trim())
+  return { notes: (isThere ? there : `${added.join('\n')}\n${there}`).trim() }
 }
 
 const withFill = (row: Fields): Fields => ({

@@ -46,6 +46,8 @@ test.each([
   ['changed where somebody went on with them', 'ring Pat', 'ring Sam', 'ring Patty', 'ring Sam\nring Patty'],
   ['typed as the beginning of those', '', 'ring Pat', 'ring Patty', 'ring Pat\nring Patty'],
   ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
+  ['added to, though written over there', 'ring Pat', 'rear door\nring Pat', 'ring Sam', 'rear door\nring Sam'],
+  ['so added before', 'ring Pat', 'rear door\nring Pat', 'rear door\nring Sam', 'rear door\nring Sam'],
 ])('notes that another call has brought along stay beside those that were %s here', (_, known, own, stands, now) => {
   const there = stand(stands, {})
   Object.assign(there.head, { merged: ['another'] })

@@ -1146,12 +1146,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     const all = await onFile(backend, round.distributor)
     for (const store of round.stores) mustStand(all, store, 'in the end')
-    const wrong = [...entries.values()].flatMap(({ text, store, box, fate, why, copies }) => {
+    const wrong = [...entries.values()].flatMap(({ text, box, fate, why, copies }) => {
       const places = all.get(text) ?? []
       if (places.length > copies) return `${text} stands ${places.length} times`
-      // Two devices' notes are joined as each of them shows them: also with what the other one has written over since.
-      const isJoined = box === 'notes' && devices.every(({ name }) => savedOn.has(`${name} ${store} notes`))
-      return places.length && fate === 'gone' && !isJoined ? `${text} in ${box} came back (${why})` : []
+      return places.length && fate === 'gone' ? `${text} in ${box} came back (${why})` : []
     })
     if (wrong.length) fault(wrong.join('\n'))
     for (const row of await backend.sql<{ shelf: string; active: boolean }>(
