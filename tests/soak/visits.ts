@@ -550,6 +550,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
   async function merged(store: Store, before: Entry[], words: string): Promise<void> {
     for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
+    // What was typed on one of the calls may have landed unheard before.
+    for (const { drafts } of devices) if (drafts.has(store.id)) drafts.get(store.id)!.sure = false
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) =>
@@ -698,6 +700,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function drawnAgain({ page, sheet, device }: Tab): Promise<void> {
     const { boxes } = await look(page)
     const { store, typed } = sheet!
+    const doubtful = Object.entries(boxes).filter(([box, text]) => !isPar(box) && entries.get(text)?.fate === 'either')
+    const all = doubtful.length ? await standing() : null
+    for (const [, text] of doubtful) if (!all!.has(text)) settle(text, 'typed', 'offered back')
     const laid = Object.entries(boxes).filter(
       ([box, text]) => entries.get(text)?.fate === 'typed' && typed.get(box) !== text,
     )
