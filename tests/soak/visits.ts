@@ -700,7 +700,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function drawnAgain({ page, sheet, device }: Tab): Promise<void> {
     const { boxes } = await look(page)
     const { store, typed } = sheet!
-    const doubtful = Object.entries(boxes).filter(([box, text]) => !isPar(box) && entries.get(text)?.fate === 'either')
+    // A draft that was left for the list.
+    const doubtful = Object.entries(boxes).filter(
+      ([box, text]) => !isPar(box) && entries.get(text)?.why === 'saved since',
+    )
     const all = doubtful.length ? await standing() : null
     for (const [, text] of doubtful) if (!all!.has(text)) settle(text, 'typed', 'offered back')
     const laid = Object.entries(boxes).filter(
