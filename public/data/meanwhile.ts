@@ -71,9 +71,11 @@ function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isKnown(stands.notes, known.notes)) return {}
   const was = (possible(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
+  const instead = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
   // It landed before.
-  if (typedHere.length > was.length && hasLines(there, typedHere)) return { notes: there }
-  if (was) return { notes: `\n${there}\n`.replace(`\n${was}\n`, () => `\n${typedHere}\n`).trim() }
+  if (hasLines(there, typedHere) && !hasLines(was, typedHere))
+    return { notes: was && !hasLines(typedHere, was) ? instead('') : there }
+  if (was) return { notes: instead(`${typedHere}\n`) }
   // What was known here and is gone there doesn't come back with what is new.
   const isOld = (line: string) => possible(known.notes).every(notes => hasLines((notes ?? '') as string, line))
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))

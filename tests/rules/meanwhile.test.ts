@@ -43,6 +43,13 @@ test.each([
   ['shortened', 'ring Pat at 9', 'ring Pat', 'ring Pat at 9\nrear door', 'ring Pat\nrear door'],
   ['emptied', 'ring Pat', '', 'ring Pat\nrear door', 'rear door'],
   ['landed before', 'ring Pat', 'ring Pat at 9', 'ring Pat at 9\nrear door', 'ring Pat at 9\nrear door'],
+  [
+    'landed before, beside what they were',
+    'ring Pat',
+    'ring Sam',
+    'ring Sam\nring Pat\nrear door',
+    'ring Sam\nrear door',
+  ],
   ['changed where somebody went on with them', 'ring Pat', 'ring Sam', 'ring Patty', 'ring Sam\nring Patty'],
   ['typed as the beginning of those', '', 'ring Pat', 'ring Patty', 'ring Pat\nring Patty'],
   ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
