@@ -37,6 +37,9 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
   }
 }
 
+/** What is held is read, changed and put back: of two pages that do so at once, one would undo what the other has just held. */
+export const rnChangeHeld = <T>(change: () => Promise<T>): Promise<T> => alone('held', 2000, change)
+
 /** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
 export const rnSendVisitJob = (
   client: Client,

@@ -9,6 +9,7 @@ export { rnTrueNow } from './clock.ts'
 export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_READY_KEY } from './device.ts'
 export { deviceStore } from './device-store.ts'
 export {
+  rnChangeHeld,
   rnNoteRefusal,
   rnOutboxDrain,
   rnRaiseFinished,

@@ -669,6 +669,41 @@ test('without signal two tabs that began with a blank sheet keep each other’s 
   await second.close()
 })
 
+test('without signal two tabs that save in the same moment keep each other’s count', async () => {
+  await called('2026-10-13', { '002310': [9, 9] })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await site.line.cut()
+  await box('109', 'count').fill('2')
+  await save(/^Saved on this device/)
+  // Between its reading and its writing the other one comes.
+  await page.evaluate(() => {
+    const { update } = window.rnOutbox!
+    window.rnOutbox!.update = async job => {
+      await new Promise(done => setTimeout(done, 500))
+      return update(job)
+    }
+  })
+  await box('109', 'count').fill('3')
+  await page.locator('#saveVisit').click()
+  page = second
+  await box('500', 'count').fill('12')
+  await save(/^Updated the count already saved on this device/)
+  page = first
+  await settles(said).toMatch(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual([
+    '002310 9',
+    '109 3',
+    '500 12',
+  ])
+  await second.close()
+})
+
 test('a call begun anew without signal replaces the one held for that day, but not what that one changed of the shelf', async () => {
   await called('2026-10-12', { 500: [9, 9] })
   await begin()

@@ -1,6 +1,7 @@
 // The one way in which a call is saved.
 import {
   afterSending,
+  rnChangeHeld,
   rnClashes,
   rnFixedPaper,
   rnKeepCall,
@@ -171,7 +172,7 @@ async function save(
   }
   let paper: Synced = { note: '', failed: false }
   if (answer.offline) {
-    if (!(await hold(account, visit, lines, job, !!answer.busy, say))) return null
+    if (!(await rnChangeHeld(() => hold(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
     assign(visit, answer.saved, {
       known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },
