@@ -680,10 +680,11 @@ test('without signal two tabs that save in the same moment keep each other’s c
   await save(/^Saved on this device/)
   // Between its reading and its writing the other one comes.
   await page.evaluate(() => {
-    const { update } = window.rnOutbox!
-    window.rnOutbox!.update = async job => {
+    const outbox = window.rnOutbox!
+    const itself = { ...outbox }
+    outbox.update = async job => {
       await new Promise(done => setTimeout(done, 500))
-      return update(job)
+      return itself.update(job)
     }
   })
   await box('109', 'count').fill('3')
