@@ -172,8 +172,11 @@ begin
     perform from rn_stock_locations where id = new.location_id for key share;
   end if;
   new.occurred_at := least(private.happened_at(new), clock_timestamp());
-  -- A machine's movements stand in their order, also where the later one's transaction began earlier, or the clock was set back.
-  new.created_at := greatest(now(), (select max(created_at) + interval '1 microsecond' from rn_stock_moves where equipment_id = new.equipment_id));
+  new.created_at := now();
+  if new.equipment_id is not null then
+    -- A machine's movements stand in their order, also where the later one's transaction began earlier, or the clock was set back.
+    new.created_at := greatest(now(), (select max(created_at) + interval '1 microsecond' from rn_stock_moves where equipment_id = new.equipment_id));
+  end if;
   return new;
 end $$;
 create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
