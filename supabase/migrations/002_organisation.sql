@@ -122,12 +122,42 @@ end $$;
 create function private.this_store() returns uuid language sql stable parallel safe as $$
   select nullif(current_setting('fieldhand.store', true), '')::uuid $$;
 
-create function private.enter_store(store uuid) returns void language plpgsql as $$
+create function private.look_into(store uuid) returns void language plpgsql as $$
 begin
   store := private.standing_store(store);
   if store is distinct from private.this_store() and store in (select * from private.worked_accounts()) then
     perform set_config('fieldhand.store', store::text, true);
   end if;
+end $$;
+
+-- An act first takes hold of what decides where it lands, then looks, then writes. Until it is over its login keeps its reach, its store its
+-- territory, and that territory's weeks stay open or closed: whoever changes one of these waits. Acts take them before anything else and in this
+-- order, and share them. What only reads can't: its transaction takes no locks.
+create function private.hold(store uuid default null) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  place uuid;
+begin
+  perform from profiles where id = auth.uid() for share;
+  select territory_id into place from accounts where id = private.standing_store(store) for share;
+  -- Whoever deleted it while this waited may have kept another one in its place.
+  if not found then select territory_id into place from accounts where id = private.standing_store(store) for share; end if;
+  perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || place, 0));
+end $$;
+
+create function private.enter_store(store uuid) returns void language plpgsql as $$
+begin
+  if store is distinct from private.this_store() then
+    perform private.hold(store);
+    perform private.look_into(store);
+  end if;
+end $$;
+
+-- For acts that nobody does who works no store.
+create function private.work_store(store uuid) returns void language plpgsql as $$
+begin
+  perform private.enter_store(store);
+  perform private.check(store = private.this_store(), 'That store is outside your reach.');
 end $$;
 
 -- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
@@ -542,3 +572,17 @@ select a.scope_kind, a.scope_id
 from private.me m
 join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
 where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');
+
+-- These give reach, too: whoever takes one away waits for the acts of the logins that have it.
+create function private.await_acts() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  gone constant jsonb := to_jsonb(old);
+begin
+  perform from profiles
+  where id = (gone ->> 'person_id')::uuid or not gone ? 'person_id' and distributor_id = old.distributor_id and role = old.role
+  order by id for no key update;
+  return old;
+end $$;
+create trigger role_assignments_10_acts before delete on role_assignments for each row execute function private.await_acts();
+create trigger rn_role_capabilities_10_acts before delete on rn_role_capabilities for each row execute function private.await_acts();

@@ -128,6 +128,8 @@ revoke insert, update, delete on rn_stock_on_hand from authenticated;
 create function private.hold_location(place uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
+  -- Whoever signs for goods of a van has it from before their signature until the goods are off it.
+  perform private.lock_van(place);
   perform from rn_stock_locations where id = place and distributor_id = private.my_distributor() for update;
 end $$;
 
@@ -438,6 +440,7 @@ declare
   load rn_stock_docs;
   changed jsonb;
 begin
+  perform private.hold();
   -- Waits for whoever adds to it, signs it or receives it at this moment.
   select * into load from rn_stock_docs where id = p_load and kind = 'load' for no key update;
   if not found then return null; end if;
@@ -456,7 +459,10 @@ begin
     left join private.product_of(c.part_no, load.distributor_id) p on true
     where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
   end if;
-  if load.status = 'draft' then update rn_stock_docs set status = 'posted' where id = load.id; end if;
+  if load.status = 'draft' then
+    update rn_stock_docs set status = 'posted' where id = load.id;
+    perform private.check(found, 'This load can no longer be changed.');
+  end if;
 
   return (
     select jsonb_build_object(
@@ -512,6 +518,7 @@ language plpgsql as $$
 declare
   moved jsonb;
 begin
+  perform private.hold();
   perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
   perform private.hold_location(p_location);
   -- What an earlier press has brought stands, whatever has moved since then.
@@ -536,6 +543,7 @@ end $$;
 create function rn_receipt_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 begin
+  perform private.hold();
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
   select p_id, private.my_distributor(), p_location, 'receipt', 'posted',
          format('%s line%s, %s units received', count(*), case when count(*) <> 1 then 's' end, trim_scale(round(sum(qty), 3)))

@@ -329,6 +329,11 @@ begin
     if new.pulled_lines is not null and not private.lines_stand(old.id, new.pulled_lines) then return null; end if;
   end if;
 
+  -- Goods and money go by these. The row was found before its store and this login were held.
+  if (new.status, inked) <> (old.status, was_inked) then
+    perform private.enter_store(old.account_id);
+    perform private.check(not private.works() or old.account_id = private.this_store(), 'That store is outside your reach.');
+  end if;
   perform private.check(private.works() or private.only_delivers(old, new), 'Your login may not change this on a delivery.');
 
   if new.status <> old.status then

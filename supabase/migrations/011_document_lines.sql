@@ -310,6 +310,7 @@ create function private.guard_new_payment() returns trigger language plpgsql as 
 begin
   -- As with documents: the key's refusal tells a page that its first try landed.
   if exists (select from rn_payments where id = new.id) then return new; end if;
+  perform private.work_store(new.account_id);
   new.moved_from := null;
   new.created_at := clock_timestamp();
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);

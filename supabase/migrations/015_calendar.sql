@@ -41,6 +41,12 @@ create policy own_stores on rn_planned_calls as restrictive for insert with chec
 
 create function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
+  -- A store that is just being moved takes along only what stands by then.
+  if tg_op = 'INSERT' then
+    perform private.enter_store(new.account_id);
+    perform private.check(new.account_id = private.this_store(), 'This calendar is outside your reach.');
+    new.territory_id := coalesce((select territory_id from accounts where id = new.account_id), new.territory_id);
+  end if;
   perform private.check(tg_op = 'INSERT' or new.account_id = old.account_id
     and (new.territory_id = old.territory_id or new.territory_id = any (private.worked_territories())),
     'This calendar is outside your reach.');
@@ -89,7 +95,7 @@ declare
   series constant rn_account_settings := jsonb_populate_record(null::rn_account_settings, p_series);
   gone constant uuid[] := array(select id from jsonb_populate_recordset(null::rn_planned_calls, p_gone));
 begin
-  perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.work_store(p_account);
   insert into rn_account_settings (distributor_id, account_id) select distributor_id, id from accounts where id = p_account
   on conflict (account_id) do nothing;
   -- A visit may be making one of them.

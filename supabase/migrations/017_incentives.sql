@@ -264,10 +264,9 @@ create trigger rn_tk_col_gate before insert or update on rn_account_spiff_column
 
 -- A week's payouts
 
--- Whoever writes what a store pays waits for those who are at it, or turn in its territory's sheet, and then sees what stands.
+-- Whoever writes what a store pays waits for those who are at it, and then sees what stands.
 create function private.lock_payouts(store uuid) returns void language sql as $$
-  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0));
-  select pg_advisory_xact_lock_shared(hashtextextended('cash ' || territory_id, 0)) from accounts where id = store $$;
+  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
 
 -- Whether a run counts in a week. One that was filed while another day closed the week counts in the week that ends nearest.
 create function private.counts_in(filed date, week date) returns boolean language sql immutable as $$
@@ -304,7 +303,7 @@ declare
   run uuid;
   gone text;
 begin
-  perform private.check(sent.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.work_store(sent.account_id);
   perform private.lock_payouts(sent.account_id);
   -- Lines that are just being moved here are waited for.
   perform from rn_spiff_runs where id in (select id from private.week_runs(sent.account_id, sent.week_ending)) order by id for update;
@@ -362,6 +361,8 @@ declare
   run rn_spiff_runs;
   there uuid;
 begin
+  -- Of a run that is gone nothing is known.
+  perform private.work_store(store) where store is not null;
   perform private.lock_payouts(store);
   -- The answer to the first request was lost.
   if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;

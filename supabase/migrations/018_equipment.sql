@@ -325,8 +325,8 @@ create function private.lock_machines(store uuid) returns void language sql as $
 -- Machines that this login can't see would pass for gone.
 create function private.hold_machines(store uuid) returns void language plpgsql as $$
 begin
+  perform private.work_store(store);
   perform private.lock_machines(store);
-  perform private.check(store in (select * from private.worked_accounts()), 'That store is outside your reach.');
 end $$;
 
 -- Writes a document of the ledger with a movement for each machine, in words that are read there.
@@ -530,7 +530,7 @@ declare
   machines rn_account_equipment[];
   still_there text;
 begin
-  execute format('select private.lock_machines(account_id) from %s where id = $1', papers) using p_paper;
+  execute format('select private.enter_store(account_id), private.lock_machines(account_id) from %s where id = $1', papers) using p_paper;
   execute format('select (jsonb_populate_record(null::rn_equipment_returns, to_jsonb(p))).* from %s p where id = $1 for no key update', papers)
     into paper using p_paper;
   if paper.id is null then return null; end if;

@@ -117,8 +117,12 @@ create table rn_line_prices (
 );
 alter table rn_line_prices enable row level security;
 
+-- Whoever writes how a store's lines are priced takes turns there. Not by the store's row: acts share it, and two of them would wait for each other.
+create function private.lock_prices(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('prices ' || store, 0)) $$;
+
 -- Writes down how these lines are priced from today on, where that is news. The first row of a line holds for all the time before it, and
--- takes whatever else is changed on the day it was made. Callers hold the store's row: its shelf and its settings can be saved at the same
+-- takes whatever else is changed on the day it was made. Callers take turns at the store: its shelf and its settings can be saved at the same
 -- moment, and the second has to see what the first wrote.
 create function private.keep_line_prices(lines uuid[]) returns void language plpgsql as $$
 declare
@@ -147,7 +151,7 @@ end $$;
 create function private.shelf_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  perform from accounts where id in (select account_id from written) order by id for no key update;
+  perform private.lock_prices(account_id) from (select distinct account_id from written order by 1) w;
   if tg_op = 'UPDATE' then
     -- Looked for first: the plan for a few renamed lines, kept for a whole shelf, would compare each line with every other.
     if exists (select id, part_no from written except select id, part_no from was) then
@@ -169,7 +173,7 @@ create trigger rn_account_products_31_priced after update on rn_account_products
 create function private.store_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  perform from accounts where id = new.account_id for no key update;
+  perform private.lock_prices(new.account_id);
   perform private.keep_line_prices(array(select id from rn_account_products where account_id = new.account_id));
   return null;
 end $$;
@@ -237,7 +241,7 @@ begin
         else edits || jsonb_build_object(field, jsonb_build_object('name', who, 'at', now(), 'from', reps_figure)) end;
     end loop;
     if day < today then
-      perform from accounts where id = store for no key update;
+      perform private.lock_prices(store);
       insert into rn_line_prices
       select r.* from rn_line_prices p, jsonb_populate_record(p, jsonb_build_object('effective_from', day, 'written_on', today)) r
       where p.account_id = store and p.part_no = p_part_no and p.effective_from <= day

@@ -187,10 +187,9 @@ declare
   has_history boolean;
 begin
   perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
-  -- Acts on its machines and payouts take these first as well.
-  perform private.lock_machines(p_id), private.lock_payouts(p_id);
-  -- Two copies may be deleted for each other's sake at once.
+  -- As acts take them. Two copies may be deleted for each other's sake at once.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
+  perform private.lock_machines(p_id), private.lock_payouts(p_id);
   if not exists (select from accounts where id = p_id) then return null; end if;
   perform from rn_invoices where account_id = p_id order by id for update;
   has_history := exists (select from rn_visits where account_id = p_id union all select from rn_invoices where account_id = p_id);

@@ -87,7 +87,7 @@ end $$;
 -- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
 create function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
 begin
-  perform private.enter_store(private.store_of(p_id));
+  perform private.look_into(private.store_of(p_id));
   return (
     select jsonb_build_object(
       'doc', to_jsonb(i),
@@ -739,6 +739,7 @@ begin
     update rn_invoices set signature = ink.signature, signed_on_paper = coalesce(ink.signed_on_paper, false), signed_at = ink.signed_at,
       received_by = ink.received_by, paid_by = ink.paid_by, ink_id = ink.ink_id
     where id = doc.id returning * into doc;
+    perform private.check(found, 'That store is outside your reach.');
     inked := true;
   end if;
 
@@ -752,6 +753,7 @@ begin
     update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
       doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)
     where id = doc.id and status in ('issued', 'ordered');
+    perform private.check(found or doc.status = 'signed', 'That store is outside your reach.');
   end if;
   return recorded;
 exception when others then
@@ -787,8 +789,6 @@ declare
   recorded numeric;
   signer text;
 begin
-  -- With signal it is given now, whatever the device's clock says: a count of the van is held against this moment.
-  if ink.signed_at is not null and not was_held then ink.signed_at := now(); end if;
   perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
@@ -815,6 +815,8 @@ begin
   -- Signed without signal, the goods are gone.
   if not was_held then
     if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
+    -- It is given now, whatever the device's clock says: a count of the van, which has waited or was waited for, is held against this moment.
+    if ink.signed_at is not null then ink.signed_at := clock_timestamp(); end if;
     van := private.check_van(giving);
     if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then
       return van || jsonb_build_object('moved', moved);
