@@ -2,6 +2,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { isIP, type BlockList } from 'node:net'
 import type { Engine } from './engine.ts'
+import { hasLeft } from './gate.ts'
 import { json, packed, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
 import { listen } from './listen.ts'
@@ -35,7 +36,8 @@ export interface Backend {
 
 type Service = [prefix: string, serve: Serve]
 
-const largestBody = 16 * 2 ** 20
+/** What pages send stays below a tenth of it. */
+const largestBody = 4 * 2 ** 20
 /** Signing in takes no more. */
 const smallBody = 64 * 2 ** 10
 
@@ -78,6 +80,7 @@ async function answer(request: IncomingMessage, services: Service[], keys: Keys,
       isLeft: () => request.socket.destroyed,
     })
   } catch (error) {
+    if (hasLeft(error)) return { status: 499 }
     console.error(`${request.method} ${path}`, error)
     return json(500, { code: 'unexpected', message: 'The service met an error of its own. Nothing was changed.' })
   }
@@ -90,7 +93,17 @@ function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): st
     .map(one => one.trim())
     .filter(one => isIP(one))
   const way = [...told, socket.remoteAddress ?? '']
-  return way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!
+  return placeOf(
+    way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!,
+  )
+}
+
+/** Whoever has one IPv6 address has all that begin with its first half. */
+function placeOf(address: string): string {
+  if (isIP(address) !== 6 || address.includes('.')) return address
+  const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
+  const groups = tail ? [...head!, ...Array<string>(8 - head!.length - tail.length).fill('0'), ...tail] : head!
+  return groups.slice(0, 4).join(':')
 }
 
 function split(text: string, at: string): [string, string] {

@@ -28,6 +28,7 @@ interface Request {
   body: Record<string, unknown>
   caller: Claims | null
   from: string
+  isLeft?: (() => boolean) | undefined
 }
 
 const tenMinutes = 10 * 60_000
@@ -37,7 +38,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const tries = counter(tenMinutes)
   const mails = counter(tenMinutes)
 
-  async function signIn({ body: { email: typed, password }, from }: Request): Promise<Answer> {
+  async function signIn({ body: { email: typed, password }, from, isLeft }: Request): Promise<Answer> {
     if (typeof typed !== 'string' || typeof password !== 'string')
       return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
@@ -54,9 +55,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const user = await userByEmail(pool, email)
     if (isCrowded(from)) {
       count(-1)
-      return refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
+      return crowded
     }
-    if (!(await isPassword(password, user?.encrypted_password, from)) || !user) return wrong
+    const isRight = await isPassword(password, user?.encrypted_password, { who: from, isLeft }).catch(
+      (error: unknown) => {
+        count(-1)
+        throw error
+      },
+    )
+    if (!isRight || !user) return wrong
     count(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
@@ -131,10 +138,12 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     }
     const refusal = unfit(password)
     if (refusal) return refusal
-    if (await isPassword(password, who.user.encrypted_password)) {
+    if (isCrowded(who.user.id)) return crowded
+    const asker = { who: who.user.id, isLeft: request.isLeft }
+    if (await isPassword(password, who.user.encrypted_password, asker)) {
       return refuse(422, 'same_password', 'New password should be different from the old password.')
     }
-    const user = await changeUser(pool, who.user.id, { password }, who.session)
+    const user = await changeUser(pool, who.user.id, { password }, who.session, asker)
     return user
       ? json(200, shownUser(user))
       : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
@@ -177,11 +186,12 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
     const route = routes[`${call.method} ${call.path}${grant}`]
     return route
-      ? route({ query, body, caller, from: call.from })
+      ? route({ query, body, caller, from: call.from, isLeft: call.isLeft })
       : refuse(404, 'not_found', 'The auth service has nothing at this address.')
   }
 }
 
+const crowded = refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
 const tooMany = (code: string) => refuse(429, code, 'Too many attempts. Wait ten minutes and try again.')
 
 function readBody(body: Buffer): Record<string, unknown> | null {

@@ -1,5 +1,6 @@
 // Passwords as they are stored: a slow hash that carries its own parameters.
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { gate, type Asker } from '../gate.ts'
 
 export const shortestPassword = 6
 /** In bytes: the hosted service's hash takes no more. */
@@ -18,17 +19,16 @@ const size = 32
 // Compared against where there is no login, so that it takes as long as a wrong password.
 const nobody: Hash = { ...cost, salt: randomBytes(16), hash: randomBytes(size) }
 
-export async function hashPassword(password: string): Promise<string> {
+export async function hashPassword(password: string, asker?: Asker): Promise<string> {
   const salt = randomBytes(16)
-  const hash = await derive(password, { ...cost, salt }, size)
+  const hash = await derive(password, { ...cost, salt }, size, asker)
   return `scrypt$${cost.N}$${cost.r}$${cost.p}$${salt.toString('base64url')}$${hash.toString('base64url')}`
 }
 
-/** `from`: who asks. Of several each has a turn, however much one of them asks. */
-export async function isPassword(password: string, stored: string | null | undefined, from = ''): Promise<boolean> {
+export async function isPassword(password: string, stored: string | null | undefined, asker?: Asker): Promise<boolean> {
   const known = read(stored ?? '')
   const right = known ?? nobody
-  const same = timingSafeEqual(await derive(password, right, right.hash.length, from), right.hash)
+  const same = timingSafeEqual(await derive(password, right, right.hash.length, asker), right.hash)
   return same && known !== null
 }
 
@@ -44,9 +44,18 @@ function read(stored: string): Hash | null {
   }
 }
 
-const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number, from = '') =>
-  inTurn(
-    from,
+/** The process has four threads for this and for reading files: two are left to those. */
+const turns = gate(2)
+
+/** Whether one more would wait too long: behind many of its own, or behind whoever else floods this address. */
+export function isCrowded(who: string): boolean {
+  const own = turns.waiting(who)
+  return own >= 20 || (own > 0 && turns.waiting() >= 100)
+}
+
+const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number, asker: Asker = { who: '' }) =>
+  turns.pass(
+    asker,
     () =>
       new Promise<Buffer>((done, failed) => {
         scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) =>
@@ -54,29 +63,3 @@ const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length:
         )
       }),
   )
-
-/** The process has four threads for this and for reading files: two are left to those. */
-const atOnce = 2
-let atWork = 0
-/** Who waits for a turn, by who asks. */
-const waiting = new Map<string, (() => void)[]>()
-
-/** Whether so many wait already that one more would wait too long. */
-export const isCrowded = (from: string): boolean =>
-  (waiting.get(from)?.length ?? 0) >= 20 || [...waiting.values()].flat().length >= 100
-
-async function inTurn<T>(from: string, work: () => Promise<T>): Promise<T> {
-  if (atWork < atOnce) atWork += 1
-  else await new Promise<void>(go => waiting.set(from, [...(waiting.get(from) ?? []), go]))
-  try {
-    return await work()
-  } finally {
-    const [next] = waiting
-    if (next) {
-      const [who, [go, ...others]] = next
-      waiting.delete(who)
-      if (others.length) waiting.set(who, others)
-      go!()
-    } else atWork -= 1
-  }
-}

@@ -1,5 +1,6 @@
 // Logins as the database holds them and as the client knows them.
 import type pg from 'pg'
+import type { Asker } from '../gate.ts'
 import { hashPassword } from './passwords.ts'
 
 export interface User {
@@ -81,9 +82,10 @@ export async function changeUser(
   id: string,
   changes: Changes,
   kept: string | null = null,
+  asker?: Asker,
 ): Promise<User | null | undefined> {
   const { email, password, confirmed } = changes
-  const hash = password === undefined ? null : await hashPassword(password)
+  const hash = password === undefined ? null : await hashPassword(password, asker)
   try {
     const {
       rows: [user],

@@ -9,7 +9,6 @@ import { callOf, insert, remove, update } from './write.ts'
 
 interface Composed {
   text: string
-  writes: boolean
   reply: (row: Row) => Answer
 }
 
@@ -67,10 +66,9 @@ const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset'
 
 function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
   const { page, count } = select(known, source, from, ask, put)
-  if (!ask.parts.has('count')) return { text: asJson(page, ask), writes: false, reply: ([text]) => answer(200, text) }
+  if (!ask.parts.has('count')) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
   return {
     text: asJson(page, ask, `, count(*)::text, (${count})::text`),
-    writes: false,
     reply: ([text, here, all]) => counted(text, ask.offset, Number(here), Number(all)),
   }
 }
@@ -85,18 +83,17 @@ function counted(text: string | null | undefined, offset: number, here: number, 
 
 function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
   const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)
-  return { text: count, writes: false, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
+  return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
 }
 
 function written(relation: Relation, write: string, ask: Ask, status: number): Composed {
   if (ask.back)
     return {
       text: asJson(`${write} returning ${listed(relation, ask.columns, 't')}`, ask),
-      writes: true,
       reply: ([text]) => answer(status, text),
     }
   if (ask.one) badRequest('One row is asked for, but no columns of it.')
-  return { text: write, writes: true, reply: () => ({ status: status === 200 ? 204 : status }) }
+  return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
 function callRoutine(known: Catalogue, name: string, sent: Call, put: Put): Composed {
@@ -112,17 +109,12 @@ function callRoutine(known: Catalogue, name: string, sent: Call, put: Put): Comp
   if (method === 'GET' && !reads) refuse(405, '25006', `"${name}" may write, so it is called with POST.`)
   if (typeof answers !== 'string') {
     only(ask, ...reading)
-    return {
-      ...rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put),
-      writes: !reads,
-    }
+    return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
   }
   only(ask)
-  const writes = !reads
-  if (answers === 'nothing') return { text: `select ${call} from ${from}`, writes, reply: () => ({ status: 204 }) }
+  if (answers === 'nothing') return { text: `select ${call} from ${from}`, reply: () => ({ status: 204 }) }
   return {
     text: `select coalesce(to_json(${call}), 'null')::text from ${from}`,
-    writes,
     reply: ([text]) => answer(200, text),
   }
 }

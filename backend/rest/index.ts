@@ -30,14 +30,13 @@ export async function restService({
   keys: Keys
 }): Promise<(call: Call) => Promise<Answer>> {
   let known = await readCatalogue(pool)
-  const inTurn = turns(Math.ceil((pool.options.max ?? 1) / 4))
+  const inTurn = turns(pool.options.max ?? 1)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
     const values: string[] = []
-    const { text, writes, reply } = compose(known, call, value => `$${values.push(value)}`)
-    // What was sent to be written is written all the same: its page can't know, and would have to send it again.
-    const isWanted = () => writes || !call.isLeft?.()
-    return reply(await inTurn(call.path, () => run(pool, caller, known.mark, { text, values }, isWanted)))
+    const { text, reply } = compose(known, call, value => `$${values.push(value)}`)
+    const asker = { who: caller.sub ?? call.from, isLeft: call.isLeft }
+    return reply(await inTurn(call.path, asker, () => run(pool, caller, known.mark, { text, values }, asker)))
   }
 
   return async call => {

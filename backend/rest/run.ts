@@ -4,8 +4,8 @@ import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
 import { borrow, longestSilence } from '../engine.ts'
+import { stayed, type Asker } from '../gate.ts'
 import { newest } from './catalogue.ts'
-import { refuse } from './refusal.ts'
 
 interface Statement {
   text: string
@@ -31,20 +31,14 @@ const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
-/** Answers the statement's only row, or an empty one when it has none. One that nobody wants when its turn has come is passed over. */
-export const run = (
-  pool: pg.Pool,
-  caller: Claims,
-  mark: string,
-  statement: Statement,
-  isWanted: () => boolean,
-): Promise<Row> =>
+/** Answers the statement's only row, or an empty one when it has none. Whoever has left by its turn can't have heard of it: it is not begun. */
+export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement, asker: Asker): Promise<Row> =>
   borrow(
     pool,
-    async client =>
-      isWanted()
-        ? send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
-        : refuse(499, 'unwanted', 'Whoever asked has left.'),
+    client => {
+      stayed(asker)
+      return send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
+    },
     longestSilence,
   )
 

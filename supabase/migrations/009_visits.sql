@@ -233,6 +233,7 @@ declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
 begin
+  perform private.check(jsonb_array_length(coalesce(nullif(p_lines, 'null'), '[]')) <= 2000, 'A call has at most 2,000 lines.');
   sent.id := private.standing_call(sent.id);
   sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;

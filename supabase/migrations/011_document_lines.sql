@@ -314,6 +314,7 @@ begin
   new.moved_from := null;
   new.created_at := clock_timestamp();
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  perform private.check_year(new.received_on, new.distributor_id);
   perform private.check(new.invoice_id is null or private.is_paper_of(new.account_id, new.invoice_id),
     'This payment names a document that its store does not have.');
   -- A page that can't tell which day closes the week leaves it out.

@@ -385,6 +385,22 @@ const cases: Case[] = [
     stands: 'select count(*) from rn_visits',
   },
   {
+    what: 'a call with more lines than there are parts',
+    ask: client =>
+      client.rpc('rn_visit_save', {
+        p_visit: ofStore({ id: randomUUID(), visit_date: day(0), source: 'app', status: 'open', updated_at: day(0) }),
+        p_lines: Array.from({ length: 2001 }, (_, i) => ({ id: randomUUID(), part_no: `X${i}` })),
+      }),
+    says: 'A call has at most 2,000 lines.',
+    stands: 'select count(*) from rn_visits',
+  },
+  {
+    what: 'money that was taken before there was any',
+    ask: insert('rn_payments', () => ofStore({ method: 'cash', amount: 5, received_on: '0026-10-14' })),
+    says: '10/14/0026 is long past — check the year.',
+    stands: 'select count(*) from rn_payments',
+  },
+  {
     what: 'a sheet that ends in the middle of a week',
     ask: insert('rn_week_checkins', () =>
       own({ territory_id: at.territory.id, week_ending: '2026-10-14', submitted_at: day(0), submitted_by: 'me' }),

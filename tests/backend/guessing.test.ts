@@ -81,3 +81,30 @@ test('whoever tries hundreds of passwords at once neither keeps the others waiti
   expect(statuses.length).toBeLessThan(300)
   await guesses
 })
+
+test('neither one login that floods nor a stranger at six addresses keeps the others from signing in', async () => {
+  const floods = new AbortController()
+  const clerk = await backend.login({ role: 'parts' })
+  const answers: number[] = []
+  const changes = Array.from({ length: 200 }, () =>
+    fetch(`${backend.url}/auth/v1/user`, {
+      method: 'PUT',
+      headers: { authorization: `Bearer ${clerk.token}` },
+      body: JSON.stringify({ password: 'another one' }),
+      signal: floods.signal,
+    }).then(
+      ({ status }) => answers.push(status),
+      () => {},
+    ),
+  )
+  const guesses = Array.from({ length: 126 }, (_, i) => signIn(`nobody${i}`, 'wrong', `192.0.2.${10 + (i % 6)}`))
+  await expect.poll(() => answers.filter(status => status === 429).length, { timeout: 20_000 }).toBeGreaterThan(170)
+  expect(await signIn('dee', 'right', '192.0.2.5')).toBe(200)
+
+  // What waits ends with its sender.
+  floods.abort()
+  await Promise.all([...guesses, ...changes])
+  const begun = Date.now()
+  expect(await signIn('dee', 'right', '192.0.2.5')).toBe(200)
+  expect(Date.now() - begun).toBeLessThan(3000)
+})

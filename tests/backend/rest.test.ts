@@ -468,7 +468,7 @@ test('many at once, some refused: each stays who it is, and no connection keeps 
   for (const round of await Promise.all(rounds)) expect(round).toEqual(['1,2,3,4', 409, true, '9', 401, true])
 })
 
-test('with every connection at work the service says that it is there, and reads for who has left are passed over', async () => {
+test('with every connection at work the service says that it is there, and what waits for who has left is passed over', async () => {
   await backend.sql(`
     create sequence asked;
     create function slow_report() returns bigint language sql stable security definer as $$ select nextval('asked') $$`)
@@ -490,9 +490,19 @@ test('with every connection at work the service says that it is there, and reads
   expect((await fetch(`${backend.url}/auth/v1/health`)).status).toBe(200)
   for (const client of busy) client.release()
   expect(await (await stays).json()).toBe(1)
-  // A write that has come whole is done.
-  await vi.waitFor(async () => expect(await backend.sql('select id from crates where id = 77')).toHaveLength(1))
+  expect(await backend.sql('select id from crates where id = 77')).toEqual([])
   expect(await backend.sql('select last_value from asked')).toEqual([{ last_value: '1' }])
+})
+
+test('whoever sends much at once waits behind their own, and the others have their turn', async () => {
+  await backend.sql(`
+    create function slow_save() returns void language plpgsql security definer as $$ begin perform pg_sleep(0.1); end $$`)
+  let done = 0
+  const flood = Array.from({ length: 60 }, () => ann.client.rpc('slow_save').then(() => (done += 1)))
+  await expect.poll(() => done, { timeout: 30_000 }).toBeGreaterThan(0)
+  expect((await bob.client.rpc('slow_save')).error).toBeNull()
+  expect(done).toBeLessThan(40)
+  await Promise.all(flood)
 })
 
 test('more kinds of request than a connection keeps ready', async () => {
