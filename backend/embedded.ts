@@ -3,7 +3,7 @@ import { on, once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { Duplex } from 'node:stream'
 import { Worker } from 'node:worker_threads'
 import type pg from 'pg'
@@ -34,6 +34,11 @@ interface Embedded {
 /** The engine writes its log in files of this size, and needs room for a whole one. */
 const logFile = 16 * 2 ** 20
 
+function hasRoom(dataDir: string): boolean {
+  const { bavail, bsize } = statfsSync(dataDir)
+  return bavail * bsize >= 2 * logFile
+}
+
 const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
 
 /** `known`: the folder has held a database before. Without one its disk is missing, and nothing is made in its place. */
@@ -51,8 +56,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
   /** A server would come back by itself, too. */
   async function wakeAgain(): Promise<Worker> {
     if (!dataDir) throw new Error('the engine has stopped')
-    const { bavail, bsize } = statfsSync(dataDir)
-    if (bavail * bsize < 2 * logFile) throw new Error(`${dataDir} has no room left`)
+    if (!hasRoom(dataDir)) throw new Error(`${dataDir} has no room left`)
     return wake()
   }
   await (dataDir ? openFolder(dataDir, wake) : wake())
@@ -177,7 +181,8 @@ async function openFolder(dataDir: string, wake: () => Promise<Worker>): Promise
     if (!found.length) await make(dataDir)
     await wake()
   } catch (error) {
-    damaged(dataDir, (error as Error).message)
+    // What the engine says of a full disk is a number.
+    damaged(dataDir, hasRoom(dirname(dataDir)) ? (error as Error).message : 'there is no room left')
   }
 }
 

@@ -76,7 +76,12 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
         [version, name, marks.get(version)],
       )
     }
-  }).catch((error: Error) => {
+  }).catch((error: Error & { code?: string }) => {
+    // Somebody else's tables are in the way, or the rights to make any are missing.
+    if (fresh && error.code?.startsWith('42'))
+      stopWith(
+        `The database in DATABASE_URL can't be filled: ${error.message}. It has to be empty, and its user has to own it.`,
+      )
     if (fresh || isOutage(error)) throw error
     stopWith(
       `The database could not be brought up to date. ${error.message}\n` +

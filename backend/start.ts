@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
 import { damaged } from './embedded.ts'
-import { openEngine, type Engine } from './engine.ts'
+import { isOutage, openEngine, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
 import { welcome, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
@@ -66,8 +66,11 @@ async function start(): Promise<() => Promise<void>> {
   const settings = readSettings()
   return bringUp(settings).catch((error: Error & { code?: string }) => {
     // Some damage shows only when the database is read, and a full disk when something is written.
-    const ofFolder = error.code === 'ENOSPC' || (!settings.databaseUrl && /^(53100|58|XX)/.test(error.code ?? ''))
-    if (ofFolder) damaged(settings.data, error.message)
+    const { code = '', message } = error
+    const isOurs = !settings.databaseUrl
+    if (code === 'ENOSPC' || (isOurs && /No space left/.test(message))) damaged(settings.data, 'there is no room left')
+    if (isOurs && /^(58|XX)/.test(code)) damaged(settings.data, message)
+    if (isOutage(error)) stopWith(message)
     throw error
   })
 }
@@ -120,6 +123,9 @@ async function bringUp({
     await engine.close()
   }
 }
+
+// Whoever started this may have left, and a disk may be full: a line that nobody can read is no reason to end.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 const close = await start().catch((error: Error) => {
   console.error('said' in error ? error.message : error)

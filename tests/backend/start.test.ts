@@ -114,6 +114,29 @@ test('each wrong setting ends the start with one sentence that names it', async 
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
 })
 
+test('goes on when nobody reads what it prints', async () => {
+  const [port, backendPort] = [await freePort(), await freePort()]
+  const { PATH, HOME, TMPDIR } = process.env
+  const own = { PORT: `${port}`, BACKEND_PORT: `${backendPort}`, DATA_DIR: mkdtempSync(join(folder, 'data-')) }
+  const founder = { ADMIN_EMAIL: 'eva@north.example', DISTRIBUTOR: 'North Supply' }
+  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], {
+    cwd: root,
+    env: { PATH, HOME, TMPDIR, ...own, ...founder },
+  })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  let said = ''
+  for await (const text of child.stdout) if ((said += String(text)).includes('Open this link')) break
+  child.stdout.destroy()
+  child.stderr.destroy()
+  const auth = `http://127.0.0.1:${port}/auth/v1`
+  const forget = () =>
+    fetch(`${auth}/recover`, { method: 'POST', body: JSON.stringify({ email: founder.ADMIN_EMAIL }) })
+  // Each is told of in a line.
+  expect([(await forget()).status, (await forget()).status]).toEqual([200, 200])
+  await new Promise(done => setTimeout(done, 500))
+  expect([(await fetch(`${auth}/health`)).status, child.exitCode]).toEqual([200, null])
+})
+
 test('every common no leaves the demonstration out', () => {
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('DATA_DIR', folder)
