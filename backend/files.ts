@@ -94,6 +94,8 @@ async function serve(
   const headers = {
     'content-type': types[extname(file)] ?? 'application/octet-stream',
     'cache-control': versioned.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    // A stranger's page could lay itself over ours and have somebody press its buttons.
+    'content-security-policy': "frame-ancestors 'self'",
     vary: 'accept-encoding',
     ...(packed && { 'content-encoding': 'br' }),
     etag: tag,

@@ -34,7 +34,8 @@ create table auth.sessions (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
   refresh_token_counter integer not null default 0,
-  created_at timestamptz not null default now()
+  created_at timestamptz not null default now(),
+  renewed_at timestamptz not null default now()
 );
 create index sessions_user on auth.sessions (user_id);
 

@@ -1,6 +1,6 @@
 // The reset link: mailed, good once and for an hour, and leading to the application only. What only opens it, as messengers do, spends nothing.
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AuthOptions } from './index.ts'
 import { openSession, type Session } from './sessions.ts'
@@ -52,27 +52,33 @@ export async function spendResetLink({ pool, keys }: AuthOptions, token: string)
   return link ? openSession(pool, keys, link.user_id) : null
 }
 
-/** Whoever has the link chooses the password: only pages on this machine and those that the settings name may have it. */
+/** Whoever has the link chooses the password: only the application may have it. */
 function returnAddress(asked: string | null, allowed: string[], otherwise: string): string {
   const address = asked !== null && URL.canParse(asked) ? new URL(asked) : null
-  const fits =
-    address &&
-    /^https?:$/.test(address.protocol) &&
-    (isLoopback(address.hostname) || allowed.some(entry => covers(new URL(entry), address)))
+  const fits = address && allowed.some(entry => covers(new URL(entry), address))
   return fits ? address.href : (allowed[0] ?? otherwise)
 }
-
-const isLoopback = (host: string) => /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(host)
 
 /** An entry that ends in a slash stands for everything below it. */
 const covers = (entry: URL, address: URL) =>
   entry.origin === address.origin &&
   (entry.pathname === address.pathname || (entry.pathname.endsWith('/') && address.pathname.startsWith(entry.pathname)))
 
+const aDay = 24 * 3600_000
+
+/** Their links have run out long ago. */
+async function clearAway(dir: string): Promise<void> {
+  for (const name of await readdir(dir)) {
+    const file = join(dir, name)
+    if (name.endsWith('.txt') && Date.now() - (await stat(file)).mtimeMs > aDay) await rm(file, { force: true })
+  }
+}
+
 /** Each mail is a file that only its owner reads: the link in it opens the login. */
 async function layDown(dir: string | undefined, text: string): Promise<void> {
   if (!dir) return console.warn('A mail was not written: no folder for mails is set.')
   await mkdir(dir, { recursive: true, mode: 0o700 })
+  await clearAway(dir)
   const file = join(dir, `${new Date().toISOString().replaceAll(':', '-')}-${randomBytes(3).toString('hex')}.txt`)
   await writeFile(file, text, { mode: 0o600, flag: 'wx' })
   console.log(`A mail was written: ${file}`)

@@ -35,13 +35,14 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
 
 export type Session = ReturnType<typeof sessionOf>
 
-/** Null when the login went meanwhile. */
+/** Null when the login went meanwhile. Sessions that no device has renewed for half a year are over. */
 export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {
   const {
     rows: [user],
   } = await pool.query<User & { session: string }>(
     `
     with
+      over as (delete from auth.sessions where renewed_at < now() - interval '180 days'),
       seen as (update auth.users set last_sign_in_at = now() where id = $1 returning *),
       opened as (insert into auth.sessions (user_id) select id from seen returning id)
     select seen.*, opened.id as session from seen, opened`,
@@ -64,13 +65,16 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
       `
       select u.*, s.refresh_token_counter as count
       from auth.sessions s join auth.users u on u.id = s.user_id
-      where s.id = $1 for update of s`,
+      where s.id = $1 and s.renewed_at > now() - interval '180 days' for update of s`,
       [given.session],
     )
     if (!user) return 'unknown'
     const next = given.count + 1
     if (user.count === given.count) {
-      await client.query('update auth.sessions set refresh_token_counter = $2 where id = $1', [given.session, next])
+      await client.query('update auth.sessions set refresh_token_counter = $2, renewed_at = now() where id = $1', [
+        given.session,
+        next,
+      ])
     } else if (user.count !== next) {
       await client.query('delete from auth.sessions where id = $1', [given.session])
       return 'used'

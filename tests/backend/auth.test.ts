@@ -1,5 +1,5 @@
 // Signing in and staying signed in, as the published client does it.
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
@@ -251,7 +251,7 @@ describe('a reset link', () => {
       .sort()
       .map(name => join(mailDir, name))
 
-  async function mailedTo(email: string, redirectTo = 'http://localhost:8080/app.html') {
+  async function mailedTo(email: string, redirectTo = `${home}app.html`) {
     const { error } = await device().auth.resetPasswordForEmail(email, { redirectTo })
     if (error) throw error
     const line = vi.mocked(console.log).mock.lastCall!.join()
@@ -276,7 +276,7 @@ describe('a reset link', () => {
     expect(readFileSync(file, 'utf8')).toContain(`To: ${who.email}\n`)
     expect(statSync(file).mode & 0o777).toBe(0o600)
 
-    expect(opened(link).page).toBe('http://localhost:8080/app.html')
+    expect(opened(link).page).toBe(`${home}app.html`)
     const client = device()
     const { data } = await spend(client, link)
     expect(data).toMatchObject({ user: { id: who.id }, session: { token_type: 'bearer', expires_in: 3600 } })
@@ -313,16 +313,23 @@ describe('a reset link', () => {
     expect(mails()).toHaveLength(before)
   })
 
-  test('leads nowhere but to this machine and to the addresses in the settings', async () => {
+  test('is cleared away with its mail a day later', async () => {
+    await mailedTo((await person()).email)
+    const [old] = mails()
+    utimesSync(old!, 0, 0)
+    await mailedTo((await person()).email)
+    expect(mails()).not.toContain(old)
+  })
+
+  test('leads nowhere but to the addresses in the settings', async () => {
     for (const [asked, page] of [
       [`${home}app.html`, `${home}app.html`],
-      ['http://127.0.0.1:4000/app.html?v=home', 'http://127.0.0.1:4000/app.html?v=home'],
-      ['http://[::1]:4000/app.html', 'http://[::1]:4000/app.html'],
+      [`${home}app.html?v=home`, `${home}app.html?v=home`],
+      // On the visitor's own machine something else may listen.
+      ['http://127.0.0.1:4000/app.html', home],
       ['https://evil.example.org/app.html', home],
       ['https://field.example.com.evil.example.org/', home],
       ['https://field.example.com@evil.example.org/', home],
-      ['http://localhost.evil.example.org/', home],
-      ['http://127.0.0.1.evil.example.org/', home],
       ['//evil.example.org/', home],
       ['javascript:alert(1)//localhost', home],
       ['', home],
@@ -330,6 +337,15 @@ describe('a reset link', () => {
       expect(opened((await mailedTo((await person()).email, asked)).link).page, asked).toBe(page)
     }
   })
+})
+
+test('a session that no device has renewed for half a year is over, and cleared away', async () => {
+  const who = await person()
+  const { refresh } = await signedIn(who)
+  await backend.sql(`update auth.sessions set renewed_at = now() - interval '181 days' where user_id = $1`, [who.id])
+  expect((await refresh()).error).toMatchObject({ code: 'refresh_token_not_found' })
+  await signedIn(who)
+  expect(await backend.sql('select from auth.sessions where user_id = $1', [who.id])).toHaveLength(1)
 })
 
 test('only the service key manages logins', async () => {
