@@ -1,13 +1,14 @@
 // Writes a plan into a workbook, cell by cell.
 import { rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
 import { neededFormulas, passOn } from './formulas.ts'
-import { DAY, headingRow, MONTH, WEEK, YEAR } from './grid.ts'
+import { usualPlaces, type Places } from './grid.ts'
 import { recalculation } from './parts.ts'
 import { colLet, isoToSerial } from './places.ts'
 import type { NewColumn, Plan, PlannedRow, Visit } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
 interface Extras {
+  places?: Places
   added?: NewColumn[]
   setupPath?: string | null
 }
@@ -36,13 +37,13 @@ interface Figures {
   mayKeep: boolean
 }
 
-function datesOf({ visit_date, week_ending }: Visit): Figure[] {
+function datesOf({ visit_date, week_ending }: Visit, { dates }: Places): Figure[] {
   const [year, month, day] = visit_date.split('-').map(Number)
   return [
-    [WEEK, isoToSerial(week_ending || visit_date)],
-    [MONTH, month!],
-    [DAY, day!],
-    [YEAR, year! % 100],
+    [dates.week, isoToSerial(week_ending || visit_date)],
+    [dates.month, month!],
+    [dates.day, day!],
+    [dates.year, year! % 100],
   ]
 }
 
@@ -63,7 +64,7 @@ export async function apply(
   source: Uint8Array<ArrayBuffer>,
   sheetPath: string,
   { adds, fills }: Pick<Plan, 'adds' | 'fills'>,
-  { added = [], setupPath }: Extras = {},
+  { places = usualPlaces, added = [], setupPath }: Extras = {},
 ): Promise<Applied> {
   const archive = readZip(source)
   const replaced = await recalculation(archive)
@@ -77,15 +78,18 @@ export async function apply(
       setUp = editRow(setUp, suRow, `Set Up Sheet row ${suRow} is not on the sheet`, row =>
         setPart(row, `B${suRow}`, name),
       )
-      sheet = editRow(sheet, headingRow, 'the Runsheet heading row is not on the sheet', row =>
-        setCached(row, `${colLet(col)}${headingRow}`, name),
+      sheet = editRow(sheet, places.heads, 'the Runsheet heading row is not on the sheet', row =>
+        setCached(row, `${colLet(col)}${places.heads}`, name),
       )
       sheet = unhideCol(sheet, col)
     }
     replaced.set(setupPath!, setUp)
   }
 
-  const rows = [...adds.flatMap(add => figuresOf(add, datesOf(add.v))), ...fills.flatMap(fill => figuresOf(fill))]
+  const rows = [
+    ...adds.flatMap(add => figuresOf(add, datesOf(add.v, places))),
+    ...fills.flatMap(fill => figuresOf(fill)),
+  ]
   sheet = passOn(sheet, new Set(rows.flatMap(({ figures }) => figures.map(([reference]) => reference))))
   const keptFormulas: string[] = []
   const isNeeded = neededFormulas(sheet)

@@ -58,6 +58,7 @@ export async function writeCard(
   result.account = account
   const grid = readGrid(book)
   if (!grid) return leave('no Runsheet sheet -- left alone')
+  if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates stand -- left alone")
   // Its serials mean other days.
   if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
 
@@ -74,7 +75,7 @@ export async function writeCard(
   if (!sheetPath) return leave('could not find the Runsheet sheet inside the workbook -- left alone')
   const setupPath = added.length ? await sheetPart(bytes, 'Set Up Sheet') : null
   if (added.length && !setupPath) return leave('could not find the Set Up Sheet inside the workbook -- left alone')
-  const written = await apply(bytes, sheetPath, decision, { added, setupPath })
+  const written = await apply(bytes, sheetPath, decision, { places: grid, added, setupPath })
   const { lines, ok } = readBack(await reader(written.bytes), decision, written.keptFormulas)
   say(...lines)
   return ok ? { ...result, bytes: written.bytes, ok } : result

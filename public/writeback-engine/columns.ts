@@ -6,7 +6,7 @@ export type Columns = (part: string) => number | undefined
 
 export const upc = (part: string): string => part.trim().toUpperCase()
 export const strip0 = (key: string): string => key.replace(/^0+(?=\d)/, '')
-const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, ''))
+export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, ''))
 
 /**
  * The heading as it is written goes first; each looser reading answers only where a single column can be meant, and never with a column that

@@ -1,7 +1,8 @@
 // Which calls a card still lacks, and where they go.
 import type { WorkBook } from './book.ts'
 import { colMap, type KeyOf } from './columns.ts'
-import { callKey, type Call, type Grid } from './grid.ts'
+import { keyOnCard, type Call } from './calls.ts'
+import type { Grid } from './grid.ts'
 import { isoToSerial } from './places.ts'
 import { fillsOf, newColumns, plan, type NewColumn, type Plan, type Visit } from './plan.ts'
 
@@ -27,7 +28,7 @@ export function decide(
   { near, canon }: Rules,
 ): Decision {
   const held = visits.flatMap(v => {
-    const beside = grid.existing.has(callKey(v)) ? undefined : callNear(v, grid.calls, near)
+    const beside = keyOnCard(grid.existing, v) ? undefined : callNear(v, grid.calls, near)
     return beside ? [{ v, beside }] : []
   })
   const going = visits.filter(v => !held.some(each => each.v === v))
@@ -41,11 +42,8 @@ export function decide(
 }
 
 /** The call on the card that this one probably is: the same, or written down some days before. */
-function callNear({ visit_date, week_ending }: Visit, calls: Call[], near: number): Call | undefined {
-  if (near <= 0) return undefined
-  return calls.find(({ iso, we, isUnclear }) => {
-    if (isUnclear) return we === (week_ending || visit_date)
-    const days = isoToSerial(visit_date) - isoToSerial(iso)
-    return days >= 0 && days <= near
+const callNear = (v: Visit, calls: Call[], near: number): Call | undefined =>
+  calls.find(({ iso, mayBe }) => {
+    const days = isoToSerial(v.visit_date) - isoToSerial(iso)
+    return near > 0 && (mayBe ? mayBe(v) : days >= 0 && days <= near)
   })
-}

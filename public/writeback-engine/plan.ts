@@ -1,7 +1,8 @@
 // Which calls go onto which rows of a card, and what their figures there will be.
 import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
 import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
-import { callKey, type Grid, type Slot } from './grid.ts'
+import { keyOnCard } from './calls.ts'
+import type { Grid, Slot } from './grid.ts'
 import { colLet } from './places.ts'
 
 export interface VisitLine {
@@ -70,7 +71,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
   const rows = [...free]
   const when = ({ visit_date, week_ending }: Visit) => `${visit_date}${week_ending ?? ''}`
   for (const v of visits.toSorted((a, b) => (when(a) < when(b) ? -1 : Number(when(a) > when(b))))) {
-    if (existing.has(callKey(v))) {
+    if (keyOnCard(existing, v)) {
       made.skipped.push({ v, why: 'already on the card' })
       continue
     }
@@ -94,7 +95,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
 /** What a call that is on the card already still lacks there. What somebody wrote by hand stays theirs. */
 export function fillsOf(
   { skipped, missingParts }: Plan,
-  { rowsOf }: Grid,
+  { rowsOf, existing }: Grid,
   cols: Columns,
   sheet: WorkSheet,
   isNeeded: (reference: string) => boolean,
@@ -102,7 +103,7 @@ export function fillsOf(
   /** What the calls before have filled in by now. */
   const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
-    const rows = rowsOf.get(callKey(v)) ?? []
+    const rows = rowsOf.get(keyOnCard(existing, v)!) ?? []
     const [row] = rows
     if (!row) return []
     const cells: PlannedCell[] = []

@@ -2,7 +2,8 @@
 import { cellAt, type WorkBook } from './book.ts'
 import { upc } from './columns.ts'
 import type { Decision } from './decide.ts'
-import { callKey, readGrid } from './grid.ts'
+import { callKey } from './calls.ts'
+import { readGrid } from './grid.ts'
 import { colLet } from './places.ts'
 import type { PlannedRow } from './plan.ts'
 

@@ -281,7 +281,7 @@ describe('past calls', () => {
         [null, null, null, null, null, null, null, 1, null],
         [null, week, null, 1, 9, 26, 'x'],
         [null, null, null, null, null, null, '5'],
-        [null, 'next week', null, 'Jan', 12, 26, 4],
+        [null, 'next week', null, 'soon', 12, 26, 4],
         [],
         // Nothing was filled, and nothing stands below.
         [null, null, null, 1, 16, 26, 4],
@@ -300,7 +300,7 @@ describe('past calls', () => {
         { visit_date: '2026-01-16', week_ending: null, lines: [{ counted: 4 }] },
       ],
       unread: ['Runsheet row 10: x'],
-      odd: ['row 12 (next week Jan 12 26)'],
+      odd: ['row 12 (next week soon 12 26)'],
     })
   })
 

@@ -1,0 +1,71 @@
+// Dates as people leave them in their workbooks: in one cell or in three, as figures, words or days of the sheet's own count.
+import { textIn, writtenIn } from '../../session/workbook/figure.ts'
+import type { Cell } from '../../session/workbook/workbook.ts'
+
+type Value = Cell | undefined
+
+const dayMs = 86_400_000
+
+/** Sheets count days from here. */
+const dayZero = Date.UTC(1899, 11, 30)
+
+/** A cell that is shown as a date holds a count of days like any other. */
+const plain = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
+
+/** A day as a sheet stores it, whatever the time. What lies far from any call is some other figure. */
+export function serialIn(value: Value): string | null {
+  const days = plain(value)
+  return typeof days === 'number' && days >= 20_000 && days < 60_001
+    ? new Date(dayZero + Math.floor(days) * dayMs).toISOString().slice(0, 10)
+    : null
+}
+
+const months = 'january february march april may june july august september october november december'.split(' ')
+
+/** 0 for a word that is none. */
+const monthOf = (word: string): number =>
+  word.length < 3 ? 0 : months.findIndex(month => month.startsWith(word.toLowerCase())) + 1
+
+/** Whether the calendar has it is another question. */
+const isoOf = (year: number, month: number, day: number): string | null =>
+  month >= 1 && month <= 12 && day >= 1 && day <= 31
+    ? [year < 100 ? 2000 + year : year, month, day].map(part => String(part).padStart(2, '0')).join('-')
+    : null
+
+const wholeDate =
+  /^(\d{1,4}|\p{L}+)\.?[-/\s]+(\d{1,2}|\p{L}+)\.?[-/,\s]+(\d{1,4})(?:[\sT]+\d+:[\d:.]+(?:\s*[ap]m)?)?$/iu
+
+/** A whole date in one cell: 1/9/26, 2026-01-09, Jan 9, 2026, with or without a time. */
+function dayIn(value: Value): string | null {
+  const [, a, b, c] = wholeDate.exec(typeof value === 'string' ? value.trim() : '') ?? []
+  if (!a || !b || !c) return serialIn(value)
+  if (/^\d{3,}$/.test(a)) return isoOf(Number(a), Number(b), Number(c))
+  return monthOf(b) ? isoOf(Number(c), monthOf(b), Number(a)) : isoOf(Number(c), monthOf(a) || Number(a), Number(b))
+}
+
+/** The year, the month or the day, also out of a whole date: a cell that shows a month may hold a day of it. */
+function partIn(value: Value, part: 0 | 1 | 2): number | null {
+  const day = dayIn(value)
+  if (day) return Number(day.split('-')[part])
+  const text = textIn(plain(value))
+  // 3/4 is more than one figure.
+  const [, figure] = /^['’]?(\d+)\D*$/.exec(text) ?? []
+  return figure ? Number(figure) : (part === 1 && monthOf(text.replace(/\.$/, ''))) || null
+}
+
+/** A 0 is a blank that a formula brought along. */
+export const isWritten = (value: Value): boolean => !['', '0'].includes(writtenIn(plain(value)))
+
+const daysApart = (one: string, other: string) => Math.abs(Date.parse(one) - Date.parse(other))
+
+/** A date in the cells of its month, its day and its year. Where the year can't be read, the week ending says which one it was. */
+export function dateIn(cells: Value[], week: string | null): string | null {
+  const written = cells.filter(isWritten)
+  const whole = written.length === 1 ? dayIn(written[0]) : null
+  if (whole) return whole
+  const [month, day, year] = [partIn(cells[0], 1), partIn(cells[1], 2), partIn(cells[2], 0)]
+  if (!month || !day) return null
+  if (year !== null) return isoOf(year, month, day)
+  const around = week ? [0, -1, 1].flatMap(more => isoOf(Number(week.slice(0, 4)) + more, month, day) ?? []) : []
+  return around.toSorted((a, b) => daysApart(a, week!) - daysApart(b, week!))[0] ?? null
+}

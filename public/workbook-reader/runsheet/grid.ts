@@ -1,0 +1,185 @@
+// Where a runsheet has what. People insert rows and columns into their workbooks: parts are found by their numbers and calls by their dates,
+// by whoever reads a runsheet and whoever writes on one.
+import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
+import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
+import { cell, type Rows } from './cells.ts'
+import { dateIn, isWritten, serialIn } from './dates.ts'
+
+/** Columns are counted from 1, as rows are. */
+export interface DateColumns {
+  week: number
+  month: number
+  day: number
+  year: number
+}
+
+export interface GridLayout {
+  /** The row of part numbers. */
+  heads: number
+  /** The parts of the shelf, from left to right. */
+  columns: { column: number; part_no: string }[]
+  dates: DateColumns
+  /** Something says so: a heading, the calls, or the template's own places. */
+  areDatesSure: boolean
+}
+
+/** The row of part numbers in the template. */
+export const usualHeads = 7
+
+/** The part of the shelf that a cell names. */
+type PartAt = (row: number, column: number) => string | undefined
+
+function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'columns'> {
+  const columnsIn = (row: number): GridLayout['columns'] =>
+    (rows[row - 1] ?? []).slice(0, 200).flatMap((_, i) => {
+      const part_no = i < 2 ? undefined : partAt(row, i + 1)
+      return part_no === undefined ? [] : { column: i + 1, part_no }
+    })
+  let [heads, columns] = [usualHeads, columnsIn(usualHeads)]
+  for (let row = 1; row <= 12; row++) {
+    const found = columnsIn(row)
+    if (found.length > columns.length) [heads, columns] = [row, found]
+  }
+  return { heads, columns }
+}
+
+/** By their headings, else by what stands below: month, day and year are neighbours before the parts. */
+function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'dates' | 'areDatesSure'> {
+  const before = Array.from({ length: first - 1 }, (_, i) => i + 1)
+  const headed = (name: RegExp) => before.find(column => name.test(cell(rows, heads, column)))
+  const below = rows.slice(heads)
+  const most = (usual: number, count: (column: number) => number) =>
+    before.reduce((best, each) => (count(each) > count(best) ? each : best), usual)
+
+  const ending = headed(/^(week|w\s*\/\s*e)/i)
+  const weeks = (column: number) => below.filter(row => serialIn(row[column - 1])).length
+  // The calls' own dates may be whole, too, and more of them.
+  const week = ending ?? (weeks(2) ? 2 : most(2, weeks))
+
+  const dated = (from: number) =>
+    below.filter(row => {
+      const cells = row.slice(from - 1, Math.min(from + 2, first - 1))
+      const date = cells.length === 3 && cells.every(isWritten) ? dateIn(cells, null) : null
+      // What is counted beside them would often pass for a day and a year.
+      return !!date && date >= '2015' && date < '2065'
+    }).length
+  const from = most(Math.max(1, Math.min(4, first - 3)), dated)
+  const labels = [headed(/^month$/i), headed(/^day$/i), headed(/^year$/i)].filter(column => column !== undefined)
+  const [month, day, year] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [number, number, number]
+
+  const isUsual = first === 7
+  const isRead = (cells: Cell[]) => !cells.some(isWritten) || !!dateIn(cells, null)
+  return {
+    dates: { week, month, day, year },
+    areDatesSure:
+      ![month, day, year].includes(week) &&
+      (ending !== undefined || weeks(week) > 0 || isUsual) &&
+      (labels.length === 3 ||
+        dated(from) > 0 ||
+        (isUsual && below.every(row => isRead(row.slice(from - 1, from + 2))))),
+  }
+}
+
+/** Null where none of the parts stands on it. */
+export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
+  const { heads, columns } = headingsOf(rows, partAt)
+  const [first] = columns
+  return first ? { heads, columns, ...datesOf(rows, heads, first.column) } : null
+}
+
+export interface GridCall {
+  /** Where its counts stand. */
+  row: number
+  /** Where its fills stand, usually right beneath; null where that row is gone. */
+  fills: number | null
+  date: string | null
+  week: string | null
+  /** What stands where its date should, when that can't be read. */
+  unread: string
+}
+
+const isFigure = (value: Cell | undefined): boolean => typeof figureIn(undressed(value), () => null) === 'number'
+const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
+
+/** Sums stand among the calls and below them. */
+const isSum = /total|average|avg|\bsums?\b/i
+
+/** Whether the words in the places of a week, a month, a day and a year were meant for a date. */
+function isDateLike([week, ...parts]: string[]): boolean {
+  const words = [week!, ...parts]
+  return (
+    (parts.every(Boolean) && parts.some(word => !/^\d+$/.test(word))) ||
+    words.some(word => /^\d+[-/.]\d+([-/.]\d+)?$/.test(word)) ||
+    // Below the calls stand averages, which may be errors.
+    words.includes(UNANSWERED)
+  )
+}
+
+/** The calls from top to bottom, also those whose date can't be read. What is neither a call nor its fills is passed over. */
+export function callsOn(rows: Rows, { heads, columns, dates }: GridLayout): GridCall[] {
+  const places = [dates.week, dates.month, dates.day, dates.year].map(column => column - 1)
+  const days = rows.map((row, i) => {
+    const [ending, ...cells] = places.map(place => row[place])
+    const week = i < heads ? null : serialIn(ending)
+    return { week, date: i < heads ? null : dateIn(cells, week), isTyped: cells.some(isWritten) }
+  })
+  const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
+  const last = days.findLastIndex((_, i) => isDated(i + 1)) + 1
+
+  /** Also where formulas wait for counts. */
+  const isLined = (row: number) =>
+    columns.some(({ column }) => {
+      const value = rows[row - 1]?.[column - 1] ?? null
+      return value !== null && !isWord(value)
+    })
+  const wordsBefore = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).map(writtenIn)
+  /** Below the calls also a row that says anything else. */
+  const isSummed = (row: number) =>
+    wordsBefore(row).some(word => isSum.test(word)) || (row > last && wordsBefore(row).some(Boolean))
+
+  const fillsOf = (row: number): number | null => {
+    // A date may stand on both rows of a call.
+    const isSame = (other: number, what: 'date' | 'week') =>
+      [null, days[row - 1]![what]].includes(days[other - 1]![what])
+    const isOther = (other: number) => isDated(other) && !(isSame(other, 'date') && isSame(other, 'week'))
+    const next = row + 1
+    if (isOther(next)) return null
+    // Somebody may have put a row or two between them.
+    const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
+    const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
+    // Counts without a date would have their own fills beneath them, as the rows have that wait for calls.
+    const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
+    return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
+  }
+
+  /** What waits for a call may say 0 or the stock level meanwhile, and long sheets repeat their headings. */
+  const isCounted = (row: number) =>
+    columns.some(({ column }) => {
+      const [written, ...others] = [row, heads, heads - 1].map(each => cell(rows, each, column))
+      return isFigure(rows[row - 1]?.[column - 1]) && !['0', ...others].includes(written!)
+    })
+  const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
+  /** Whether somebody counted there and nobody can tell when. */
+  const isUndated = (row: number): boolean => {
+    if (!isCounted(row)) return false
+    if (row > last && isDateLike(wordsOn(row))) return true
+    return !isSummed(row) && (row < last || isLined(fillsOf(row) ?? 0))
+  }
+
+  const calls: GridCall[] = []
+  for (let row = heads + 1; row <= rows.length; row++) {
+    const { week, date, isTyped } = days[row - 1]!
+    const isUnread = !date && (week ? isTyped : isUndated(row))
+    if (date || week || isUnread) {
+      const words = isUnread ? wordsOn(row).slice(week ? 1 : 0) : []
+      const unread = isUnread ? [...new Set(words)].filter(Boolean).join(' ') || 'no date' : ''
+      const fills = fillsOf(row)
+      calls.push({ row, fills, date, week, unread })
+      row = fills ?? row
+    } else if (row > last && (isCounted(row) || isFigure(rows[row - 1]![dates.week - 1]))) {
+      // The sums begin.
+      break
+    }
+  }
+  return calls
+}
