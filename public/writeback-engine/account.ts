@@ -12,6 +12,8 @@ interface Identity {
   no: string
   /** What the file is called, without its year. */
   stem: string
+  /** That year; null without one. */
+  year: number | null
 }
 
 export const withoutZeros = (number: CellValue): string =>
@@ -32,6 +34,7 @@ export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
       .replace(/^.*[/\\]/, '')
       .replace(/\s*20\d\d\.xlsx$/i, '')
       .replace(/\.xlsx$/i, ''),
+    year: Number(/(20\d\d)\.xlsx$/i.exec(fileName)?.[1]) || null,
   }
 }
 

@@ -3,7 +3,7 @@ import { assign } from '../theme/index.ts'
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import type { Reader, WorkBook } from './book.ts'
-import { decide, type Rules } from './decide.ts'
+import { decide, yearsOf, type Rules } from './decide.ts'
 import { neededFormulas } from './formulas.ts'
 import { readGrid } from './grid.ts'
 import { runsheetPart, sheetPart } from './parts.ts'
@@ -63,9 +63,11 @@ export async function writeCard(
   if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
 
   const own = visits.filter(({ account_id }) => account_id === account.id)
+  const isItsYear = yearsOf(identity.year, grid.calls, own)
+  if (!isItsYear) return leave('could not tell which year it is for: put the year into its name -- left alone')
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
-  const decision = decide(book, grid, own, neededFormulas(sheetText ?? ''), rules)
+  const decision = decide(book, grid, own, neededFormulas(sheetText ?? ''), isItsYear, rules)
   const { held, adds, fills, added } = decision
   assign(result, { held: held.length, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)

@@ -13,6 +13,8 @@ export interface Rules {
 }
 
 export interface Decision extends Plan {
+  /** Calls of years that have a card of their own. */
+  elsewhere: Visit[]
   held: { v: Visit; beside: Call }[]
   /** Columns that waited for a part and get one. */
   added: NewColumn[]
@@ -20,25 +22,46 @@ export interface Decision extends Plan {
   isFull: boolean
 }
 
+const yearOf = ({ visit_date }: Visit) => Number(visit_date.slice(0, 4))
+
+/**
+ * Which years' calls belong on a card: around New Year there are two. Its name says it, else its first row; one that went on into another year
+ * goes on. Null where nobody can tell.
+ */
+export function yearsOf(named: number | null, calls: Call[], visits: Visit[]): ((year: number) => boolean) | null {
+  const [first, last] = [calls[0], calls.at(-1)]
+  const years = new Set(visits.map(yearOf))
+  if (!first || !last) return named === null && years.size > 1 ? null : year => year === (named ?? year)
+  // The first week of a year may hold a call of the last one.
+  const begun = Number((first.we || first.iso).slice(0, 4))
+  // A store may be called after a number.
+  if (named !== null && named >= begun) return year => year === named
+  const isLong = Number(last.iso.slice(0, 4)) > begun
+  return year => year === begun || (isLong && year > begun)
+}
+
 export function decide(
   { Sheets }: WorkBook,
   grid: Grid,
   visits: Visit[],
   isNeeded: (reference: string) => boolean,
+  isItsYear: (year: number) => boolean,
   { near, canon }: Rules,
 ): Decision {
-  const held = visits.flatMap(v => {
+  const elsewhere = visits.filter(v => !keyOnCard(grid.existing, v) && !isItsYear(yearOf(v)))
+  const own = visits.filter(v => !elsewhere.includes(v))
+  const held = own.flatMap(v => {
     const beside = keyOnCard(grid.existing, v) ? undefined : callNear(v, grid.calls, near)
     return beside ? [{ v, beside }] : []
   })
-  const going = visits.filter(v => !held.some(each => each.v === v))
+  const going = own.filter(v => !held.some(each => each.v === v))
   const taken = newColumns(going, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...taken.map(({ col, name }) => ({ col, part: name }))], canon)
   const made = plan({ cols, existing: grid.existing, free: grid.free }, going)
   const fills = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
   const used = new Set([...made.adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = taken.filter(({ col }) => used.has(col))
-  return { ...made, fills, held, added, isFull: taken.length === grid.slots.length }
+  return { ...made, fills, elsewhere, held, added, isFull: taken.length === grid.slots.length }
 }
 
 /** The call on the card that this one probably is: the same, or written down some days before. */

@@ -3,7 +3,7 @@ import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 
 export function linesOf(
-  { held, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
+  { elsewhere, held, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
   near: number,
   dry: boolean,
 ): string[] {
@@ -17,6 +17,7 @@ export function linesOf(
     ({ v, beside }) => `app ${v.visit_date} beside card ${beside.label}`,
     '; ',
   )
+  say(elsewhere, "for another year's card: ", ({ visit_date }) => visit_date)
   say(skipped, 'already on the card: ', ({ v }) => v.visit_date)
   if (noRoom.length) lines.push(`NO ROOM for ${noRoom.length} -- the card's empty rows ran out`)
   say(

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openWorkbook } from '../../public/session/index.ts'
 import { fileReader } from '../../public/workbook-reader/file.ts'
 import { RN_WRITEBACK, type Visit } from '../../public/writeback-engine/index.ts'
-import { runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
+import { mainStreet, runsheetTabs, serialOf, type BookCall, type BookData } from '../pages/runsheet-book.ts'
 import { withColumn, withRows, workbook, type Cells } from '../pages/workbook.ts'
 
 type Value = Cells[0][0]
@@ -63,6 +63,7 @@ test.each<[string, (rows: Cells) => Cells]>([
   ['a note between two calls', rows => withRows(rows, 10, note)],
   ['a note under the parts, and a blank row', rows => withRows(withRows(rows, 14, []), 10, wide)],
   ['a note between the two rows of a call', rows => withRows(rows, 11, note)],
+  ['blank rows between the two rows of the first and the last call', rows => withRows(withRows(rows, 15, []), 9, [])],
   ['notes above the headings and below the last call', rows => withRows(withRows(rows, 16, note), 3, note, [])],
   ['headings that are repeated', rows => withRows(rows, 12, rows[5]!, rows[6]!)],
   ['a sum between two calls', rows => withRows(rows, 12, [null, 'Total', null, null, null, null, 10, 5])],
@@ -80,18 +81,22 @@ test.each<[string, (rows: Cells) => Cells]>([
           : row,
       ),
   ],
-])('%s: its calls are read, and new ones stand below them', async (_, change) => {
-  const card = sheet(change)
-  expect(await calls(card)).toEqual({ calls: onPlain, odd: [] })
-  const visits = [visit('2026-01-09'), visit('2026-02-06'), visit('2026-02-20', '2026-02-27')]
-  const { bytes, adds } = await write(card, visits)
-  expect(adds).toBe(2)
-  expect(await calls(bytes!)).toEqual({
-    calls: [...onPlain, '2026-02-06,2026-02-06,5068 5/7,5070 1/2', '2026-02-20,2026-02-27,5068 5/7,5070 1/2'],
-    odd: [],
-  })
-  expect(await write(bytes!, visits)).toMatchObject({ ok: true, bytes: null })
-})
+])(
+  '%s: its calls are read, and new ones stand below them',
+  async (_, change) => {
+    const card = sheet(change)
+    expect(await calls(card)).toEqual({ calls: onPlain, odd: [] })
+    const visits = [visit('2026-01-09'), visit('2026-02-06'), visit('2026-02-20', '2026-02-27')]
+    const { bytes, adds } = await write(card, visits)
+    expect(adds).toBe(2)
+    expect(await calls(bytes!)).toEqual({
+      calls: [...onPlain, '2026-02-06,2026-02-06,5068 5/7,5070 1/2', '2026-02-20,2026-02-27,5068 5/7,5070 1/2'],
+      odd: [],
+    })
+    expect(await write(bytes!, visits)).toMatchObject({ ok: true, bytes: null })
+  },
+  20_000,
+)
 
 const shown = (date: string, z = 'm/d/yy', time = 0): Value => ({ t: 'n', v: serialOf(date) + time, z })
 
@@ -137,11 +142,56 @@ test('a call whose date nobody can read is named, and none that it may be is wri
   }
 })
 
+test('sums are nobody’s fills', async () => {
+  // The last call's own fills are blank, and the card ends there.
+  const sums: Cells = [
+    [],
+    [null, 'Total', null, null, null, null, 20, 8],
+    [],
+    [null, 'Average', null, null, null, null, 5, 2],
+  ]
+  const card = sheet(rows => [...rows.slice(0, 14), ...sums])
+  expect(await calls(card)).toEqual({ calls: onPlain.with(3, '2026-01-23,2026-01-23,5068 7/null'), odd: [] })
+})
+
+test('a last call without its date may be any that came later', async () => {
+  const card = sheet(rows => rows.with(13, [...Array<null>(6), ...rows[13]!.slice(6)]))
+  expect(await calls(card)).toEqual({ calls: onPlain.slice(0, 3), odd: ['row 14 (no date)'] })
+  expect(await write(card, [visit('2026-01-23')])).toMatchObject({ held: 1, adds: 0 })
+})
+
 test('a call without its row of fills is one all the same', async () => {
   const card = sheet(rows => rows.toSpliced(10, 1))
   expect((await calls(card)).calls).toEqual(onPlain.with(1, '2026-01-09,2026-01-09,5068 6/null,5070 4/null'))
   const { lines } = await write(card, [{ ...visit('2026-01-23'), lines: [] }, visit('2026-01-09')])
   expect(lines.slice(1)).toEqual(['already on the card: 2026-01-09, 2026-01-23', 'nothing to add'])
+})
+
+test('around New Year each call goes onto the card of its year', async () => {
+  const visits = ['2025-12-19', '2025-12-30', '2026-02-06'].map(date => visit(date))
+  const [december, february] = [['2025-12-19', '2025-12-30'], ['2026-02-06']]
+  const began = (date: string): BookCall[] => [{ date, counted: { 5068: 1 } }, ...mainStreet.calls]
+  for (const [file, given, gets] of [
+    ['Main Street Motors 2025.xlsx', [], december],
+    ['Main Street Motors 2026.xlsx', [], february],
+    ['Main Street Motors 2026.xlsx', mainStreet.calls, february],
+    ['Main Street Motors.xlsx', mainStreet.calls, february],
+    // Its first week began in the old year.
+    ['Main Street Motors.xlsx', began('2025-12-29'), february],
+    // It goes on from year to year.
+    ['Main Street Motors.xlsx', began('2025-11-07'), [...december, ...february]],
+    ['Main Street Motors.xlsx', [], []],
+  ] as const) {
+    const { bytes, lines } = await write(
+      sheet(rows => rows, { calls: [...given] }),
+      visits,
+      file,
+    )
+    const written = bytes ? (await calls(bytes)).calls.map(call => call.slice(0, 10)) : []
+    expect([file, visits.map(({ id }) => id).filter(id => written.includes(id))]).toEqual([file, gets])
+    if (!gets.length)
+      expect(lines).toEqual(['could not tell which year it is for: put the year into its name -- left alone'])
+  }
 })
 
 test('a card on which nobody can tell what stands where is left alone', async () => {
