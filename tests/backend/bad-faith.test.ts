@@ -1,8 +1,9 @@
 // Requests of bad faith, each sent by everybody there is: whoever asks, what stands stays as it was, and a rep is told why.
 import { randomUUID } from 'node:crypto'
-import { deflateSync } from 'node:zlib'
+import { deflateSync, inflateSync } from 'node:zlib'
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { inkOf } from '../ink.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import {
   aCounter,
@@ -130,24 +131,11 @@ async function withheldList(): Promise<void> {
 }
 let withheld: Row
 
-/** A picture of one black dot; `said` beside it shows nowhere. */
-function png(said = ''): string {
-  const piece = (name: string, data: Buffer) => {
-    const size = Buffer.alloc(4)
-    size.writeUInt32BE(data.length)
-    return Buffer.concat([size, Buffer.from(name), data, Buffer.alloc(4)])
-  }
-  const file = [Buffer.from('89504e470d0a1a0a', 'hex'), piece('IHDR', Buffer.from('00000001000000010800000000', 'hex'))]
-  if (said) file.push(piece('tEXt', Buffer.from(said)))
-  file.push(piece('IDAT', deflateSync(Buffer.alloc(2))), piece('IEND', Buffer.alloc(0)))
-  return Buffer.concat(file).toString('base64')
-}
-
 /** The store's ink was taken off again, and the price raised. */
 async function clearedInk(): Promise<void> {
   const invoice = () => at.rep.client.from('rn_invoices')
   await invoice()
-    .update({ signature: `data:image/png;base64,${png()}` })
+    .update({ signature: inkOf(1) })
     .eq('id', at.invoice.id)
   await invoice().update({ signature: null }).eq('id', at.invoice.id)
   await at.rep.client.from('rn_invoice_lines').update({ unit_price: 90 }).eq('invoice_id', at.invoice.id)
@@ -428,14 +416,20 @@ const cases: Case[] = [
     says: 'No form writes to "rn_visits".',
     stands: 'select notes from rn_visits order by id',
   },
-  ...['data:image/png;x=1;base64,', 'data:image/png;base64,'].map((address, i) => ({
-    what: `ink that was given for other prices, ${i ? 'with a word in its file' : 'under another address'}`,
+  ...Object.entries({
+    'under another address': () => inkOf(1).replace(';', ';x=1;'),
+    'packed another way': () => {
+      const file = Buffer.from(inkOf(1).split(',')[1]!, 'base64')
+      const [head, points] = [file.subarray(0, 73), deflateSync(inflateSync(file.subarray(81, -16)))]
+      const size = Buffer.alloc(4)
+      size.writeUInt32BE(points.length)
+      const piece = Buffer.concat([Buffer.from('IDAT'), points])
+      return `data:image/png;base64,${Buffer.concat([head, size, piece, Buffer.alloc(4), file.subarray(-12)]).toString('base64')}`
+    },
+  }).map(([how, packed]) => ({
+    what: `ink that was given for other prices, ${how}`,
     given: clearedInk,
-    ask: (client: SupabaseClient) =>
-      client
-        .from('rn_invoices')
-        .update({ signature: address + png(i ? 'again' : '') })
-        .eq('id', at.invoice.id),
+    ask: (client: SupabaseClient) => client.from('rn_invoices').update({ signature: packed() }).eq('id', at.invoice.id),
     says: 'This signature was given for other lines. It has to be signed again.',
     stands: 'select signature from rn_invoices order by id',
   })),

@@ -1,6 +1,9 @@
 // What a login tries by requests of its own, and what bad luck does to honest ones: signed paper, its goods and its money hold.
 import { randomUUID } from 'node:crypto'
+import { inflateSync } from 'node:zlib'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { inkImage } from '../../public/session/documents/ink.ts'
+import { inkOf } from '../ink.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aCounter, aGrant, aRow, aStore, aTerritory, aVan, said, type Counter, type Row } from './make.ts'
 
@@ -23,7 +26,7 @@ beforeEach(async () => {
   line = (await backend.sql('select * from rn_invoice_lines where invoice_id = $1', [at.invoice.id]))[0]!
 })
 
-const INK = { signature: 'data:image/png;base64,AAAA', received_by: 'Pat' }
+const INK = { signature: inkOf(1), received_by: 'Pat' }
 const now = () => new Date().toISOString()
 const rows = ({ client }: Login, table: 'rn_invoices' | 'rn_invoice_lines' | 'rn_payments') => client.from(table)
 const change = (document: Row, values: Row, by = at.rep) =>
@@ -116,10 +119,24 @@ describe('what somebody signed for', () => {
       other,
     ])
     // Somebody else signs for the new price; the first signature still isn't theirs.
-    expect([await signs({ signature: 'data:image/png;base64,BBBB' }), await signs(INK)]).toEqual(['signed', other])
+    expect([await signs({ signature: inkOf(2) }), await signs(INK)]).toEqual(['signed', other])
     await changeLine({ unit_price, note: 'for Pat' })
     expect(await signs({ ...INK, bill_to_name: 'Somebody else' })).toBe(other)
     expect([await signs(INK), await signs({ signed_on_paper: true })]).toEqual(['signed', 'signed'])
+  })
+
+  test('is compared by what is drawn, which the database reads from the pad’s images as any other reader does', async () => {
+    // Long and short strokes, and speckles that repeat nothing.
+    const opacity = Uint8Array.from({ length: 1040 * 300 }, (_, i) =>
+      i < 90_000 ? 0 : i < 200_000 ? 255 * Number(i % 1040 < i / 1040) : (i * 7919) % 251,
+    )
+    const image = inkImage(opacity, 1040, 300)
+    const [read] = await backend.sql<{ points: Buffer }>('select private.points($1) as points', [image])
+    const packed = Buffer.from(image.split(',')[1]!, 'base64').subarray(81, -16)
+    expect(read!.points.equals(inflateSync(packed))).toBe(true)
+    const firstRow = read!.points.subarray(261 * 250, 261 * 251)
+    const shades = Array.from({ length: 4 }, (_, x) => Math.round(opacity[250 * 1040 + x]! / 85))
+    expect(firstRow[1]).toBe(shades.reduce((byte, shade) => byte * 4 + shade, 0))
   })
 
   test('stays with its call, and keeps its ink when it is voided', async () => {

@@ -1,5 +1,6 @@
 // What somebody signs on with finger, pen or mouse. Only strokes are ink: the white and the line to write on belong to the box.
 import { assign } from '../../theme/index.ts'
+import { inkImage } from './ink.ts'
 
 export interface SignPad {
   wipe: () => void
@@ -53,6 +54,13 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
       inked = false
     },
     isInked: () => inked,
-    image: () => canvas.toDataURL('image/png'),
+    image() {
+      const { data, width, height } = pen.getImageData(0, 0, canvas.width, canvas.height)
+      return inkImage(
+        data.filter((_, i) => i % 4 === 3),
+        width,
+        height,
+      )
+    },
   }
 }

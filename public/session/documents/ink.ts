@@ -1,0 +1,100 @@
+// What was drawn on a pad, as a PNG of four shades. It is packed in one plain way: a tenth of what browsers make of it, which counts on a weak
+// line, and simple enough for the database to read what is drawn.
+
+/** How long a repetition of the last byte can be said to be: from this length on, with so many bits for the rest. */
+const repeats = [
+  ...Array.from({ length: 8 }, (_, i) => [i + 3, 0]),
+  ...Array.from({ length: 20 }, (_, i) => {
+    const bits = (i >> 2) + 1
+    return [((4 + (i & 3)) << bits) + 3, bits]
+  }),
+  [258, 0],
+] as [number, number][]
+
+/** Bytes as runs, in the fixed code of the format. */
+function pack(bytes: Uint8Array): number[] {
+  const packed: number[] = []
+  let bits = 0
+  const put = (bit: number) => {
+    if (bits % 8 === 0) packed.push(0)
+    packed[bits >> 3]! |= bit << (bits & 7)
+    bits += 1
+  }
+  /** Codes begin with their highest bit, figures with their lowest. */
+  const code = (value: number, size: number) => {
+    for (let i = size - 1; i >= 0; i--) put((value >> i) & 1)
+  }
+  const figure = (value: number, size: number) => {
+    for (let i = 0; i < size; i++) put((value >> i) & 1)
+  }
+  const one = (byte: number) => (byte < 144 ? code(48 + byte, 8) : code(256 + byte, 9))
+  const again = (times: number) => {
+    const nth = repeats.findLastIndex(([from]) => from <= times)
+    const [from, size] = repeats[nth]!
+    const said = Math.min(times, from + 2 ** size - 1)
+    if (nth < 23) code(nth + 1, 7)
+    else code(169 + nth, 8)
+    figure(said - from, size)
+    code(0, 5)
+    return said
+  }
+
+  figure(0b011, 3)
+  for (let at = 0; at < bytes.length;) {
+    const byte = bytes[at]!
+    let end = at + 1
+    while (bytes[end] === byte) end += 1
+    one(byte)
+    for (at += 1; at < end;) {
+      if (end - at >= 3) at += again(end - at)
+      else one(bytes[at++]!)
+    }
+  }
+  code(0, 7)
+  return packed
+}
+
+function crcOf(bytes: number[]): number {
+  let crc = -1
+  for (const byte of bytes) {
+    crc ^= byte
+    for (let i = 0; i < 8; i++) crc = (crc >>> 1) ^ (crc & 1 ? 0xedb88320 : 0)
+  }
+  return ~crc
+}
+
+const long = (value: number) => [24, 16, 8, 0].map(by => (value >>> by) & 255)
+const piece = (name: string, bytes: number[]) => {
+  const named = [...Array.from(name, sign => sign.charCodeAt(0)), ...bytes]
+  return [...long(bytes.length), ...named, ...long(crcOf(named))]
+}
+
+function sumOf(bytes: Uint8Array): number {
+  let [a, b] = [1, 0]
+  for (const byte of bytes) {
+    a = (a + byte) % 65521
+    b = (b + a) % 65521
+  }
+  return b * 65536 + a
+}
+
+/** `opacity` says how much ink is on each point, row by row, from 0 to 255. The address of the image. */
+export function inkImage(opacity: ArrayLike<number>, width: number, height: number): string {
+  const row = 1 + Math.ceil(width / 4)
+  const bytes = new Uint8Array(row * height)
+  for (let i = 0; i < width * height; i++) {
+    const x = i % width
+    bytes[Math.floor(i / width) * row + 1 + (x >> 2)]! |= Math.round(opacity[i]! / 85) << (6 - 2 * (x & 3))
+  }
+  const file = [
+    [137, 80, 78, 71, 13, 10, 26, 10],
+    piece('IHDR', [...long(width), ...long(height), 2, 3, 0, 0, 0]),
+    piece('PLTE', Array<number>(12).fill(0x11)),
+    piece('tRNS', [0, 85, 170, 255]),
+    piece('IDAT', [0x78, 0x01, ...pack(bytes), ...long(sumOf(bytes))]),
+    piece('IEND', []),
+  ].flat()
+  let text = ''
+  for (const byte of file) text += String.fromCharCode(byte)
+  return `data:image/png;base64,${btoa(text)}`
+}
