@@ -1,3 +1,4 @@
+import { setUpCommas } from './keypad/comma.ts'
 import { setUpKeypad } from './keypad/keypad.ts'
 import { setUpUndo } from './nav/undo.ts'
 
@@ -192,6 +193,7 @@ export {
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {
+  setUpCommas()
   setUpKeypad()
   setUpUndo()
 }

@@ -132,6 +132,26 @@ describe('the number keypad', () => {
     expect(await shown(page)).toBe(false)
   })
 
+  test.each([
+    ['a keyboard', {}],
+    ['a keyboard beside the keypad', tablet],
+  ])('a comma that is typed on %s is a decimal one, unless it is one of thousands', async (_, on) => {
+    const page = await open(rep, grid(1), { ...on, permissions: ['clipboard-read', 'clipboard-write'] }, listen)
+    const box = page.locator('#b0')
+    const figures = { '12,50': '12.50', ',5': '.5', '-0,125': '-0.125', '1,250': '1250', '1,250,000.75': '1250000.75' }
+    for (const [typed, figure] of Object.entries({ ...figures, '1.250': '1.250' })) {
+      await box.selectText()
+      await page.keyboard.type(typed)
+      expect([typed, await box.inputValue()]).toEqual([typed, figure])
+    }
+    for (const [copied, figure] of Object.entries({ ...figures, '1.250,75': '1250.75' })) {
+      await page.evaluate(text => navigator.clipboard.writeText(text), copied)
+      await box.selectText()
+      await page.keyboard.press('Control+v')
+      expect([copied, await box.inputValue()]).toEqual([copied, figure])
+    }
+  })
+
   test('keeps the box that it types into in view, with the rows that come next', async () => {
     const low =
       '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'
