@@ -356,6 +356,11 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   expect(await words('#sumOnPaper')).toMatch(
     /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
+  expect([await row('A').locator('[data-box]').inputValue(), await words('#sItems'), await words('#sTotal')]).toEqual([
+    '2',
+    '2 items',
+    '$45.00',
+  ])
   await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (1 line)')
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $45.00.')

@@ -3,21 +3,22 @@ import { rnCaseChips } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { tidyCount, usd } from '../figures.ts'
-import { lockedFor, submittedFor } from '../paper/standing.ts'
+import { isFixed as isOnPaper, lockedFor, submittedFor } from '../paper/standing.ts'
 import { eachOf } from '../pricing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
+import { toBill } from './order.ts'
 
-const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
+const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
 
 /** What is thrown away was never ordered: it goes by the piece. */
 const orderedBy = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
 export const casesCell = (line: Line): string => {
-  const size = orderedBy(line)
-  return size && (line.ordered ?? 0) > 0 ? `${tidyCount(line.ordered! / size)} of ${size}/case` : '—'
+  const [qty, size] = [toBill(line), orderedBy(line)]
+  return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
 /** Another quantity at one press: the next whole case, or the same goods coming back. */
@@ -51,8 +52,8 @@ function eachCell(line: Line): Markup {
 export function totCell(line: Line): Markup {
   const each = eachOf(line)
   if (each === null) return html`<span class="muted">—</span>`
-  const total = usd(each * (line.ordered ?? 0))
-  return (line.ordered ?? 0) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
+  const total = usd(each * toBill(line))
+  return toBill(line) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
 }
 
 export const retLine = (line: Line): Markup =>
@@ -61,6 +62,7 @@ export const retLine = (line: Line): Markup =>
 function orderTitle(line: Line): string {
   if (page.READONLY) return ''
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
+  if (isOnPaper(line)) return 'What is ordered beyond the paper below. Change it on the sheet.'
   return submittedFor(line)
     ? 'Submitted, but nobody else has pulled it — a change you save is written onto the paper.'
     : ''
@@ -75,7 +77,7 @@ export const sumRow = (
     <small class="paper" data-paper="${i}"></small></td>
   <td class="n muted">${tidyCount(line.par_at_visit) || '—'}</td>
   <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidyCount(line.counted)}</td>
-  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
+  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered && toBill(line)}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
   <td class="cases muted below">${casesCell(line)}</td>
   <td class="below"><div class="chips">${sumChips(line)}</div></td>

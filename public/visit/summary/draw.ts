@@ -4,7 +4,7 @@ import { isInked, rnDocName, rnKeypad, tidy } from '../../session/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { inOthersHands, inWords, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
+import { inOthersHands, inWords, isFixed, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
@@ -23,7 +23,9 @@ function roundCases(): number {
     if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!
     const whole =
-      isOem(line) && !lockedFor(line) && line.ordered! > 0 ? snapToCase(line.ordered!, caseOf(line)) : line.ordered
+      isOem(line) && !lockedFor(line) && !isFixed(line) && line.ordered! > 0
+        ? snapToCase(line.ordered!, caseOf(line))
+        : line.ordered
     if (whole === line.ordered) continue
     assign(line, { ordered: whole, edited: true })
     n += 1
@@ -38,11 +40,7 @@ export function renderSummary(isFresh = false): void {
     $('sumRows'),
     page.SUM.length
       ? html`${page.SUM.map(i => sumRow(page.LINES[i]!, i))}`
-      : html`<tr><td colspan="8"><i class="muted">${
-          beyond()
-            ? 'Nothing else is ordered on this call.'
-            : 'Nothing left to raise on this call — everything ordered is already on the paper below.'
-        }</i></td></tr>`,
+      : html`<tr><td colspan="8"><i class="muted">Nothing left to raise on this call — everything ordered is already on the paper below.</i></td></tr>`,
   )
   paintPaperNotes()
   renderOnPaper()
