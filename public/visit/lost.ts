@@ -1,17 +1,18 @@
 // What the van did not have, on a call that goes on or on a stop where nothing was sold.
-import { boxOf, still, tell, typedIn } from '../page/index.ts'
+import { askChoice, boxOf, still, tell, typedIn } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, assign, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
-import { docNamed, isFree } from './paper/standing.ts'
+import { docNamed, inWords, isFree, owedOf } from './paper/standing.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
 import { renderSheet } from './sheet/draw.ts'
 import { page, type Line } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
+import { openSummary } from './summary/open.ts'
 import { isShowing } from './views.ts'
 
 function lostRow(part = '', qty: number | null = null): HTMLElement {
@@ -39,6 +40,17 @@ const modes = {
   },
 }
 
+/** Of a call that is closed nobody raises paper any more. */
+async function creditFirst(back: string): Promise<void> {
+  const answer = await askChoice(
+    'This call has a return on it',
+    html`<b>${back}</b> is coming back, and a stop without a sale closes the call: the store would get no credit for it. Raise the credit memo
+    from the Summary first, or take the return off.`,
+    [{ answer: 'summary', words: 'Open the Summary', cls: 'go' }],
+  )
+  if (answer) await openSummary()
+}
+
 function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
   const isStop = mode === 'nosale'
@@ -56,6 +68,8 @@ function openLost(mode: Mode): void {
     )
   }
   tell('sheetMsg', '')
+  const back = isStop && inWords(owedOf().filter(({ qty }) => qty < 0))
+  if (back) return void creditFirst(back)
   LOST_MODE = mode
   $('lostTitle').textContent = modes[mode].title
   $('lostSub').textContent = modes[mode].sub
@@ -144,9 +158,13 @@ async function saveLost(): Promise<void> {
   if (isStop) {
     backToPick()
     if (!visit.outcome) {
+      const why =
+        visit.status === 'complete'
+          ? 'because the customer has signed for something'
+          : 'because something is ordered on it or coming back. The call stays open'
       return tell(
         'pickMsg',
-        `${account.name}: saved, but this is no stop without a sale, because the customer has signed for something.${saved.paper.note}${said}`,
+        `${account.name}: saved, but this is no stop without a sale, ${why}.${saved.paper.note}${said}`,
         'busy',
       )
     }

@@ -200,12 +200,13 @@ begin
     from settled s;
 end $$;
 
--- Who bought something did not leave without a sale.
+-- Who bought something did not leave without a sale, and who gave something back still waits for the credit.
 create function private.has_bought(call uuid) returns boolean language plpgsql stable as $$
 begin
   return exists (select from rn_visit_lines where visit_id = call and ordered > 0) or exists (
     select from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
-    where i.visit_id = call and i.status <> 'void' and i.kind <> 'credit' and l.qty > 0);
+    where i.visit_id = call and i.status <> 'void' and i.kind <> 'credit' and l.qty > 0) or exists (
+    select from private.owed(call) where qty < 0);
 end $$;
 
 -- Brings a call to what its paper says, after whatever may have changed that. One without paper stays as its rep left it, unless some was taken off.
@@ -217,7 +218,10 @@ declare
 begin
   -- Locked before its paper is read, so that of two documents submitted at once the second sees the first.
   select * into visit from rn_visits where id = call for no key update;
-  if visit.outcome is not null and private.has_bought(call) then visit.outcome := null; visit.outcome_reason := null; end if;
+  -- Closed for want of a sale it is open again.
+  if visit.outcome is not null and private.has_bought(call) then
+    visit.outcome := null; visit.outcome_reason := null; visit.status := 'open';
+  end if;
   says := coalesce(private.status_by_paper(call), case when not was_taken_off then visit.status when visit.outcome = 'no_sale' then 'complete' else 'open' end);
   update rn_visits set status = says, outcome = visit.outcome, outcome_reason = visit.outcome_reason
   where id = call and (status, outcome) is distinct from (says, visit.outcome);

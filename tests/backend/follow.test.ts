@@ -409,3 +409,10 @@ test('whoever bought something did not leave without a sale', async () => {
   expect([answer.visit.outcome, answer.visit.outcome_reason]).toEqual([null, null])
   expect(told(answer)).toEqual({ product: '002310 still 2' })
 })
+
+test.each([2, -2])('a stop without a sale on which %i are ordered stays open for its paper', async ordered => {
+  const { visit, lines, seen, gone } = press(at, at.rep, { '002310': ordered }).p_save!
+  Object.assign(visit, { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed' })
+  const answer = await ask(at.rep, 'rn_visit_save', { p_visit: visit, p_lines: lines, p_seen: seen, p_gone: gone })
+  expect([answer.visit.outcome, answer.visit.status]).toEqual([null, 'open'])
+})
