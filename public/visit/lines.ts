@@ -119,15 +119,22 @@ export function markEdited(lines: Line[]): void {
   for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
 }
 
+/** Why these goods can't come back on a credit memo of ours. */
+export const refusedReturn = (line: Pick<Line, 'part_no' | 'ordered'>): string | null =>
+  (line.ordered ?? 0) < 0 && isOem(line) && !isThrowCall()
+    ? `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`
+    : null
+
 /** Once its box is left an order is whole, and of an OEM part whole cases. Answers what there is to say of it. */
 export function settleOrder(line: Line): string | null {
   if (line.ordered === null) return null
   const typed = Math.round(line.ordered)
   line.ordered = typed
   if (isThrowCall() || !isOem(line)) return null
-  if (typed < 0) {
+  const refused = refusedReturn(line)
+  if (refused) {
     line.ordered = null
-    return `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`
+    return refused
   }
   const size = caseOf(line)
   line.ordered = snapToCase(typed, size)

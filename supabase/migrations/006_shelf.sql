@@ -189,7 +189,8 @@ cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l
 where l.active;
 
 -- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
--- left the shelf since stays off it. Answers `shelf`, the lines of the parts that were `joining` it; or `unshelved`, what was refused `of` it and why,
+-- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another one was
+-- typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why,
 -- since the call that it came with stands all the same.
 create function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
@@ -203,7 +204,10 @@ begin
     'this login may not change this');
   step := 'joining';
   joining := (
-    select jsonb_agg(j || jsonb_build_object('account_id', private.standing_store((j ->> 'account_id')::uuid))) from jsonb_array_elements(joining) j);
+    select jsonb_agg(j || jsonb_build_object('account_id', store) || coalesce((
+      select jsonb_build_object('par', coalesce((j ->> 'par')::numeric, par), 'service_label', service_label, 'sort', sort)
+      from rn_account_products p where account_id = store and p.part_no = j ->> 'part_no' and active), '{}'))
+    from jsonb_array_elements(joining) j cross join lateral (select private.standing_store((j ->> 'account_id')::uuid) as store) s);
   perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
   return jsonb_build_object('shelf', (
     select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, type Row } from './make.ts'
+import { aCall, aRow, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -98,6 +98,23 @@ test('numbers have no gap, whoever raises at once, in one request or in several,
       ...[0, 1].map(() => own.map((document_no: string) => ({ document_no }))),
     ])
   }
+})
+
+test('a part that the office has put on the shelf meanwhile keeps its place there, and its level unless the rep has set one', async () => {
+  const own = { distributor_id: at.distributor_id, account_id: at.store.id }
+  await aRow(backend, 'rn_account_products', { ...own, part_no: '77A', par: 4, service_label: 'Injectors', sort: 3 })
+  const join = async (par: number | null) => {
+    const asked = press(at, at.rep, order)
+    const joining = { ...own, part_no: '77A', par, service_label: 'Other', sort: 9, active: true, source: 'visit' }
+    Object.assign(asked.p_save!, { joining: [joining] })
+    await raise(at.rep, asked)
+    return backend.sql(
+      `select par::float, service_label, sort from rn_account_products where account_id = $1 and part_no = '77A'`,
+      [at.store.id],
+    )
+  }
+  expect(await join(null)).toEqual([{ par: 4, service_label: 'Injectors', sort: 3 }])
+  expect(await join(6)).toEqual([{ par: 6, service_label: 'Injectors', sort: 3 }])
 })
 
 test('sent again, by whomever, it changes nothing and answers the same', async () => {

@@ -621,6 +621,15 @@ test('a call is not closed over paper that was raised meanwhile; once it is sign
   expect(await stored()).toEqual(['Main St. Motors open: A1 9, B2 2'])
 })
 
+test('a call whose paper is all void says what it still orders before it is marked complete', async () => {
+  const { id: visit_id } = await called({ A1: 9 })
+  await site.backend.sql('update rn_visit_lines set ordered = 4 where visit_id = $1', [visit_id])
+  await aDocument(site.backend, main, { visit_id, status: 'void' })
+  await page.reload()
+  await page.locator('#openList [data-cancel]').click()
+  await settles(() => words('#askBody')).toMatch(/^1 document on file, all voided — and no paper has A1 × 4\./)
+})
+
 test('what was typed on a new call beside a saved one is found again', async () => {
   await called({ A1: 9 })
   await page.reload()

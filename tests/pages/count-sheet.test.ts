@@ -191,8 +191,22 @@ test('what is added below is whole, and not for paper that somebody else has pul
   expect(await add('2310', '4')).toBe(
     '002310 goes on paper somebody else is working against. Start a new order to add to it.',
   )
+  expect(await add('500', '-2')).toBe(
+    '500 is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.',
+  )
   expect(await add('500', '11.5')).toBe('500 is already on this call — now 12.')
   expect([await box('002310', 'order').inputValue(), await box('500', 'order').inputValue()]).toEqual(['4', '12'])
+})
+
+test('nobody counts less than nothing on a shelf; an order below it comes back', async () => {
+  await count({})
+  const typed = []
+  for (const what of ['par', 'count', 'order'] as const) {
+    await box('109', what).click()
+    await page.keyboard.type('-3')
+    typed.push(await box('109', what).inputValue())
+  }
+  expect(typed).toEqual(['3', '3', '-3'])
 })
 
 test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {

@@ -138,7 +138,7 @@ function askedFor(asked: VisitPaper['asked']): string {
   return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
 }
 
-function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, asked, savedAt }: VisitPaper) {
+function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, asked, lines, savedAt }: VisitPaper) {
   const { updated_at: known } = visit
   const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
   const since = html`${askedFor(asked)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
@@ -165,11 +165,18 @@ function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, as
     )
   }
   if (docs.length && !begun.all().includes(visit.id)) {
+    const owed = (fromSheet ? page.LINES : lines)
+      .filter(line => line.ordered)
+      .map(line => `${line.part_no} × ${tidy(line.ordered)}`)
+      .join(', ')
     return askChoice(
-      'Nothing is outstanding on this call',
-      html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
+      owed ? 'This call still has an order' : 'Nothing is outstanding on this call',
+      html`${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and no paper has <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
       file either way; marking the visit complete just takes it out of In progress.`,
-      [{ answer: 'complete', words: 'Mark the visit complete', cls: 'go' }],
+      [
+        ...(owed && fromSheet ? [stay] : []),
+        { answer: 'complete', words: 'Mark the visit complete', ...(owed ? { costs: true } : { cls: 'go' }) },
+      ],
     )
   }
   return askChoice(

@@ -31,6 +31,7 @@ export interface VisitPaper {
   handed: Doc[]
   /** Special orders that it has asked for, and nobody has brought yet. */
   asked: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
+  lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
   /** When the call itself was saved last; null where no save has landed. */
   savedAt: string | null
   error: string | null
@@ -45,7 +46,7 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
       .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at')
       .eq('visit_id', visit)
       .order('created_at'),
-    client.from('rn_visits').select('updated_at').eq('id', visit),
+    client.from('rn_visits').select('updated_at, rn_visit_lines(part_no, ordered)').eq('id', visit),
     client
       .from('rn_special_orders')
       .select('part_no, qty, status')
@@ -64,6 +65,7 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
     live: standing.filter(doc => !isDone(doc)),
     handed: standing.filter(isDone),
     asked: asked.data ?? [],
+    lines: call.data?.[0]?.rn_visit_lines ?? [],
     savedAt: call.data?.[0]?.updated_at ?? null,
     error: (error ?? call.error ?? asked.error)?.message ?? null,
   }

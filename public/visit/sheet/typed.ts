@@ -3,7 +3,7 @@ import { boxOf, enterPresses, grid, numberIn, tell, typedIn } from '../../page/i
 import { rnCanonRow } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
-import { looseLine, settleOrder, suggestedOrder } from '../lines.ts'
+import { looseLine, refusedReturn, settleOrder, suggestedOrder } from '../lines.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
@@ -57,6 +57,8 @@ function addPartLine(): void {
   const typedQty = numberIn(boxOf('addQty').value)
   const qty = typedQty && Math.round(typedQty)
   const there = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
+  const refused = refusedReturn({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + (qty ?? 0) })
+  if (refused) return say(refused, true)
   if (qty && lockedFor({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + qty })) {
     return say(
       `${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`,
@@ -101,6 +103,10 @@ export function wireTyped(): void {
     takes[box.dataset.box]?.(line, box.value)
     redrawRow(i)
     totals()
+  })
+  // No shelf holds less than nothing. The keypad has no sign there, either.
+  rows.addEventListener('beforeinput', event => {
+    if ((event.target as HTMLInputElement).min && event.data?.startsWith('-')) event.preventDefault()
   })
   const left = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
