@@ -6097,6 +6097,10 @@ Functions: {
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
 },
+"rn_plan_ahead":
+{ Args: { "p_territory": string,
+"p_today": string }; Returns: number
+},
 "rn_purge_documents":
 { Args: { "p_ids": (string)[],
 "p_signed"?: number }; Returns: number

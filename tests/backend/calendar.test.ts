@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { workOf, type Call } from '../../public/calendar/series/work.ts'
+import { rnAddDays } from '../../public/session/index.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
@@ -219,4 +221,59 @@ test('a visit has made its planned call once it is saved, and no other', async (
     expect((await rep.client.rpc('rn_visit_save', visit(id, day, rep.id))).error).toBe(null)
     expect(await made()).toEqual(['planned', 'done', 'planned'])
   }
+})
+
+test('who reads the plan has it written as far ahead as its calendar would, once and nobody else’s', async () => {
+  const territory = await aTerritory(backend, distributor_id)
+  const team = await Promise.all(
+    ['Ann', 'Bo'].map(name => backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name })),
+  )
+  const [{ today }] = (await backend.sql('select current_date::text as today')) as [{ today: string }]
+  const series = [
+    [1, 0],
+    [2, -200],
+    [5, -3],
+    [12, 30],
+    [3, 90],
+    [null, -7],
+  ] as const
+  const accounts = await Promise.all(series.map(() => aStore(backend, territory)))
+  const settings = new Map<string, Row>()
+  for (const [i, [call_frequency_weeks, days]] of series.entries()) {
+    const call_anchor = rnAddDays(today, days)
+    const row = { call_frequency_weeks, call_anchor, call_dow: new Date(`${call_anchor}T12:00`).getDay() }
+    settings.set(accounts[i]!.id, row)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: accounts[i]!.id, ...row })
+  }
+  // One was taken off, one was moved, and a day is taken by another call.
+  const own = { distributor_id, territory_id: territory.id, account_id: accounts[0]!.id }
+  for (const [rule, on, status] of [
+    [7, 7, 'skipped'],
+    [14, 16, 'planned'],
+    [null, 28, 'planned'],
+  ] as const)
+    await aRow(backend, 'rn_planned_calls', {
+      ...own,
+      planned_on: rnAddDays(today, on),
+      rule_date: rule && rnAddDays(today, rule),
+      pinned: true,
+      status,
+    })
+  const plan = () =>
+    backend.sql(
+      `select account_id, planned_on::text, rule_date::text, status, pinned from rn_planned_calls where territory_id = $1`,
+      [territory.id],
+    )
+  const before = await plan()
+  const wanted = workOf(
+    { accounts: accounts as never, settings: settings as never, calls: before as unknown as Call[] },
+    today,
+  ).add.map(({ account, day }) => `${account.id} ${day}`)
+  const write = async ({ client }: Login, p_today = today) =>
+    (await client.rpc('rn_plan_ahead', { p_territory: territory.id, p_today })).data as unknown as number
+  expect(await write(rep)).toBe(0)
+  const written = await Promise.all(team.map(one => write(one)))
+  const added = (await plan()).filter(({ pinned }) => !pinned).map(call => `${call.account_id} ${call.planned_on}`)
+  expect(added.sort()).toEqual(wanted.sort())
+  expect([written[0]! + written[1]!, await write(team[0]!, '2046-01-01')]).toEqual([wanted.length, 0])
 })

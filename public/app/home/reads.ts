@@ -1,6 +1,6 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
 import { forIds, rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, inTime, planAhead } from '../../page/index.ts'
 import { readPaid, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
@@ -34,18 +34,23 @@ const readPapers = (territory: Territory, accounts: Store[]) =>
     ),
   )
 
+const whenPlanned = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
+  once(`ahead|${territory.id}`, () => inTime(planAhead(territory.id))).then(read)
+
 export const readToday = (territory: Territory, accounts: Store[]) =>
   once(`today|${territory.id}`, () => {
     const today = rnToday()
     return Promise.all([
-      forIds(idsOf(accounts), some =>
-        rnFetchAll(() =>
-          client
-            .from('rn_planned_calls')
-            .select('id, account_id, status, planned_on, sort')
-            .in('account_id', some)
-            .gte('planned_on', today)
-            .neq('status', 'skipped'),
+      whenPlanned(territory, () =>
+        forIds(idsOf(accounts), some =>
+          rnFetchAll(() =>
+            client
+              .from('rn_planned_calls')
+              .select('id, account_id, status, planned_on, sort')
+              .in('account_id', some)
+              .gte('planned_on', today)
+              .neq('status', 'skipped'),
+          ),
         ),
       ),
       forIds(idsOf(accounts), some =>
@@ -79,9 +84,11 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
     return Promise.all([
       readOnHand(page.VANS?.get(territory.id) ?? []),
-      forIds(stores, some =>
-        rnFetchAll(() =>
-          client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
+      whenPlanned(territory, () =>
+        forIds(stores, some =>
+          rnFetchAll(() =>
+            client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
+          ),
         ),
       ),
       forIds(onRoute, some =>

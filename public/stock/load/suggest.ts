@@ -1,5 +1,5 @@
 // Suggest: what the calls ahead need, as lines of the ticket. Lines that are the rep's stay as they are.
-import { boxOf, client, tell } from '../../page/index.ts'
+import { boxOf, client, inTime, planAhead, tell } from '../../page/index.ts'
 import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
@@ -98,6 +98,7 @@ export async function suggestLoad(): Promise<void> {
   button.disabled = true
   tell('loadMsg', 'Working it out…', 'busy')
   const { from, through, days } = daysAhead()
+  await inTime(planAhead(page.TERR!.id))
   const [carried, { data, error }] = await Promise.all([
     carriedDemand(),
     client.rpc('rn_suggest_load', { p_territory: page.TERR!.id, p_from: from, p_days: days, p_pct: pctNow().times }),

@@ -1,6 +1,6 @@
 // The four lists of parts that a ticket is filled from: ordered before, on the shelves of the calls ahead, on the van, in the catalogue.
 import { forIds, rnFetchAll } from '../../../data/index.ts'
-import { client, tell } from '../../../page/index.ts'
+import { client, inTime, planAhead, tell } from '../../../page/index.ts'
 import { rnIsoOf, rnMidday, rnToday } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
 import { tidy } from '../../figures.ts'
@@ -84,7 +84,7 @@ const stockedNote = ({ store, day, par, isDelivery }: Stocked) =>
   `${store} (${[dayWord(day), par !== null && `stock level ${tidy(par)}`, isDelivery && 'delivery account'].filter(Boolean).join(', ')})`
 
 async function readComing(through: string) {
-  const stores = await readStores()
+  const [stores] = await Promise.all([readStores(), inTime(planAhead(page.TERR!.id))])
   const ids = stores.data.map(({ id }) => id)
   const [calls, settings] = await Promise.all([
     forIds(ids, some =>
