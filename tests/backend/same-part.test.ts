@@ -94,3 +94,33 @@ test('what somebody earns on the one is not carried over to the other', async ()
     .select('tech_incentive')
   expect(data).toEqual([{ tech_incentive: 1 }])
 })
+
+test('what a van holds of a part stays, whatever becomes of the number that it was loaded under', async () => {
+  const { distributor_id, van, rep } = at
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: 'V-700', part_short: '700' })
+  const moved = (part_no: string, qty: number) =>
+    aRow(backend, 'rn_stock_moves', {
+      distributor_id,
+      location_id: van.id,
+      product_id: product.id,
+      part_no,
+      qty,
+      reason: 'load',
+    })
+  await moved('V-700', 6)
+  await moved('700', 4)
+  await backend.sql(`update rn_products set part_short = '701' where id = $1`, [product.id])
+  await aRow(backend, 'rn_products', { distributor_id, part_no: '700' })
+  const held = async () =>
+    (
+      await rep.client
+        .from('rn_stock_on_hand')
+        .select('part_no, on_hand')
+        .eq('location_id', van.id)
+        .like('part_no', '%70%')
+    ).data
+  expect(await held()).toEqual([{ part_no: 'V-700', on_hand: 10 }])
+  await moved('701', -3)
+  await aRow(backend, 'rn_products', { distributor_id, part_no: '701' })
+  expect(await held()).toEqual([{ part_no: 'V-700', on_hand: 7 }])
+})
