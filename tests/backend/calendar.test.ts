@@ -277,3 +277,34 @@ test('who reads the plan has it written as far ahead as its calendar would, once
   expect(added.sort()).toEqual(wanted.sort())
   expect([written[0]! + written[1]!, await write(team[0]!, '2046-01-01')]).toEqual([wanted.length, 0])
 })
+
+test('a call whose store had no frequency for a while belongs to its series again, and moved it stands on one day', async () => {
+  const shop = await aStore(backend, north)
+  const [{ today }] = (await backend.sql('select current_date::text as today')) as [{ today: string }]
+  const settings = await aRow(backend, 'rn_account_settings', {
+    distributor_id,
+    account_id: shop.id,
+    call_anchor: today,
+    call_dow: new Date(`${today}T12:00`).getDay(),
+  })
+  const on = (days: number) => rnAddDays(today, days)
+  const own = { distributor_id, territory_id: north.id, account_id: shop.id, pinned: true }
+  for (const days of [14, 30]) await aRow(backend, 'rn_planned_calls', { ...own, planned_on: on(days) })
+  const again = await rep.client
+    .from('rn_account_settings')
+    .update({ call_frequency_weeks: 2 })
+    .eq('id', settings.id)
+    .select('id')
+  expect(again.data).toHaveLength(1)
+  await rep.client
+    .from('rn_planned_calls')
+    .update({ planned_on: on(16) })
+    .eq('account_id', shop.id)
+    .eq('planned_on', on(14))
+  await rep.client.rpc('rn_plan_ahead', { p_territory: north.id, p_today: today })
+  const days = await backend.sql<{ day: number }>(
+    'select planned_on - current_date as day from rn_planned_calls where account_id = $1 order by 1',
+    [shop.id],
+  )
+  expect(days.map(({ day }) => day)).toEqual([0, 16, 28, 30, 42, 56, 70, 84])
+})
