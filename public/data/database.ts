@@ -6209,6 +6209,22 @@ Functions: {
 "p_territory"?: string,
 "p_to": string }; Returns: Json
 },
+"rn_transfer":
+{ Args: { "p_id": string }; Returns: Json
+},
+"rn_transfer_decline":
+{ Args: { "p_id": string }; Returns: Json
+},
+"rn_transfer_send":
+{ Args: { "p_day": string,
+"p_from": string,
+"p_id": string,
+"p_lines": Json,
+"p_to": string }; Returns: Json
+},
+"rn_transfer_sign":
+{ Args: { "p_id": string }; Returns: Json
+},
 "rn_visit_merge":
 { Args: { "p_kept": string,
 "p_others": (string)[] }; Returns: Json

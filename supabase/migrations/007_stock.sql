@@ -247,8 +247,8 @@ begin
     new.sent_by := case when new.sent_at is not distinct from old.sent_at then old.sent_by else auth.uid() end;
     new.received_by := case when new.received_at is not distinct from old.received_at then old.received_by else auth.uid() end;
     -- Counts are held against these moments, and a device's clock may be hours behind.
-    if new.sent_at is distinct from old.sent_at then new.sent_at := now(); end if;
-    if new.received_at is distinct from old.received_at then new.received_at := now(); end if;
+    if new.sent_at is distinct from old.sent_at then new.sent_at := clock_timestamp(); end if;
+    if new.received_at is distinct from old.received_at then new.received_at := clock_timestamp(); end if;
     new.pulled_at := case when new.pulled_by is not distinct from old.pulled_by then old.pulled_at else now() end;
     new.verified_at := case
       when new.verified_by is not distinct from old.verified_by then old.verified_at when new.verified_by is not null then now() end;

@@ -182,7 +182,8 @@ begin
       order by 1 limit 1 offset (
         select count(*) from rn_stock_moves
         where stock_doc_id = doc.id and location_id = move.location_id and part_no = move.part_no and qty = move.qty))
-    when doc.kind = 'transfer' then doc.received_at
+    -- Signed for in this very act, it comes after whoever was counting meanwhile.
+    when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
     -- What a machine never did is taken back as of then.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
       select occurred_at from rn_stock_moves
@@ -583,4 +584,74 @@ begin
   end if;
   return jsonb_build_object(
     'received', (select jsonb_object_agg(part_no, qty) from rn_stock_moves where stock_doc_id = p_id), 'hand', private.on_hand(p_location));
+end $$;
+
+-- A transfer as its sheet shows it; null for one that is none of this login's.
+create function rn_transfer(p_id uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'doc', d,
+    'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_stock_doc_lines l where stock_doc_id = d.id),
+    'from', (select name from rn_stock_locations where id = d.location_id),
+    'to', (select name from rn_stock_locations where id = d.counterparty_location_id),
+    'sender', rn_person_name(d.sent_by), 'receiver', rn_person_name(d.received_by))
+  from rn_stock_docs d where id = p_id and kind = 'transfer' $$;
+
+-- Sends goods to another van: `p_lines` are rows of the sheet as for a count, and `counted` is how many leave. Where the van holds less by now only
+-- `hand` says so, and nothing is written. Else it answers the transfer that stands under that id, which may be an earlier press's.
+create function rn_transfer_send(p_id uuid, p_from uuid, p_to uuid, p_day date, p_lines jsonb) returns jsonb
+language plpgsql as $$
+begin
+  perform private.hold();
+  perform private.check((select bool_and(counted > 0) from jsonb_to_recordset(p_lines) l (counted numeric)), 'Nothing is marked to go.');
+  if not exists (select from rn_stock_docs where id = p_id) then
+    if exists (select from private.counted_rows(p_from, null, p_lines) where counted > held) then
+      return jsonb_build_object('hand', private.on_hand(p_from));
+    end if;
+    insert into rn_stock_docs (id, distributor_id, location_id, counterparty_location_id, kind, status, doc_date, notes)
+    select p_id, private.my_distributor(), p_from, p_to, 'transfer', 'draft', p_day,
+           format('%s line%s, %s units to %s', count(*), case when count(*) <> 1 then 's' end, trim_scale(round(sum(counted), 3)),
+                  (select name from rn_stock_locations where id = p_to))
+    from jsonb_to_recordset(p_lines) l (counted numeric)
+    on conflict (id) do nothing;
+    if found then
+      insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort)
+      select private.my_distributor(), p_id, p.id, l.part_no, l.counted, l.nth - 1
+      from rows from (jsonb_to_recordset(p_lines) as (part_no text, counted numeric)) with ordinality l (part_no, counted, nth)
+      left join private.product_of(l.part_no) p on true;
+      update rn_stock_docs set sent_at = now() where id = p_id;
+    end if;
+  end if;
+  return rn_transfer(p_id);
+end $$;
+
+-- The other van signs for it, and the goods move at both. Answers the transfer as it stands: somebody may have signed or declined it before.
+create function rn_transfer_sign(p_id uuid) returns jsonb
+language plpgsql as $$
+declare
+  doc rn_stock_docs;
+begin
+  perform private.hold();
+  select * into doc from rn_stock_docs where id = p_id and kind = 'transfer' for no key update;
+  if doc.status = 'draft' then
+    -- A device that writes one after the other may have left it half-way.
+    if doc.received_at is null then update rn_stock_docs set received_at = now() where id = p_id; end if;
+    if not private.has_moved(p_id) then
+      insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+      select distributor_id, place, product_id, part_no, qty, 'transfer', p_id, auth.uid()
+      from rn_stock_doc_lines,
+      lateral (values (doc.location_id, -qty_requested), (doc.counterparty_location_id, qty_requested)) m (place, qty)
+      where stock_doc_id = p_id and qty_requested > 0 order by sort;
+    end if;
+    update rn_stock_docs set status = 'posted', posted_at = now() where id = p_id;
+  end if;
+  return rn_transfer(p_id) || jsonb_build_object('hand', private.on_hand(doc.counterparty_location_id));
+end $$;
+
+-- Either van does without it, as long as nobody has signed for it. Answers the transfer as it stands.
+create function rn_transfer_decline(p_id uuid) returns jsonb
+language plpgsql as $$
+begin
+  perform private.hold();
+  update rn_stock_docs set status = 'void' where id = p_id and kind = 'transfer' and status = 'draft' and received_at is null;
+  return rn_transfer(p_id);
 end $$;

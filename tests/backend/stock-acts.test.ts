@@ -566,6 +566,157 @@ describe('a count', () => {
   })
 })
 
+describe('a transfer', () => {
+  let other: Row
+  let there: Login
+  let friend: Login
+  beforeEach(async () => {
+    const home = await aTerritory(backend, distributor_id, { name: '14' })
+    other = await aVan(backend, home)
+    const login = () => backend.login({ role: 'fieldhand', distributor_id, territory_id: home.id })
+    ;[there, friend] = [await login(), await login()]
+    for (const [part_no, qty] of [
+      ['A', 1000],
+      ['B', 4],
+    ])
+      await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+  })
+
+  const send = (by: Login, lines: Row, p_id: string = randomUUID()) =>
+    call(by, 'rn_transfer_send', {
+      p_id,
+      p_from: van.id,
+      p_to: other.id,
+      p_day: '2026-10-13',
+      p_lines: Object.entries(lines).map(([part_no, counted]) => ({ part_no, counted })),
+    })
+  const sent = async (lines: Row): Promise<string> => (await send(rep, lines)).doc.id
+  const act = (by: Login, name: 'sign' | 'decline', p_id: string) => call(by, `rn_transfer_${name}`, { p_id })
+  const stands = async (id: string) =>
+    (await backend.sql('select status, received_by from rn_stock_docs where id = $1', [id]))[0]
+
+  test('goes out as a whole, and moves both vans once, however often it is sent and signed', async () => {
+    const id = randomUUID()
+    const out = await send(rep, { B: 4, A: 0.5 }, id)
+    expect(out).toMatchObject({
+      doc: { status: 'draft', sent_by: rep.id, received_at: null, notes: '2 lines, 4.5 units to 14' },
+      lines: [
+        { part_no: 'B', qty_requested: 4 },
+        { part_no: 'A', qty_requested: 0.5 },
+      ],
+      to: '14',
+      receiver: null,
+    })
+    // A sheet that was changed after an answer was lost.
+    expect(await send(rep, { A: 7 }, id)).toEqual(out)
+    expect(await act(rep, 'sign', id)).toBe('Only the van it goes to can sign for it.')
+    const signed = await act(there, 'sign', id)
+    expect(signed).toMatchObject({
+      doc: { status: 'posted', received_by: there.id },
+      hand: [{ on_hand: 0.5 }, { on_hand: 4 }],
+    })
+    expect(await act(there, 'sign', id)).toEqual(signed)
+    expect((await act(rep, 'decline', id)).doc).toEqual(signed.doc)
+    expect([await holds(van), await holds(other)]).toEqual([
+      { A: 999.5, B: 0 },
+      { A: 0.5, B: 4 },
+    ])
+  })
+
+  test('takes no more than the van holds by now, and none that is not theirs', async () => {
+    const hand = [
+      { part_no: 'A', on_hand: 1000 },
+      { part_no: 'B', on_hand: 4 },
+    ]
+    expect(await send(rep, { A: 1, B: 5 })).toMatchObject({ hand })
+    expect(await send(rep, {})).toBe('Nothing is marked to go.')
+    expect(await send(rep, { A: -1 })).toBe('Nothing is marked to go.')
+    expect(await send(there, { A: 1 })).toHaveProperty('hand', [])
+    expect(await backend.sql(`select from rn_stock_docs where location_id = $1`, [van.id])).toEqual([])
+    const stranger = await backend.login({ role: 'fieldhand', distributor_id: (await aDistributor(backend)).id })
+    const id = await sent({ A: 1 })
+    for (const name of ['sign', 'decline'] as const) expect(await act(stranger, name, id)).toBe(null)
+    expect(await stands(id)).toEqual({ status: 'draft', received_by: null })
+  })
+
+  test('what another device has signed and not finished is finished', async () => {
+    const id = await sent({ A: 3 })
+    await there.client.from('rn_stock_docs').update({ received_at: '2026-10-13' }).eq('id', id).throwOnError()
+    const goods = { distributor_id, stock_doc_id: id, part_no: 'A', reason: 'transfer' }
+    const moves = [van, other].map(({ id: location_id }, i) => ({ ...goods, location_id, qty: i ? 3 : -3 }))
+    await there.client.from('rn_stock_moves').insert(moves).throwOnError()
+    expect((await act(friend, 'sign', id)).doc).toMatchObject({ status: 'posted', received_by: there.id })
+    expect(await holds(other)).toEqual({ A: 3 })
+  })
+
+  test('two people sign for it, one declines it, and one counts, each at the same instant', async () => {
+    let aboard = 0
+    for (let turn = 0; turn < 20; turn++) {
+      const signed = await sent({ A: 1 })
+      const answers = await together(
+        () => act(there, 'sign', signed),
+        () => act(friend, 'sign', signed),
+        turn,
+      )
+      expect(answers[0].doc).toEqual(answers[1].doc)
+      aboard += 1
+
+      const unwanted = await sent({ A: 1 })
+      const [one, two] = await together(
+        () => act(there, 'sign', unwanted),
+        () => act(rep, 'decline', unwanted),
+        turn,
+      )
+      expect([one.doc, two.doc]).toEqual([one.doc, one.doc])
+      if (one.doc.status === 'posted') aboard += 1
+      expect(await holds(other)).toEqual({ A: aboard })
+
+      // Nobody has it in hand while the other van is counted.
+      const counted = await sent({ A: 1 })
+      const [, count] = await together(
+        () => act(there, 'sign', counted),
+        () =>
+          call(friend, 'rn_count_post', {
+            p_id: randomUUID(),
+            p_location: other.id,
+            p_lines: [{ part_no: 'A', counted: aboard, seen: { A: aboard } }],
+          }),
+        turn,
+      )
+      aboard += 1
+      expect([count.moved, await holds(other)]).toEqual([count.moved && [{ part_no: 'A', by: 1 }], { A: aboard }])
+    }
+    expect(await holds(van)).toEqual({ A: 1000 - aboard, B: 4 })
+  })
+
+  test('vans that send to each other sign at the same instant', async () => {
+    await aRow(backend, 'rn_stock_moves', {
+      distributor_id,
+      location_id: other.id,
+      part_no: 'A',
+      qty: 50,
+      reason: 'count',
+    })
+    for (let turn = 0; turn < 20; turn++) {
+      const [out, back] = [await sent({ A: 2 }), randomUUID()]
+      await call(there, 'rn_transfer_send', {
+        p_id: back,
+        p_from: other.id,
+        p_to: van.id,
+        p_day: null,
+        p_lines: [{ part_no: 'A', counted: 2 }],
+      })
+      const answers = await together(
+        () => act(there, 'sign', out),
+        () => act(rep, 'sign', back),
+        turn,
+      )
+      expect(answers.map(({ doc }) => doc.status as string)).toEqual(['posted', 'posted'])
+    }
+    expect([await holds(van), await holds(other)]).toEqual([{ A: 1000, B: 4 }, { A: 50 }])
+  })
+})
+
 test('a receipt stands once, as it was written first', async () => {
   const given = { p_id: randomUUID(), p_location: warehouse.id }
   const lines = (qty: number) => [

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate, type Call } from './line.ts'
+import { gate } from './line.ts'
 
 const { site, open } = frame()
 
@@ -86,20 +86,19 @@ const moved = [
   ['14', 3, 1],
 ]
 
-/** The signal goes before this call arrives, or right after. */
-function breakAt(matches: (call: Call) => boolean, arrives = false): void {
+/** The signal goes with this act: before it arrives, or with its answer. */
+function goneWith(act: string, arrives: boolean): void {
   let isGone = false
   site.line.by(async (call, pass) => {
     if (isGone) return undefined
-    isGone = matches(call)
+    isGone = call.method === 'POST' && call.path.includes(act)
     if (!isGone) return pass()
     if (arrives) await pass()
     return undefined
   })
 }
 
-const writes = (method: string, table: string) => (call: Call) =>
-  call.method === method && call.path.split('?')[0]!.endsWith(`/${table}`)
+const unanswered = /^No answer, so it may have gone through or not/
 
 test('one van sends, the other signs, and both move once', async () => {
   const ada = await inventory(0)
@@ -149,65 +148,64 @@ test('one van sends, the other signs, and both move once', async () => {
   expect(await words(ada, '#xferState')).toBe('complete — stock moved')
 })
 
-test.each([
-  [
-    'the movements',
-    writes('GET', 'rn_stock_moves'),
-    false,
-    /^Signed, but the movements could not be read — press again/,
-  ],
-  [
-    'the movements’ answer',
-    writes('POST', 'rn_stock_moves'),
-    true,
-    /^Signed, but No signal — press again to write what is missing/,
-  ],
-  [
-    'the closing',
-    (call: Call) => writes('PATCH', 'rn_stock_docs')(call) && call.body.includes('posted'),
-    false,
-    /^Moved, but the document did not post: /,
-  ],
-] as const)('the signal goes at %s, and the next press does what is missing', async (_, at, arrives, says) => {
-  await sent()
-  for (const reopened of [false, true]) {
+test.each([true, false])(
+  'nobody hears whether it was signed (it was: %s), and the next press settles it',
+  async arrives => {
+    await sent()
     const page = await inventory(1)
     await page.locator('#openXferList button').click()
     await shows(page, 'xfer')
-    if (!reopened) {
-      breakAt(at, arrives)
-      await press(page, '#xferSign')
-      await settles(() => words(page, '#xferMsg')).toMatch(says)
-      site.line.by()
-      continue
-    }
-    expect(await words(page, '#xferState')).toBe('signed for, and not finished yet')
+    goneWith('rn_transfer_sign', arrives)
+    await press(page, '#xferSign')
+    await settles(() => words(page, '#xferMsg')).toMatch(unanswered)
+    site.line.by()
     await press(page, '#xferSign')
     await settles(() => words(page, '#xferMsg')).toBe('Signed. 3 units are on your van.')
+    expect([await stock(), await transfers()]).toEqual([moved, [{ status: 'posted', qty: 3, sent: true }]])
+  },
+)
+
+test('nobody hears whether it was sent: one transfer goes out, and what was typed since is not passed off as sent', async () => {
+  const page = await inventory(0)
+  for (const arrives of [false, true]) {
+    await fillTransfer(page, '3')
+    goneWith('rn_transfer_send', arrives)
+    await press(page, '#countPost')
+    await settles(() => words(page, '#countMsg')).toMatch(unanswered)
+    site.line.by()
+    await page.locator('#countRows input').fill('4')
+    await press(page, '#countPost')
+    await shows(page, 'xfer')
+    expect(await words(page, '#xferMsg')).toBe(
+      arrives ? 'This had been sent before, as it stands here. What you changed since did not go along.' : '',
+    )
+    await page.locator('#xferBack').click()
   }
-  expect([await stock(), await transfers()]).toEqual([moved, [{ status: 'posted', qty: 3, sent: true }]])
+  expect((await transfers()).map(({ qty }) => qty as number)).toEqual([4, 3])
 })
 
-test.each([
-  ['the document', writes('POST', 'rn_stock_docs')],
-  ['its lines', writes('POST', 'rn_stock_doc_lines')],
-  ['the signature', writes('PATCH', 'rn_stock_docs')],
-])('the answer to %s is lost while sending: one transfer goes out', async (what, at) => {
+test('a page that was closed before the answer came says at the next transfer what became of it', async () => {
   const page = await inventory(0)
   await fillTransfer(page, '3')
-  breakAt(at, true)
+  goneWith('rn_transfer_send', true)
   await press(page, '#countPost')
-  await settles(() => words(page, '#countMsg')).toMatch(/^(Failed|Saved, but your sign-off did not land): /)
+  await settles(() => words(page, '#countMsg')).toMatch(unanswered)
   site.line.by()
-  // What has not been signed yet can still be changed.
-  await page.locator('#countRows input').fill('4')
+  const other = await open(`stock.html?t=${territories[0]!.id}`, page.context())
+  await other.locator('#xferBtn').click()
+  await settles(() => words(other, '#countMsg')).toBe('The one before went through after all: 1 line, 3 units to 14.')
+})
+
+test('of two people who share a van only what it still holds can be sent', async () => {
+  const page = await inventory(0)
+  await fillTransfer(page, '8')
+  const { distributor_id, id: location_id } = vans[0]!
+  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no: 'A', qty: -5, reason: 'sale' })
   await press(page, '#countPost')
-  await shows(page, 'xfer')
-  const isSigned = what === 'the signature'
-  expect(await words(page, '#xferMsg')).toBe(
-    isSigned ? 'This had been sent before, as it stands here. What you changed since did not go along.' : '',
+  await settles(() => words(page, '#countMsg')).toBe(
+    'More than is on hand: A (8 of 5). Count the van first if the ledger is wrong.',
   )
-  expect(await transfers()).toEqual([{ status: 'draft', qty: isSigned ? 3 : 4, sent: true }])
+  expect([await words(page, '#countRows'), await transfers()]).toEqual(['A 5 -3', []])
 })
 
 test('declined, it stays where it is, and a late signature says so', async () => {
@@ -226,15 +224,15 @@ test('declined, it stays where it is, and a late signature says so', async () =>
 test('a transfer that is slow to come does not take the place of what was begun meanwhile', async () => {
   await sent()
   const page = await inventory(1)
-  const names = gate()
+  const paper = gate()
   site.line.by(async ({ path }, pass) => {
-    if (path.includes('rn_person_name')) await names.opened
+    if (path.includes('rpc/rn_transfer?')) await paper.opened
     return pass()
   })
   await page.locator('#openXferList button').click()
   await page.locator('#loadBtn').click()
   await shows(page, 'load')
-  names.open()
+  paper.open()
   await quiet(page)
   expect(await page.locator('#v-load.on').count()).toBe(1)
 
@@ -243,8 +241,8 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await page.locator('#openXferList button').click()
   await shows(page, 'xfer')
   const signature = gate()
-  site.line.by(async ({ method }, pass) => {
-    if (method === 'PATCH') await signature.opened
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_transfer_sign')) await signature.opened
     return pass()
   })
   await press(page, '#xferSign')

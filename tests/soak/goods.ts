@@ -269,7 +269,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const p_doc = await sent(() => keeper.client.rpc('rn_stock_order_place', order))
     const { data } = await keeper.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', p_doc).throwOnError()
     const p_received = data.map(({ id, qty_requested }) => ({ id, qty: qty_requested }))
-    await keeper.client.rpc('rn_stock_order_receive', { p_doc, p_received }).throwOnError()
+    await sent(() => keeper.client.rpc('rn_stock_order_receive', { p_doc, p_received }))
     put(warehouse, goods)
     return written(goods)
   }
@@ -299,38 +299,22 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const goods = some(part => Math.min(4, has(from, part)))
     if (!Object.keys(goods).length) return
     const id = randomUUID()
-    const doc = {
-      id,
-      distributor_id,
-      location_id: from.id,
-      counterparty_location_id: to.id,
-      kind: 'transfer',
-      status: 'draft',
-    }
-    await from.by.client.from('rn_stock_docs').insert(doc).throwOnError()
-    const goes = lines(goods, { stock_doc_id: id })
-    await from.by.client.from('rn_stock_doc_lines').insert(goes).throwOnError()
-    await change(from.by, id, { sent_at: now() })
+    const p_lines = Object.entries(goods).map(([part_no, counted]) => ({ part_no, counted }))
+    const sheet = { p_id: id, p_from: from.id, p_to: to.id, p_day: now().slice(0, 10), p_lines }
+    const out = (await sent(() => from.by.client.rpc('rn_transfer_send', sheet))) as Row
+    // The books may hold less than the van does, until it is counted.
+    if (!out.doc) return
     put(from, goods, -1)
+    const act = async (by: Login, name: 'sign' | 'decline', status: string) => {
+      const { doc } = (await sent(() => by.client.rpc(`rn_transfer_${name}`, { p_id: id }))) as Row
+      if (doc.status !== status) throw new Error(`A transfer is ${doc.status}, not ${status}.`)
+    }
     const sign = async () => {
-      await change(to.by, id, { received_at: now() })
-      const moves = goes.flatMap(({ part_no, product_id, qty_requested }) =>
-        [from, to].map((place, i) => ({
-          distributor_id,
-          part_no,
-          product_id,
-          reason: 'transfer',
-          stock_doc_id: id,
-          location_id: place.id,
-          qty: i ? qty_requested : -qty_requested,
-        })),
-      )
-      await to.by.client.from('rn_stock_moves').insert(moves).throwOnError()
-      await change(to.by, id, { status: 'posted' })
+      await act(to.by, 'sign', 'posted')
       put(to, goods)
     }
     const decline = async () => {
-      await change(oneOf([from, to]).by, id, { status: 'void' })
+      await act(oneOf([from, to]).by, 'decline', 'void')
       put(from, goods)
     }
     return {

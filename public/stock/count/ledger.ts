@@ -1,31 +1,24 @@
-// Puts the sheet into the ledger, in one act of the database. Its id is made here and goes with every press, so that an answer that was lost
-// moves nothing twice.
-import { client, inWords, numberIn } from '../../page/index.ts'
+// Puts the sheet into the ledger, in one act of the database. Its id is made here and goes with every press until there is an answer, so that one
+// that was lost moves nothing twice.
+import { client, numberIn, unheard, whyNot } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
-import { page } from '../state.ts'
+import { page, type CountMode } from '../state.ts'
 import { signed } from './modes.ts'
-
-interface Begun {
-  id: string
-  /** A press has had no answer: it may stand. */
-  isUnsure: boolean
-}
-
-const fresh = (): Begun => ({ id: crypto.randomUUID(), isUnsure: false })
-let paper = fresh()
 
 interface Answer {
   status: number
   error: { message: string } | null
+  data: unknown
 }
 
+const actOf = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
+
 /** Answers what the database says of the sheet, or why it is not in the ledger. */
-async function post<Said>(request: PromiseLike<Answer & { data: unknown }>): Promise<Said | string> {
-  const answer = await request
-  paper.isUnsure ||= !answer.status
-  return answer.error ? `Failed: ${inWords(answer)}` : (answer.data as Said)
+export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
+  const answer = await unheard.send(actOf(page.COUNT_MODE), request)
+  return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
 }
 
 interface Counted {
@@ -34,7 +27,7 @@ interface Counted {
 }
 
 /** The sheet stands beside the ledger as it is now. */
-function measureAnew(): void {
+export function measureAnew(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {
     const { on_hand = 0, seen = {} } = hand.get(keyOf(row.part_no)) ?? {}
@@ -45,12 +38,10 @@ function measureAnew(): void {
 /** Answers why the count is not posted. */
 export async function enterCount(): Promise<string | null> {
   const rows = page.ROWS.map(({ part_no, counted, seen }) => ({ part_no, counted: numberIn(counted), seen }))
-  const said = await post<Counted>(
-    client.rpc('rn_count_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: rows }),
+  const said = await post<Counted>(id =>
+    client.rpc('rn_count_post', { p_id: id, p_location: page.LOC!.id, p_lines: rows }),
   )
   if (typeof said === 'string') return said
-  // Where it was not posted, the next press is another count: of what there is then.
-  paper = fresh()
   await showHand(said.hand)
   if (!said.moved) return null
   measureAnew()
@@ -66,21 +57,21 @@ interface Received {
 
 /** Answers what the receipt has brought, or why there is none. */
 export async function enterReceipt(lines: { part_no: string; qty: number }[]): Promise<Received['received'] | string> {
-  const said = await post<Received>(
-    client.rpc('rn_receipt_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: lines }),
+  const said = await post<Received>(id =>
+    client.rpc('rn_receipt_post', { p_id: id, p_location: page.LOC!.id, p_lines: lines }),
   )
   if (typeof said === 'string') return said
-  paper = fresh()
   await showHand(said.hand)
   return said.received
 }
 
-/** Somebody left the sheet before it was known whether it had been posted. Answers what became of it. */
-export async function lookForEarlier(): Promise<{ words: string } | { why: string }> {
-  const { data, error } = paper.isUnsure
-    ? await client.from('rn_stock_docs').select('notes').eq('id', paper.id).maybeSingle()
+/** Somebody left the last such sheet before it was known whether it had been posted. Answers what became of it. */
+export async function lookForEarlier(mode: CountMode): Promise<{ words: string } | { why: string }> {
+  const id = unheard.id(actOf(mode))
+  const { data, error } = id
+    ? await client.from('rn_stock_docs').select('notes').eq('id', id).maybeSingle()
     : { data: null, error: null }
   if (error) return { why: error.message }
-  paper = fresh()
+  if (data) unheard.heard(actOf(mode))
   return { words: data ? `The one before went through after all: ${data.notes}.` : '' }
 }

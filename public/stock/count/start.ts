@@ -33,7 +33,7 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
 /** The sheet posts differences, so it opens on nothing but what the ledger has just said. */
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
-  const earlier = await lookForEarlier()
+  const earlier = await lookForEarlier(mode)
   const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)

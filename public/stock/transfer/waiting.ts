@@ -1,9 +1,16 @@
 // Transfers that wait for a signature, at either end.
+import { rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
 import { page, whenChanged } from '../state.ts'
-import { openXfer, vanNames } from './open.ts'
+import { openXfer } from './open.ts'
+
+/** The names of the distributor's locations, by their ids. */
+async function vanNames(): Promise<(id: string | null) => string> {
+  const { data } = await rnFetchAll(() => client.from('rn_stock_locations').select('id, name'))
+  return id => data?.find(van => van.id === id)?.name ?? '?'
+}
 
 async function read() {
   if (page.WH || !page.LOC) return { data: [], error: null, nameOf: () => '' }
