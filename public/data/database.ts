@@ -6178,11 +6178,12 @@ Functions: {
 { Args: { "p_id"?: string,
 "p_lines": Json,
 "p_notes": string,
-"p_specials": (string)[] }; Returns: string
+"p_specials": (string)[],
+"p_waiting"?: (string)[] }; Returns: string
 },
 "rn_stock_order_receive":
 { Args: { "p_doc": string,
-"p_received": Json }; Returns: Json
+"p_received"?: Json }; Returns: Json
 },
 "rn_stock_order_specials":
 { Args: Record<PropertyKey, never>; Returns: Json

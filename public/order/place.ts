@@ -1,88 +1,102 @@
 // Placing the order: it then waits to arrive at the warehouse, with the special orders that it buys for.
-import { client, tell, whileOff } from '../page/index.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { client, tell, unheard, whileOff, whyNot } from '../page/index.ts'
 import { exactly, rnCanonRow, rnKeyOf, rnToday, tidy, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
 import { settle, typedLines } from './leave.ts'
-import { ordered, partOf, type Special } from './lines.ts'
+import { ordered, partOf } from './lines.ts'
 import { page } from './state.ts'
 import { totals } from './table.ts'
 import { loadOpen } from './waiting.ts'
 
-interface Press {
-  id: string
-  lines: number
-  units: number
-  riding: Special[]
-  typed: string
-}
+/** The name of this login's placing, while nobody has heard what became of it. */
+const act = () => `order ${page.ME!.id}`
 
-/** One that got no answer. */
-let lost: Press | null = null
+const unitsOf = (lines: { qty: number }[]) => tidy(exactly(lines.reduce((sum, { qty }) => sum + qty, 0)))
 
-const refused = (why: string): void => tell('orderMsg', `Not placed: ${why}`)
+/** What is to be bought by now, as the database takes it. */
+const toBuy = () =>
+  page.LINES.filter(line => ordered(line) > 0).map(line => ({
+    part_no: line.part_no,
+    product_id: rnCanonRow(line.part_no)?.id ?? null,
+    qty: exactly(ordered(line)),
+  }))
 
-function placed({ lines, units, riding, typed }: Press): void {
-  lost = null
-  settle(typed)
+function placed(how: string, lines: { qty: number }[], riding: string[], remark = ''): void {
   // They are bought now, also for whoever places a second order from the same table.
-  page.SOS = page.SOS.filter(special => !riding.includes(special))
+  page.SOS = page.SOS.filter(({ id }) => !riding.includes(id))
   tell(
     'orderMsg',
-    `Placed — ${counted(lines, 'line')}, ${tidy(units)} units${
+    `${how} — ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
       riding.length > 0 ? `, ${counted(riding.length, 'special order')} riding on it` : ''
-    }. Receive it at the warehouse when it arrives.`,
+    }. Receive it at the warehouse when it arrives.${remark}`,
     'ok',
   )
   void loadOpen()
 }
 
-/** Whether the press before has landed after all, or the question can't be answered. Says so. */
-async function isSettled(press: Press): Promise<boolean> {
-  const { data, error } = await client.from('rn_stock_docs').select('id').eq('id', press.id)
-  if (error) refused(error.message)
-  else if (data.length) placed(press)
-  return !!error || data.length > 0
+/** Whether a press that had no answer has landed after all, or nobody can say. Tells what became of it, also after a reload and in another tab. */
+async function isSettled(): Promise<boolean> {
+  const id = unheard.id(act())
+  if (!id) return false
+  const [lines, riding] = await Promise.all([
+    rnFetchAll(
+      () => client.from('rn_stock_doc_lines').select('part_no, qty_requested').eq('stock_doc_id', id),
+      ['sort', 'id'],
+    ),
+    client.from('rn_special_orders').select('id').eq('stock_order_id', id),
+  ])
+  const unread = lines.error ?? riding.error
+  if (unread) tell('orderMsg', `Not placed: ${unread.message}`)
+  if (unread || !lines.data.length) return !!unread
+  unheard.heard(act())
+  const stands = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
+  const shown = toBuy().map(({ part_no, qty }) => ({ part_no, qty }))
+  const specials = riding.data!.map(special => special.id)
+  if (JSON.stringify(stands) === JSON.stringify(shown)) {
+    settle(typedLines())
+    placed('Placed', stands, specials)
+  } else {
+    placed('The order before was placed after all', stands, specials, ' What was changed since did not go along.')
+  }
+  return true
 }
 
 async function place(): Promise<void> {
-  if (lost && (await isSettled(lost))) return
-  lost = null
+  if (await isSettled()) return
   // A suggestion may land while the question stands: what is placed is what it asked about.
-  const lines = page.LINES.filter(line => ordered(line) > 0)
-  const p_lines = lines.map(line => ({
-    part_no: line.part_no,
-    product_id: rnCanonRow(line.part_no)?.id ?? null,
-    qty: exactly(ordered(line)),
-  }))
-  const keys = new Set(lines.map(({ key }) => key))
-  const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))))
-  const press = {
-    id: crypto.randomUUID(),
-    lines: lines.length,
-    units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)),
-    riding,
-    typed: typedLines(),
-  }
+  const [lines, typed] = [toBuy(), typedLines()]
+  const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
+  const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special)))).map(
+    ({ id }) => id,
+  )
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
   const isAgreed = await rnConfirm(
-    `Place a stock order of ${counted(press.lines, 'line')}, ${tidy(press.units)} units${
+    `Place a stock order of ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
       riding.length > 0 ? `, buying for ${counted(riding.length, 'special order')}` : ''
     }?\n\n` +
       "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.",
   )
   if (!isAgreed) return
   tell('orderMsg', 'Placing…', 'busy')
-  const { error, status } = await client.rpc('rn_stock_order_place', {
-    p_notes,
-    p_lines,
-    p_specials: riding.map(({ id }) => id),
-    p_id: press.id,
-  })
-  if (!error) return placed(press)
-  refused(error.message)
-  if (status) return
-  lost = press
-  loadOpen.later()
+  const answer = await unheard.send(act(), id =>
+    client.rpc('rn_stock_order_place', {
+      p_notes,
+      p_lines: lines,
+      p_specials: riding,
+      p_id: id,
+      ...(page.WAITING && { p_waiting: page.WAITING }),
+    }),
+  )
+  if (answer.error) {
+    tell('orderMsg', whyNot('Not placed', answer))
+    if (answer.status) void loadOpen()
+    else loadOpen.later()
+    return
+  }
+  settle(typed)
+  page.WAITING?.push(answer.data)
+  placed('Placed', lines, riding)
 }
 
 export function wirePlace(): void {

@@ -22,6 +22,8 @@ export const page = {
   /** Everything that they rest on could be read; null before the first time. */
   isWhole: null as boolean | null,
   isPlacing: false,
+  /** The orders that are known to be on their way; null before they could be read. */
+  WAITING: null as string[] | null,
 }
 
 export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

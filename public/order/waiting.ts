@@ -2,6 +2,7 @@
 import { client, newest, readStockOrders, tell, type StockOrder } from '../page/index.ts'
 import { tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
+import { page } from './state.ts'
 
 const moment = (instant: string) =>
   new Date(instant).toLocaleString('en-US', {
@@ -38,6 +39,7 @@ export const loadOpen = newest(readStockOrders, ({ orders, error }) => {
   // What was read before is better than half of it.
   if (!error) {
     waiting = orders
+    page.WAITING = orders.map(({ id }) => id)
     drawRows()
     void addNames()
   }

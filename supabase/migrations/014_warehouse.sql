@@ -405,7 +405,9 @@ begin
 end $$;
 
 -- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
-create function rn_stock_order_place(p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid()) returns uuid
+-- `p_waiting` are the orders that the person knows to be on their way: two people may be looking at the same needs.
+create function rn_stock_order_place(
+  p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid(), p_waiting uuid[] default null) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   mine uuid := private.my_distributor();
@@ -413,6 +415,7 @@ declare
   placed uuid;
   riding integer;
 begin
+  perform private.hold();
   perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
   perform private.check(warehouse is not null, 'No warehouse stock location is set up, so there is nowhere to receive an order.');
   perform private.check((
@@ -425,8 +428,16 @@ begin
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
   values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
   if placed is null then
+    perform private.check((
+      select array_agg(array[part_no, qty_requested::text] order by sort) from rn_stock_doc_lines where stock_doc_id = p_id) = (
+      select array_agg(array[part_no, qty::numeric(12,3)::text] order by nth)
+      from rows from (jsonb_to_recordset(p_lines) as (part_no text, qty numeric)) with ordinality l (part_no, qty, nth)),
+      'An earlier press has placed this order, as it stood then.');
     return (select id from rn_stock_docs where id = p_id and created_by = auth.uid());
   end if;
+  perform private.check(not exists (
+    select from rn_stock_docs where distributor_id = mine and kind = 'order' and status = 'draft' and id <> placed and id <> all (p_waiting)),
+    'Another stock order was placed meanwhile. Look at what is waiting to arrive, then press again.');
   insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort)
   select mine, placed, p.id, l.part_no, l.qty, l.nth - 1
   from rows from (jsonb_to_recordset(p_lines) as (part_no text, product_id uuid, qty numeric)) with ordinality l (part_no, product_id, qty, nth)
@@ -441,8 +452,16 @@ begin
   return placed;
 end $$;
 
--- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree.
-create function rn_stock_order_receive(p_doc uuid, p_received jsonb) returns jsonb
+-- What a receipt has answered, for whoever did not hear it.
+create table private.stock_order_receipts (
+  stock_doc_id uuid primary key references rn_stock_docs on delete cascade,
+  received_by uuid not null,
+  said jsonb not null
+);
+
+-- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree. Sent again by the
+-- same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and null says that the order still waits.
+create function rn_stock_order_receive(p_doc uuid, p_received jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   mine uuid := private.my_distributor();
@@ -454,9 +473,17 @@ declare
   loaded jsonb := '[]';
   skipped jsonb := '[]';
 begin
+  perform private.hold();
   perform private.check(private.is_admin() or private.my_role() = 'warehouse_manager', 'Receiving a stock order is the warehouse''s.');
-  select * into doc from rn_stock_docs where id = p_doc and distributor_id = mine and kind = 'order' and status = 'draft' for update;
-  perform private.check(found, 'That order has already been received.');
+  select * into doc from rn_stock_docs where id = p_doc and distributor_id = mine and kind = 'order' for update;
+  select r.said into said from private.stock_order_receipts r where stock_doc_id = doc.id and received_by = auth.uid();
+  if found then
+    return said || jsonb_build_object('otherwise', exists (
+      select from rn_stock_doc_lines l join jsonb_to_recordset(p_received) r (id uuid, qty numeric) using (id)
+      where stock_doc_id = doc.id and round(qty, 3) is distinct from qty_received));
+  end if;
+  perform private.check(doc.status = 'draft', 'That order has already been received.');
+  if p_received is null then return null; end if;
   perform private.check((
     select count(*) = count(distinct l.id) and coalesce(bool_and((r.qty >= 0 and r.qty < 'Infinity') is true), true)
     from jsonb_to_recordset(p_received) r (id uuid, qty numeric)
@@ -497,7 +524,8 @@ begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
   select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
   from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;
-  return (
-    select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped)
-    from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0);
+  select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped) into said
+  from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0;
+  insert into private.stock_order_receipts values (doc.id, auth.uid(), said);
+  return said;
 end $$;

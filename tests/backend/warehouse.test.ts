@@ -343,6 +343,24 @@ describe('a stock order', () => {
     const answers = await Promise.all([1, 2].map(() => keeper.client.rpc('rn_stock_order_place', order)))
     expect(answers.map(({ data }) => data as unknown)).toEqual([order.p_id, order.p_id])
     expect(await linesOf(order.p_id)).toHaveLength(1)
+    const changed = await keeper.client.rpc('rn_stock_order_place', { ...order, p_lines: [{ part_no: 'B5', qty: 7 }] })
+    expect(changed.error?.message).toBe('An earlier press has placed this order, as it stood then.')
+  })
+
+  test('is not placed by two people who know nothing of each other', async () => {
+    const order = (p_waiting: string[]) => ({
+      p_id: crypto.randomUUID(),
+      p_notes: 'Placed',
+      p_lines: [{ part_no: 'B5', qty: 6 }],
+      p_specials: [],
+      p_waiting,
+    })
+    const press = (p_waiting: string[]) => keeper.client.rpc('rn_stock_order_place', order(p_waiting))
+    const answers = await Promise.all([press([]), press([])])
+    expect(answers.map(({ error }) => error?.message).filter(Boolean)).toEqual([
+      'Another stock order was placed meanwhile. Look at what is waiting to arrive, then press again.',
+    ])
+    expect((await press(answers.flatMap(({ data }) => data ?? []))).error).toBe(null)
   })
 
   test('arrives once; its special orders go onto their vans, and the loaded van opens their calls', async () => {
@@ -742,17 +760,33 @@ describe('a stock order', () => {
     expect(await backend.sql('select id from rn_visits where account_id = $1', [store.id])).toEqual([{ id: call.id }])
   })
 
-  test('is received once by two people at once', async () => {
-    const { data: order } = await place(keeper, [{ part_no: 'B5', qty: 6 }])
-    const arrived = [{ id: (await linesOf(order))[0]!.id, qty: 6 }]
+  test('is received once by two people at once, and whoever sends it again hears the same', async () => {
+    const colleague = await backend.login({ role: 'warehouse_manager', distributor_id })
+    const store = await aStore(backend, territory)
+    const { data: order } = await place(keeper, [{ part_no: 'B5', qty: 6 }], [(await special(store, 'B5', 8)).id])
+    const [{ id }] = (await linesOf(order)) as [Row]
+    const arrived = [{ id, qty: 6 }]
+    expect(await receive(keeper, order, undefined)).toMatchObject({ error: null, data: null })
     const late = await whileUncommitted(
       backend,
       keeper,
       'select rn_stock_order_receive($1, $2)',
       [order, JSON.stringify(arrived)],
-      () => receive(keeper, order, arrived),
+      () => receive(colleague, order, arrived),
     )
     expect(late.error?.message).toBe('That order has already been received.')
+    const said = {
+      lines: 1,
+      units: 6,
+      loaded: [],
+      skipped: [{ qty: 8, part: 'B5', account: store.name, why: 'it did not arrive' }],
+    }
+    for (const [given, otherwise] of [
+      [arrived, false],
+      [undefined, false],
+      [[{ id, qty: 5 }], true],
+    ] as const)
+      expect((await receive(keeper, order, given)).data).toEqual({ ...said, otherwise })
     expect(
       (await keeper.client.from('rn_stock_on_hand').select('on_hand').eq('location_id', warehouse.id)).data,
     ).toEqual([{ on_hand: 6 }])

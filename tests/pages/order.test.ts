@@ -173,6 +173,8 @@ test('an order is placed with its special order, and waits to arrive', async () 
   await settles(() => words('#openRows')).toMatch(/Kim Keeper 1 24 Placed 9\/28\/2026/)
 })
 
+const unanswered = /^No answer, so it may have gone through or not/
+
 /** The signal goes with the placing: before it arrives, or with its answer. */
 function goneWithPlacing(lands: boolean): void {
   let isGone = false
@@ -189,16 +191,16 @@ test.each([
   ['landed', true],
   ['was lost', false],
 ])('an order whose press got no answer and %s is placed once', async (_, lands) => {
-  await enter()
   // One like it, of the same login, that has nothing to do with this press.
   await keeper.client.rpc('rn_stock_order_place', {
     p_notes: 'Earlier',
     p_lines: [{ part_no: 'P', qty: 24 }],
     p_specials: [],
   })
+  await enter()
   goneWithPlacing(lands)
   await press()
-  await says('Not placed: No signal')
+  await says(unanswered)
   site.line.by()
   await page.locator('#orderPlace').click()
   if (!lands) await page.locator('#rnConfYes').click()
@@ -207,6 +209,45 @@ test.each([
   // From the same table a second one can be placed; its special order is bought already.
   await press()
   await says(/^Placed — 1 line, 24 units\./)
+})
+
+test('a press that got no answer is settled after a reload: one order, as it was placed, and then another one', async () => {
+  await enter()
+  goneWithPlacing(true)
+  await press()
+  await says(unanswered)
+  site.line.by()
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  // What was bought is bought: less is suggested by now.
+  await says(/plus 0 approved special orders/)
+  await page.locator('#orderPlace').click()
+  await says(
+    'The order before was placed after all — 1 line, 24 units, 1 special order riding on it. ' +
+      'Receive it at the warehouse when it arrives. What was changed since did not go along.',
+  )
+  await press()
+  await says(/^Placed — 1 line, 12 units\./)
+  expect((await placed()).map(({ lines }) => lines as string[])).toEqual([['P 12'], ['P 24']])
+})
+
+test('whoever looks at the same needs as a colleague hears that these are ordered already', async () => {
+  await site.backend.sql('delete from rn_special_orders where distributor_id = $1', [distributor_id])
+  page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
+  await says(/^1 line /)
+  const other = await open('order.html', page.context())
+  await settles(() => wordsOn(other, '#orderMsg')).toMatch(/^1 line /)
+  await press()
+  await says(/^Placed/)
+  page = other
+  await press()
+  await says(
+    'Not placed: Another stock order was placed meanwhile. Look at what is waiting to arrive, then press again.',
+  )
+  await settles(() => words('#openRows')).toMatch(/Kim Keeper 1 12/)
+  expect(await placed()).toHaveLength(1)
+  await press()
+  await says(/^Placed/)
 })
 
 const holdingBack = (what: string, { opened }: Gate) =>
@@ -268,7 +309,7 @@ test('what could not be read is said, and never counts as nothing', async () => 
   await says('Could not ask 12, 14: No signal Could not read the special orders: No signal')
   expect(await box('P').inputValue()).toBe('30')
   await press()
-  await says('Not placed: No signal')
+  await says(unanswered)
   await site.line.mend()
   await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
   await page.locator('nav a').first().click()

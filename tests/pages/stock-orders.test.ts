@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, holding, losing, type Way } from './line.ts'
+import { gate, holding } from './line.ts'
 
 const { site, open } = frame()
 
@@ -75,6 +75,8 @@ async function place(...lines: [part_no: string, qty: number][]): Promise<string
   return data
 }
 
+const received = 'Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.'
+
 const look = (who: Login) => open(`stock.html?w=${warehouse.id}`, { who, now: '2026-09-28T09:00' })
 
 async function unpack(page: Page): Promise<void> {
@@ -111,9 +113,7 @@ test('an order is received once, and what a store waits for is carried on to it'
   )
   await page.locator('#rnConfYes').click()
   await shows(page, 'hand')
-  expect(await words(page, '#stockMsg')).toBe(
-    'Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.',
-  )
+  expect(await words(page, '#stockMsg')).toBe(received)
   expect([await words(page, '#hUnits'), await page.locator('#ordersWait').isVisible()]).toEqual(['24', false])
 
   await other.locator('#ordersWait button').click()
@@ -178,58 +178,57 @@ test('what came up short is named, a figure below none is refused, and of two pe
   expect(await onHand(warehouse)).toEqual({ P: 9 })
 })
 
-/** The browser has lost the answer and sends the receipt once more by itself. */
-const repeating: Way = async (call, pass) => {
-  if (call.method === 'POST' && call.path.includes('rpc/rn_stock_order_receive')) await pass()
-  return pass()
-}
-
-test.each([
-  ['is lost', losing('rpc/rn_stock_order_receive')],
-  ['is that of a second call', repeating],
-])('the answer %s: the receipt stands', async (_, way) => {
+test('the browser loses the answer and sends the receipt once more by itself: it stands', async () => {
   await place(['P', 24])
   const page = await look(pia)
   await unpack(page)
-  site.line.by(way)
-  await post(page)
-  await shows(page, 'hand')
-  expect([await words(page, '#stockMsg'), await onHand(warehouse)]).toEqual(['Received 1 line, 24 units.', { P: 24 }])
-})
-
-test.each(['post', 'leave'])('the signal goes with the answer, and later somebody chooses to %s', async next => {
-  await place(['P', 24])
-  const page = await look(pia)
-  await unpack(page)
-  let isGone = false
-  site.line.by(async ({ method, path }, pass) => {
-    if (isGone) return undefined
-    isGone = method === 'POST' && path.includes('rn_stock_order_receive')
-    const reply = await pass()
-    return isGone ? undefined : reply
+  site.line.by(async (call, pass) => {
+    if (call.method === 'POST' && call.path.includes('rpc/rn_stock_order_receive')) await pass()
+    return pass()
   })
   await post(page)
-  await settles(() => words(page, '#countMsg')).toMatch(/^Failed: No signal/)
-  await box(page, 0).fill('20')
-  if (next === 'leave') {
-    await page.locator('#countCancel').click()
-    expect(await words(page, '#countAskTitle')).toBe('Post this receipt before you leave?')
-    await page.locator('#countAsk [value=leave]').click()
-    await shows(page, 'hand')
-  }
-  site.line.by()
-  if (next === 'post') await post(page)
-  await settles(() => words(page, '#stockMsg')).toBe(
-    `Received 1 line, 24 units.${
-      next === 'post' ? ' It had been received before, and what was changed since did not go along.' : ''
-    }`,
-  )
-  expect([
-    await words(page, '#hUnits'),
-    await page.locator('#ordersWait').isVisible(),
-    await onHand(warehouse),
-  ]).toEqual(['24', false, { P: 24 }])
+  await shows(page, 'hand')
+  expect([await words(page, '#stockMsg'), await onHand(warehouse)]).toEqual([received, { P: 24 }])
 })
+
+test.each(['post', 'leave', 'reload'])(
+  'the signal goes with the answer, and then somebody chooses to %s',
+  async next => {
+    await place(['P', 24])
+    const page = await look(pia)
+    await unpack(page)
+    let isGone = false
+    site.line.by(async ({ method, path }, pass) => {
+      if (isGone) return undefined
+      isGone = method === 'POST' && path.includes('rn_stock_order_receive')
+      const reply = await pass()
+      return isGone ? undefined : reply
+    })
+    await post(page)
+    await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may have gone through or not/)
+    await box(page, 0).fill('20')
+    if (next === 'leave') {
+      await page.locator('#countCancel').click()
+      expect(await words(page, '#countAskTitle')).toBe('Post this receipt before you leave?')
+      await page.locator('#countAsk [value=leave]').click()
+      await shows(page, 'hand')
+    }
+    site.line.by()
+    if (next === 'post') await post(page)
+    if (next === 'reload') {
+      page.on('dialog', dialog => void dialog.accept())
+      await page.reload()
+    }
+    await settles(() => words(page, '#stockMsg')).toBe(
+      received + (next === 'post' ? ' It had been received before, and what was changed since did not go along.' : ''),
+    )
+    expect([
+      await words(page, '#hUnits'),
+      await page.locator('#ordersWait').isVisible(),
+      await onHand(warehouse),
+    ]).toEqual(['24', false, { P: 24 }])
+  },
+)
 
 test('posted on the way out, the receipt says on the next page what became of it', async () => {
   await place(['P', 24])
@@ -239,7 +238,5 @@ test('posted on the way out, the receipt says on the next page what became of it
   await page.locator('#countAsk [value=post]').click()
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/accounts\.html/)
-  await settles(() => words(page, '#arrival')).toBe(
-    'Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.',
-  )
+  await settles(() => words(page, '#arrival')).toBe(received)
 })

@@ -1,6 +1,6 @@
 // A stock order has come: the count sheet opens on what was asked for, and one function of the database receives it whole.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, inWords, numberIn, tell } from '../../page/index.ts'
+import { boxOf, client, numberIn, tell, unheard, whyNot } from '../../page/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { postsBy, writing } from '../count/posting.ts'
 import { exitCount, openSheet, say } from '../count/sheet.ts'
@@ -22,10 +22,12 @@ interface Received {
   /** Special orders that went onto load tickets, and those that did not. */
   loaded?: Special[]
   skipped?: (Special & { why: string })[]
+  /** An earlier press had received it, with other figures. */
+  otherwise?: boolean
 }
 
-/** Orders whose receipt has got no answer: it may have landed. */
-const unsure = new Set<string>()
+/** The name of this login's receipt, while nobody has heard what became of it. */
+const act = () => `arrival ${page.LOC!.id} ${page.ME!.id}`
 
 const gone = 'That order has already been received.'
 
@@ -34,46 +36,38 @@ const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> => ({
   units: exactly(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)),
 })
 
-/** What such a receipt has come to, by line; null while the order still waits, or nobody can say. */
-async function lookForEarlier(id: string): Promise<Map<string, number> | null> {
-  if (!unsure.has(id)) return null
-  const { data, error } = await rnFetchAll(() =>
-    client
-      .from('rn_stock_doc_lines')
-      .select('id, qty_received, rn_stock_docs!inner(status)')
-      .eq('stock_doc_id', id)
-      .neq('rn_stock_docs.status', 'draft'),
-  )
-  if (error || !data.length) return null
-  unsure.delete(id)
-  return new Map(data.map(({ id: line, qty_received }) => [line, Number(qty_received)]))
-}
-
-function outcome({ lines, units, loaded = [], skipped = [] }: Received): Markup {
+function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Received): Markup {
   const named = ({ qty, part, account }: Special) => `${tidy(qty)} × ${part} for ${account}`
   const rides =
     loaded.length > 0 &&
     ` ${counted(loaded.length, 'special order')} put on a load ticket: ${loaded.map(named).join('; ')}.`
   const stays = skipped.map(one => `${named(one)} — ${one.why}`).join('; ')
-  return html`Received ${counted(lines, 'line')}, ${tidy(units)} units.${rides}${stays && html` <span class="gold">Not loaded: ${stays}.</span>`}`
-}
-
-/** What stands of a receipt that somebody has sent again. */
-export const receiptWords = (stands: number[], isOther: boolean): Markup =>
-  html`${outcome(sumOf(stands))}${
-    isOther &&
+  return html`Received ${counted(lines, 'line')}, ${tidy(units)} units.${rides}${stays && html` <span class="gold">Not loaded: ${stays}.</span>`}${
+    otherwise &&
     html`
     <span class="gold">It had been received before, and what was changed since did not go along.</span>`
   }`
+}
+
+/** What stands of a receipt that somebody has sent again. */
+export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
+
+/** Tells what became of a receipt that had no answer, once its order does not wait any more. Answers whether there is anything to tell. */
+async function tellEarlier(id: string): Promise<boolean> {
+  if (unheard.id(act()) !== id) return false
+  const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
+  if (status) unheard.heard(act())
+  // Somebody else has received it.
+  if (error || !data) return false
+  await readHand()
+  tell('stockMsg', outcome(data as unknown as Received), 'ok')
+  return true
+}
 
 /** What waits was read anew. An order that is gone from there was received after all, and whoever has left its sheet hears of it. */
 export async function tellUnanswered(waiting: string[]): Promise<void> {
-  for (const id of unsure) {
-    const earlier = waiting.includes(id) || page.ORDER_DOC?.id === id ? null : await lookForEarlier(id)
-    if (!earlier) continue
-    await readHand()
-    tell('stockMsg', outcome(sumOf([...earlier.values()])), 'ok')
-  }
+  const id = unheard.id(act())
+  if (id && !waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
 }
 
 /** The shelf, and what waits, as they are by now. */
@@ -92,9 +86,9 @@ export async function startOrderReceive(id: string): Promise<void> {
   const unread = order.error ?? lines.error ?? unnamed
   if (unread) return tell('stockMsg', `Could not read the order: ${unread.message}`)
   if (order.data?.kind !== 'order' || order.data.status !== 'draft') {
-    const earlier = await lookForEarlier(id)
+    const isTold = await tellEarlier(id)
     await readAgain()
-    return earlier ? tell('stockMsg', outcome(sumOf([...earlier.values()])), 'ok') : tell('stockMsg', gone)
+    return isTold ? undefined : tell('stockMsg', gone)
   }
   if (!isShowing('hand')) return
   page.ORDER_DOC = order.data
@@ -112,23 +106,6 @@ export async function startOrderReceive(id: string): Promise<void> {
 
 const arrived = ({ counted }: CountRow): number => exactly(numberIn(counted) ?? 0)
 
-/** Answers what became of it, or why nothing did. */
-async function receive(id: string): Promise<Markup | string> {
-  const p_received = page.ROWS.map(row => ({ id: row.id!, qty: arrived(row) }))
-  // When an answer is lost, browsers may send the call again by themselves, and that one is refused. So a refusal alone does not tell
-  // whether somebody else was first.
-  const { data: order } = await client.from('rn_stock_docs').select('status').eq('id', id).maybeSingle()
-  if (order && order.status !== 'draft' && !unsure.has(id)) return gone
-  unsure.add(id)
-  const answer = await client.rpc('rn_stock_order_receive', { p_doc: id, p_received })
-  const earlier = answer.error ? await lookForEarlier(id) : null
-  if (answer.status) unsure.delete(id)
-  if (!answer.error) return outcome(answer.data as unknown as Received)
-  if (!earlier) return inWords(answer)
-  const isOther = p_received.some(line => line.qty !== earlier.get(line.id))
-  return receiptWords([...earlier.values()], isOther)
-}
-
 async function postOrderReceive(): Promise<void> {
   const { ORDER_DOC: order, ROWS: rows } = page
   const { lines, units } = sumOf(rows.map(arrived))
@@ -144,19 +121,21 @@ async function postOrderReceive(): Promise<void> {
     { ok: 'Post' },
   )
   if (!isAgreed) return
-  const became = await writing('Posting…', async () => {
-    const became = await receive(order!.id)
-    if (typeof became !== 'string') await readAgain()
-    return became
+  const answer = await writing('Posting…', async () => {
+    const p_received = rows.map(row => ({ id: row.id!, qty: arrived(row) }))
+    const request = () => client.rpc('rn_stock_order_receive', { p_doc: order!.id, p_received })
+    const answer = await unheard.send(act(), request, order!.id)
+    if (!answer.error) await readAgain()
+    return answer
   })
-  if (typeof became === 'string') {
+  if (answer.error) {
     // Somebody else may have been first.
     void changed('waiting')
-    return say(`Failed: ${became}`)
+    return say(whyNot('Failed', answer))
   }
   page.ORDER_DOC = null
   exitCount()
-  tell('stockMsg', became, 'ok')
+  tell('stockMsg', outcome(answer.data as unknown as Received), 'ok')
 }
 
 export const wireReceive = (): void => postsBy('order', postOrderReceive)
