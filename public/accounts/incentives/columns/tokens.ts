@@ -28,6 +28,7 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
 const ids = new Map<string, string>()
 
 const asks = () => client.from('rn_token_changes')
+const NOBODY_KNOWS = 'No answer, so it may have been sent or not. Press Done again when you are back in signal.'
 const changed = 'This ask was changed meanwhile. Look at it again.'
 
 /** Answers what to say of it, null where there is nothing to write, or why it failed. */
@@ -40,7 +41,7 @@ async function ask(column: Column, value: number): Promise<{ said: string } | { 
 
   const isWithdrawn = value === paid
   const answer = await (open ? amend(open, isWithdrawn ? null : value) : insert())
-  if (answer.error) return { why: answer.status ? answer.error.message : 'No connection — nothing was sent.' }
+  if (answer.error) return { why: answer.status ? answer.error.message : NOBODY_KNOWS }
   if (!answer.data?.length) return { why: changed }
   if (isWithdrawn) return { said: `Withdrew the ask — ${stays}.` }
   return {
@@ -90,7 +91,7 @@ const unsure = new Set<string>()
 export async function saveToken(column: Column, typed: number | null): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
-  if (unsure.has(id) && !(await refreshTokens(column))) return 'No connection — nothing was sent.'
+  if (unsure.has(id) && !(await refreshTokens(column))) return NOBODY_KNOWS
   unsure.add(id)
   const done = await (page.TOKEN_HOLD ? ask : set)(columnWith(id) ?? column, toCents(typed))
   if (!done || 'said' in done) unsure.delete(id)
