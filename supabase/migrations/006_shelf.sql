@@ -197,6 +197,8 @@ declare
   step text := 'levels';
   written int;
 begin
+  -- Two calls at a store may bring the same lines, each in an order of its own.
+  perform pg_advisory_xact_lock(hashtextextended('shelf ' || private.this_store(), 0)) where levels <> '[]' or joining <> '[]';
   update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
   from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;
   get diagnostics written = row_count;

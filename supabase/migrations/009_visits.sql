@@ -274,6 +274,8 @@ end $$;
 create function private.lock_call(call uuid) returns void language plpgsql as $$
 begin
   perform pg_advisory_xact_lock(hashtextextended(call::text, 0));
+  -- A short pick has its line before it asks for the paper, and then counts on the call.
+  perform from rn_invoice_lines where invoice_id in (select id from rn_invoices where visit_id = call) order by id for no key update;
   perform from rn_invoices where visit_id = call order by id for no key update;
 end $$;
 

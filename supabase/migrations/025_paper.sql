@@ -556,8 +556,7 @@ end $$;
 --   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
 --               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
 --   p_requests  special orders to ask for
-create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside uuid[] default '{}', p_save jsonb default null,
-  p_requests jsonb default '[]')
+create function private.raise_paper(p_visit uuid, p_docs jsonb, p_beside uuid[], p_save jsonb, p_requests jsonb)
 returns jsonb language plpgsql as $$
 declare
   answer jsonb := '{}';
@@ -608,13 +607,20 @@ begin
     select coalesce(jsonb_agg(r || jsonb_build_object('changes', case when r -> 'made' = 'false' then (
       select f -> 'changes' from jsonb_array_elements(answer -> 'followed' -> 'docs') f where f -> 'id' = r -> 'id') end) order by nth), '[]')
     from jsonb_array_elements(raised) with ordinality a (r, nth));
-  return private.number_paper(answer || jsonb_build_object(
+  return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
     -- What was made comes first, else what was asked for first.
     'paper', rn_paper((
       select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
-      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1))));
+      order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));
+end $$;
+
+create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside uuid[] default '{}', p_save jsonb default null,
+  p_requests jsonb default '[]')
+returns jsonb language plpgsql as $$
+begin
+  return private.number_paper(private.raise_paper(p_visit, p_docs, p_beside, p_save, p_requests));
 end $$;
 
 -- A signature
@@ -872,7 +878,7 @@ begin
     select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}'
       else private.beside_void(d) end order by nth)
     from jsonb_array_elements(p_docs) with ordinality a (d, nth));
-  answer := rn_paper_raise(p_visit, p_docs) || jsonb_build_object('cleared', cleared);
+  answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
   for asked, id in
     select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
@@ -884,8 +890,9 @@ begin
     exception when others then
       if not private.is_refusal(sqlstate) then raise; end if;
       get stacked diagnostics step = pg_exception_detail;
-      return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'step', step, 'why', sqlerrm));
+      answer := answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'step', step, 'why', sqlerrm));
+      exit;
     end;
   end loop;
-  return answer;
+  return private.number_paper(answer);
 end $$;

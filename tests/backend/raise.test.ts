@@ -1,6 +1,6 @@
 // A call and its paper in one request: written whole or not at all, once however often it is sent, and of two people one makes it.
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aRow, type Row } from './make.ts'
@@ -115,6 +115,28 @@ test('a part that the office has put on the shelf meanwhile keeps its place ther
   }
   expect(await join(null)).toEqual([{ par: 4, service_label: 'Injectors', sort: 3 }])
   expect(await join(6)).toEqual([{ par: 6, service_label: 'Injectors', sort: 3 }])
+})
+
+test.runIf(process.env.DATABASE_URL)('held paper that waits for its van keeps nobody from a number', async () => {
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  const submit = { delivered_at: now(), delivered_by: at.rep.id }
+  const held = press(at, at.rep, { '002310': 6 })
+  await raise(at.rep, { ...held, p_docs: [] })
+  const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit }))
+  const waits = `select from pg_locks where not granted and database = (select oid from pg_database where datname = current_database())`
+  const line = await backend.pool.connect()
+  try {
+    await line.query('begin')
+    await line.query('select private.lock_van($1)', [at.van.id])
+    const landing = ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })
+    await vi.waitFor(async () => expect(await backend.sql(waits)).toHaveLength(1), 60_000)
+    const raised = await raise(at.mate, press(at, at.mate, { '77A': 1 }))
+    await line.query('commit')
+    const numbers = [raised, await landing].map(({ paper: shown }) => shown?.doc.document_no)
+    expect(numbers).toEqual(['VOD-000003', 'VOD-000004'])
+  } finally {
+    line.release(true)
+  }
 })
 
 test('sent again, by whomever, it changes nothing and answers the same', async () => {
