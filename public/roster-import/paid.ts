@@ -34,9 +34,10 @@ export interface Gathered {
   people: Paid[]
   payments: number
   inContacts: number
-  /** Numbers in the column of payout accounts that look like a social security number, and what is none at all. */
+  /** Payments with a number that looks like a social security number where the payout account goes. */
   ssns: number
-  others: number
+  /** Payments with something there that is no account, by who was paid. */
+  others: string[]
   undated: number
   /** Dates that can't be read, by the person. */
   unread: string[]
@@ -76,7 +77,8 @@ function contactsIn(tabs: Tab[]): (acct: string | null, name: string) => Line | 
 
 /** Everybody paid since a day, or ever, in the order in which the sheet first names them. */
 export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
-  const found = { payments: 0, inContacts: 0, ssns: 0, others: 0, undated: 0 }
+  const found = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
+  const others: string[] = []
   const unread: string[] = []
   const dateIn = (cell: Cell | undefined, name: Cell | undefined) => {
     const date = dateOf(cell, thisYear)
@@ -90,9 +92,12 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     if (!date || date < since) continue
     found.payments += 1
     const payout = payoutOf(line.acct)
-    if (payout && 'refused' in payout) found[payout.refused === 'ssn' ? 'ssns' : 'others'] += 1
-    const acct = payoutAccount(line)
     const name = tidy(line.name)
+    if (payout && 'refused' in payout) {
+      if (payout.refused === 'ssn') found.ssns += 1
+      else others.push(name)
+    }
+    const acct = payoutAccount(line)
     const key = acct ?? `n:${plain(name)}`
     const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
     people.set(key, person)
@@ -109,7 +114,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
     return { ...person, dealers, data: { ...knownOf(person, contact, home), dob: dateIn(contact?.dob, person.name) } }
   })
-  return { ...found, unread, people: everybody }
+  return { ...found, others, unread, people: everybody }
 }
 
 function knownOf({ name, acct }: Pick<Paid, 'name' | 'acct'>, contact: Line = {}, home: Address): Omit<Known, 'dob'> {

@@ -177,10 +177,12 @@ export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } f
 export { crc32 } from './workbook/archive.ts'
 export { custKey } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
-export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn } from './workbook/figure.ts'
+export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn, type Unit } from './workbook/figure.ts'
+export { isPayoutAccount, isRemark, lostZeros, wholeZip } from './workbook/named.ts'
 export { asCell } from './workbook/paste.ts'
 export {
   dressed,
+  hasLostDigits,
   loadXlsx,
   openWorkbook,
   rnNotASheet,

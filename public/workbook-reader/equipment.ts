@@ -1,5 +1,5 @@
 // A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
-import { figureIn, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
+import { figureIn, isBroken, isRemark, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
 import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
 export interface Machine {
@@ -45,25 +45,28 @@ const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
 
 /** "(2) 937" is two machines, and the cost on that line is the pair's. */
 function machinesOn(rows: Rows, row: number, note: (words: string) => void): Machine[] {
-  const [part, serials] = [cell(rows, row, 1), cell(rows, row, 2)]
-  const [, , placed, price] = rows[row - 1]!
+  const part = cell(rows, row, 1)
+  const [, serials, placed, price] = rows[row - 1]!
   const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
   const count = Math.max(1, Number(many))
   const date = fromSerialDate(placed)
-  const isDated = isDateText(serials)
-  if (isDated) note(`a date (${serials}) is in the serial column — kept as a note`)
+  const serial = writtenIn(serials)
+  const isDated = serials instanceof Date || isDateText(serial)
+  const isNone = isDated || isBroken(serials) || isRemark(serial)
+  if (isDated) note(`a date (${serial}) is in the serial column — kept as a note`)
+  else if (serial && isNone) note(`serial "${serial}" not understood — left blank`)
   if (writtenIn(placed) && !date) note(`date "${writtenIn(placed)}" not understood — left blank`)
   const cost = figureIn(price, written => {
     note(`cost "${written}" is not a number — left blank`)
     return null
   })
-  const each = isDated ? [] : serials.split('/').flatMap(serial => serial.trim() || [])
+  const each = isNone ? [] : serial.split('/').flatMap(serial => serial.trim() || [])
   return Array.from({ length: count }, (_, i) => ({
     part_no,
     serial_no: each[i] ?? null,
     placed_on: date,
     cost: cost === null ? null : toCents(cost / count),
-    note: isDated ? `sheet had "${serials}" in the serial column` : null,
+    note: isDated ? `sheet had "${serial}" in the serial column` : null,
   }))
 }
 
@@ -72,8 +75,9 @@ function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreT
   const items: Machine[] = []
   for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {
     const note = (words: string) => void notes.push(`${tab} row ${row}: ${words}`)
-    const part = writtenIn(rows[row - 1]![0])
-    if (cell(rows, row, 1)) items.push(...machinesOn(rows, row, note))
+    const [part = '', ...others] = rows[row - 1]!.map(writtenIn)
+    const isMachine = !isRemark(part) || others.some(Boolean)
+    if (isMachine && cell(rows, row, 1)) items.push(...machinesOn(rows, row, note))
     else if (part) note(`part "${part}" not understood — left out`)
   }
   return {
@@ -90,7 +94,7 @@ export function parseEquipmentBook({ SheetNames, Sheets }: WorkBook, say: (words
   const tabs = SheetNames.filter(tab => !isIndex(tab))
   for (const [i, tab] of tabs.entries()) {
     say(`Reading tab ${i + 1} of ${SheetNames.length}: ${tab}…`)
-    const rows = rowsOf(Sheets[tab]!, column => column === 3)
+    const rows = rowsOf(Sheets[tab]!, column => column !== 2)
     const head = headOf(rows)
     if (head) book.accounts.push(readTab(tab, rows, head, book.notes))
     else book.notes.push(`${tab}: no Equipment header — skipped`)

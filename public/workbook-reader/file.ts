@@ -59,6 +59,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const [shelf, pricing] = [parseShelf(wb, keyOf), parsePricing(wb, keyOf)]
   markupFromPricing(card, pricing)
   const priced = applyPricing(shelf, pricing, card.markup, keyOf)
+  const spiff = parseSpiff(wb)
   const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
     rnVisitDateCheck(date, week, today),
   )
@@ -68,12 +69,12 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
     card,
     su: read.su,
     info: read.info,
-    spiff: parseSpiff(wb),
+    spiff,
     shelf,
     priced,
     unpriced: pricing.ok ? null : pricing.why,
     visits,
-    unread: unreadIn(read, shelf, pricing, visits),
+    unread: unreadIn(read, shelf, pricing, spiff, visits),
   }
 }
 

@@ -120,6 +120,15 @@ describe('people', () => {
     ])
   })
 
+  test('are not paid on what a workbook has left of their account', () => {
+    const amy = person('Amy', 'advisor', { source: 'spiff-tab', account_number: '0441720395', postal_code: '04037' })
+    const read = { name: 'Amy', kind: 'advisor', account_number: '441720395', postal_code: '4037' } as const
+    expect(mergeSpiff([amy], [read])).toMatchObject([{ account_number: '0441720395', postal_code: '04037' }])
+    expect(
+      mergeSpiff([{ ...amy, account_number: '441720395' }], [{ ...read, account_number: '0441720395' }]),
+    ).toMatchObject([{ account_number: '0441720395' }])
+  })
+
   test('are written with a name only, and missed for what a payout needs', () => {
     const whole = { account_number: '1', employee_id: '2', postal_code: '84601' }
     const all = [

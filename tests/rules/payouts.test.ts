@@ -74,13 +74,14 @@ describe('what the bank pays', () => {
         paid('Amy', 8),
         paid('Bo', 4, { payout_type: 'Ford' }),
         paid('Cy', 1.25, { payout_type: null }, payee({ account_number: '  ' })),
+        paid('Dee', 1, {}, payee({ account_number: '5.55544E+15' })),
         paid('Alder Ford', 20, { payout_type: 'Rebate', method: 'check' }, null),
       ],
       nameOf,
     )
-    expect(totalsOf(rows)).toEqual({ card: 13.25, check: 20, spiff: 8, oem: 5.25, rebate: 20, all: 33.25 })
+    expect(totalsOf(rows)).toEqual({ card: 14.25, check: 20, spiff: 9, oem: 5.25, rebate: 20, all: 34.25 })
     const note = heldNote(rows).markup.replace(/<[^>]*>|\s+/g, ' ')
-    expect(note).toContain('1 cannot be paid yet — no account number: Cy at Alder Ford. They stay')
+    expect(note).toContain('2 cannot be paid yet — no account number: Cy at Alder Ford, Dee at Alder Ford. They stay')
     expect(note).toContain('1 to be paid by check: Alder Ford.')
   })
 })

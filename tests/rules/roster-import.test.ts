@@ -97,7 +97,7 @@ test('a person is who was paid on one account, by their latest name; a name that
     ['Jo Roe', null, [''], 'Jo Roe', null],
     ['Ida', null, ['Alder Ford'], 'Ida', null],
   ])
-  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: 0, undated: 1, unread: ['Una: #REF!'] })
+  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: [], undated: 1, unread: ['Una: #REF!'] })
 })
 
 test('a dealership is matched where one account fits, and never guessed', () => {
@@ -146,11 +146,18 @@ describe('a plan', () => {
   test('adds whom the account lacks, fills blanks, and leaves alone whoever is retired or paid elsewhere', () => {
     expect(
       acts(
-        [paid('New', card), paid('Amy Lee', '1'.repeat(16)), paid('Bo', '2'.repeat(16)), paid('Cy', '3'.repeat(16))],
+        [
+          paid('New', card),
+          paid('Amy Lee', '1'.repeat(16)),
+          paid('Bo', '2'.repeat(16)),
+          paid('Cy', '3'.repeat(16)),
+          paid('Dee', '4'.repeat(15)),
+        ],
         [
           onFile('amy-lee', { account_number: '1111 1111 1111 1111', email: ' ' }),
           onFile('Bo', { account_number: other }),
           onFile('Cy', { retired_at: '2026-01-01' }),
+          onFile('Di', { account_number: `0${'4'.repeat(15)}`, email: 'd@b.example' }),
         ],
       ),
     ).toEqual([
@@ -158,6 +165,8 @@ describe('a plan', () => {
       ['fill', true, 'email'],
       ['differs', false, 'email'],
       ['retired', false, 'account_number,email'],
+      // The sheet has lost the first zero.
+      ['none', false, ''],
     ])
   })
 

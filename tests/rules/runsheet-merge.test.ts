@@ -47,6 +47,12 @@ test('a workbook says what a shelf carries, and people what they have set on it 
   expect([merged.length, merged[3]!.id]).toEqual([4, undefined])
 })
 
+test('nothing leaves a shelf for a card on which a part number can’t be read: it may be that one', () => {
+  const shelf = [line('A1'), line('5-12')]
+  const parts = (isCut: boolean) => mergeShelf(shelf, [listed('A1')], isCut).map(({ part_no }) => part_no)
+  expect([parts(false), parts(true)]).toEqual([['A1'], ['A1', '5-12']])
+})
+
 test('rows of one date and week are one call, and of two weeks two', () => {
   const visit = (week_ending: string, part_no: string, counted: number | null): CardVisit => ({
     visit_date: '2026-01-02',

@@ -208,13 +208,16 @@ describe('the people', () => {
           ['4417203952', 'Bo'],
           ['4417203953', 'Amy Lee'],
           [4417203958001230, 'Cy'],
+          ['closed', 'Di'],
+          [{ t: 'n', v: 441720395, z: '0000000000' }, 'Ed'],
           [null, 'Svc. Mngr.'],
         ],
       }),
     )
     expect(read).toMatchObject({
       advisors: 2,
-      technicians: 4,
+      technicians: 6,
+      unread: ['Our SPIFFS row 13: 4.4172E+15', 'Our SPIFFS row 14: closed'],
       ignored: ['Ask Bob about the new card'],
       rescued: [{ kind: 'technician', header: '4411', col: 1 }],
     })
@@ -226,6 +229,8 @@ describe('the people', () => {
       ['Amy Lee', '4417203953', 2],
       // A sheet keeps fifteen digits of a figure.
       ['Cy', '', 3],
+      ['Di', '', 4],
+      ['Ed', '0441720395', 5],
     ])
     expect(read.ok && read.people[0]).toMatchObject({
       employee_id: '481207',

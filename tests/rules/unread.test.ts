@@ -8,7 +8,7 @@ import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { gather } from '../../public/roster-import/paid.ts'
 import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
-import { dressed, figureIn, openWorkbook, rowsOf, undressed } from '../../public/session/index.ts'
+import { dressed, figureIn, openWorkbook, rowsOf, undressed, type Unit } from '../../public/session/index.ts'
 import { fileReader } from '../../public/workbook-reader/file.ts'
 import { RN_WRITEBACK } from '../../public/writeback-engine/index.ts'
 import { runsheetTabs, serialOf } from '../pages/runsheet-book.ts'
@@ -38,21 +38,35 @@ const madeDate: (typeof broken)[0] = [{ t: 'n', v: 46154, z: 'd-mmm' }, 'May 12,
 const unclear = broken.filter(([, , meant]) => meant === undefined)
 
 test('a number is read, a blank is nothing, and anything else is neither', () => {
-  const readings = [7, ' 4.25 ', '.5', '-3', null, undefined, '  ', true].map(cell => figureIn(cell, said => said))
-  expect(readings).toEqual([7, 4.25, 0.5, -3, null, null, null, 'true'])
-  const worn: [string, number?][] = [
-    ['$1,250', 1250],
-    ['-$5', -5],
-    ['3 qts', 3],
-    ['67%', 67],
-    ['0,125', 0.125],
-    ['1 234', 1234],
-    ['3 4'],
-    ['1,23,4'],
-    ['5W30'],
-    ['5-'],
+  const plain = [7, ' 4.25 ', '.5', '-3', null, undefined, '  ', true].map(cell => figureIn(cell, said => said))
+  expect(plain).toEqual([7, 4.25, 0.5, -3, null, null, null, 'true'])
+  const worn: [Unit, string, number?][] = [
+    ['money', '$1,250', 1250],
+    ['money', '-$5', -5],
+    ['money', '0,125', 0.125],
+    ['money', '1 234', 1234],
+    ['money', '3 4'],
+    ['money', '1,23,4'],
+    ['money', '10%'],
+    ['money', '$-5-'],
+    ['wage', '$150/hr.', 150],
+    ['wage', '150 per hour', 150],
+    ['hours', '30 min', 0.5],
+    ['hours', '1.5 Hrs', 1.5],
+    ['hours', '$1'],
+    ['pieces', '12 ea.', 12],
+    ['pieces', '1 case'],
+    ['pieces', '$9.10'],
+    ['quarts', '3 qts', 3],
+    ['quarts', '2 gal', 8],
+    ['gallons', '2 quarts', 0.5],
+    ['gallons', '5W30'],
+    ['share', '67%', 0.67],
+    ['share', '5 %', 0.05],
+    ['share', '5-'],
   ]
-  expect(worn.map(([text]) => figureIn(undressed(text), () => undefined))).toEqual(worn.map(([, meant]) => meant))
+  const readings = worn.map(([unit, text]) => figureIn(undressed(text, unit), () => undefined))
+  expect(readings).toEqual(worn.map(([, , meant]) => meant))
 })
 
 test('an empty answer is an answer', async () => {
@@ -130,7 +144,11 @@ test.each(broken)('%j is nobody’s payout account and no date at the bank', asy
     '',
     2026,
   )
-  expect([people.map(({ name, acct }) => [name, acct]), others, unread]).toEqual([[['Amy', null]], 1, [`Bo: ${named}`]])
+  expect([people.map(({ name, acct }) => [name, acct]), others, unread]).toEqual([
+    [['Amy', null]],
+    ['Amy'],
+    [`Bo: ${named}`],
+  ])
 })
 
 test('words that nobody can read empty nothing of the catalogue, and neither does a tab without their column', async () => {
@@ -183,11 +201,14 @@ describe.each([...broken, madeDate])('%j on a runsheet', (cell, named, meant) =>
     const { cards } = await read(new File([new Uint8Array(workbook(tabs))], 'Main Street Motors 2026.xlsx'), () => {})
     const [{ card, shelf, visits, unread }] = cards as [(typeof cards)[0]]
     if (!shelf.ok || !visits.ok) throw new Error('unread')
+    // Nobody counts a shelf in dollars.
+    const counted = /[$U]/.test(named) ? undefined : meant
+    const said = { 'Set Up Sheet row 9': meant, 'Pricing row 4': meant, 'Runsheet row 8': counted }
     expect([card.labor_rate, shelf.items[0]!.advisor_incentive, visits.visits[0]!.lines[0]!.counted]).toEqual(
-      meant === undefined ? [null, null, null] : [meant, meant, meant],
+      Object.values(said).map(figure => figure ?? null),
     )
-    const places = ['Set Up Sheet row 9', 'Pricing row 4', 'Runsheet row 8']
-    expect(unread).toEqual(meant === undefined ? places.map(place => `${place}: ${named}`) : [])
+    const lost = Object.entries(said).filter(([, figure]) => figure === undefined)
+    expect(unread).toEqual(lost.map(([place]) => `${place}: ${named}`))
   })
 
   test('as a commission report has it, too', async () => {

@@ -1,14 +1,63 @@
 import { utils, write } from '@e965/xlsx'
 import { expect, test } from 'vitest'
-import { custKey, dressed, openWorkbook, rowsOf, textsOf } from '../../public/session/index.ts'
+import {
+  custKey,
+  dressed,
+  isPayoutAccount,
+  isRemark,
+  lostZeros,
+  openWorkbook,
+  rowsOf,
+  textIn,
+  textsOf,
+  writtenIn,
+} from '../../public/session/index.ts'
 import { serialOf } from '../pages/runsheet-book.ts'
-import { workbook } from '../pages/workbook.ts'
+import { workbook, type Cells } from '../pages/workbook.ts'
 
 test('a tab is read as values and as somebody sees it, cell by cell', async () => {
   const rows = [[null, { t: 'n' as const, v: 12.5, z: '"$"0.00' }, { t: 'e' as const, v: 7 }], ['a']]
   const { Sheets } = await openWorkbook(new Blob([new Uint8Array(workbook({ One: rows }))]), dressed)
   expect(rowsOf(Sheets.One!)).toEqual([[null, 12.5, { error: '#DIV/0!' }], ['a']])
   expect(textsOf(Sheets.One!)).toEqual([['', '$12.50', ''], ['a']])
+})
+
+test('a number that names something is read as its cell shows it, or not at all', async () => {
+  const number = (v: number, z = 'General') => ({ t: 'n' as const, v, z })
+  const cells: [Cells[0][0], string, string?][] = [
+    [number(441720395, '0000000000'), '0441720395'],
+    [number(441720395, '0000 0000 00'), '0441720395'],
+    [number(4037, '00000'), '04037'],
+    [number(840371234, '00000-0000'), '84037-1234'],
+    [number(5055550142, '[<=9999999]###-####;(###) ###-####'), '(505) 555-0142'],
+    [number(1204, '#,##0.00'), '1204'],
+    [number(123456789012), '123456789012'],
+    ['0050', '0050'],
+    ['5E12', '5E12'],
+    // What went through a file with commas, or had more digits than a spreadsheet keeps.
+    ['5.55544E+15', '', '5.55544E+15'],
+    [number(5555440000000000, '0'), '', '5555440000000000'],
+    [number(123457000000, '0'), '', '123457000000'],
+    [number(5555444433332220, '0'), '', '5555444433332220'],
+    [number(46082, 'm/d/yy'), '', 'Mar 1, 2026'],
+  ]
+  const { Sheets } = await openWorkbook(
+    new Blob([new Uint8Array(workbook({ One: cells.map(([cell]) => [cell]) }))]),
+    dressed,
+  )
+  const rows = rowsOf(Sheets.One!, () => true).map(([cell]) => [textIn(cell), writtenIn(cell)])
+  expect(rows).toEqual(cells.map(([, text, written = text]) => [text, written]))
+})
+
+test('what is left of a number, and what is none', () => {
+  const pairs = ['50 0050', '0050 50', '0050 0050', '60 0050', '441720395 0441-7203-95', ' 0050', '0 00'].map(pair => {
+    const [written, known] = pair.split(' ')
+    return lostZeros(written, known)
+  })
+  expect(pairs).toEqual([true, false, false, false, true, false, true])
+  const written = ['0441 7203-95', '4711', 'closed', 'n/a', '12.5', '000', 'A', 'K7-5', '']
+  expect(written.map(isPayoutAccount)).toEqual([true, true, false, false, false, false, false, false, false])
+  expect(written.map(isRemark)).toEqual([false, false, true, true, false, false, false, false, false])
 })
 
 test('days that a workbook counts from 1904 are those that it shows, and its other figures stay', async () => {

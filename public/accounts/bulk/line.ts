@@ -7,7 +7,7 @@ import { isDistributor, page, type Account } from '../state.ts'
 import { conflictsOf, isReviewed, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
-import { CARD_FIELD_LABEL, type CardField, type Conflict } from './settings.ts'
+import { CARD_FIELD_LABEL, isRemainder, type CardField, type Conflict } from './settings.ts'
 import { bulk, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
@@ -16,7 +16,8 @@ export const named = (fields: CardField[]): string => fields.map(field => CARD_F
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
 /** The number follows its own box. */
-export const isHeldBack = ({ k }: Pick<Conflict, 'k'>): boolean => k === 'terms' && asksForTerms()
+export const isHeldBack = (conflict: Conflict): boolean =>
+  (conflict.k === 'terms' && asksForTerms()) || isRemainder(conflict)
 
 const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
 const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
@@ -72,7 +73,8 @@ function sameNumberNote(row: Reviewed): Markup | false {
 export function goneNote({ exists, shelf, done }: Reviewed): Markup | false {
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
   if (!shelf.ok || done) return false
-  const gone = partsGone(before, mergeShelf(before, applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)))
+  const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
+  const gone = partsGone(before, mergeShelf(before, lines, shelf.isCut))
   return (
     gone.length > 0 &&
     gold(`takes ${counted(gone.length, 'line')} off the shelf that the card does not list: ${gone.join(', ')}`)

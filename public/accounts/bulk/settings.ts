@@ -1,4 +1,5 @@
 // What a workbook's card says about an account's settings, and what of it the account already answers otherwise.
+import { lostZeros } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
 /** What a card can fill, and how messages name it. */
@@ -61,6 +62,9 @@ export interface Conflict {
   was: Value
   now: Value
 }
+
+/** What a spreadsheet has left of the number on file never takes its place. */
+export const isRemainder = ({ was, now }: Conflict): boolean => lostZeros(String(now), String(was))
 
 const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()
 

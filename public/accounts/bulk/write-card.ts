@@ -120,7 +120,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   const { shelf, visits, spiff, card } = row
   if (shelf.ok) {
     const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
-    const imported = await importShelf(account, lines)
+    const imported = await importShelf(account, lines, shelf.isCut)
     if ('why' in imported) problems.push(`shelf: ${imported.why}`)
     else notes.push(...shelfNotes(row, imported))
   }

@@ -1,5 +1,5 @@
 // The people of a store, as plain records: who they are, what is missing of them, and what a workbook says of them.
-import { norm } from '../../session/index.ts'
+import { lostZeros, norm } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Line } from '../record/lists.ts'
 import type { Employee } from '../state.ts'
@@ -121,8 +121,10 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
       const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
       const { name, employee_id, account_number, address, city, state, postal_code } = given
       const values = { name, employee_id, account_number, address, city, state, postal_code }
-      // What the workbook leaves blank may have been filled in since.
-      const said = Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<Person>
+      // What the workbook leaves blank may have been filled in since, and a number there may have lost its zeros.
+      const isSaid = ([column, value]: [string, string | null | undefined]) =>
+        value && !lostZeros(value, before[column as Column])
+      const said = Object.fromEntries(Object.entries(values).filter(isSaid)) as Partial<Person>
       return { ...before, ...said, source: 'spiff-tab', retired_at: null }
     })
   return [...kept, ...current]

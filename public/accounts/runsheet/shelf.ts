@@ -26,8 +26,11 @@ const laidOver = (line: Line, given: CardLine): Line => ({
   markup: line.markup ?? given.markup ?? null,
 })
 
-/** `lines` are those on file, or as somebody edits them. Those made by hand stay whatever the workbook says; others go that it leaves out. */
-export function mergeShelf(lines: Line[], listed: CardLine[]): Line[] {
+/**
+ * `lines` are those on file, or as somebody edits them. Those made by hand stay whatever the workbook says; others go that it leaves out, unless
+ * it `isCut`: what can't be read on it may be any of them.
+ */
+export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Line[] {
   const before = new Map(lines.map(line => [keyOf(line.part_no), line]))
   const merged = new Map<string, Line>()
   for (const given of listed) {
@@ -37,7 +40,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[]): Line[] {
     if (line) merged.set(key, line.source === 'manual' ? line : laidOver(line, given))
     else merged.set(key, { ...given, sort: undefined })
   }
-  for (const [key, line] of before) if (line.source === 'manual' && !merged.has(key)) merged.set(key, line)
+  for (const [key, line] of before) if ((isCut || line.source === 'manual') && !merged.has(key)) merged.set(key, line)
 
   // People walk the shelf in this order: what is new stands at its end.
   const all = [...merged.values()]
@@ -62,12 +65,16 @@ export interface ShelfImport {
 }
 
 /** For a store that need not be open. */
-export async function importShelf(account: string, listed: CardLine[]): Promise<ShelfImport | { why: string }> {
+export async function importShelf(
+  account: string,
+  listed: CardLine[],
+  isCut = false,
+): Promise<ShelfImport | { why: string }> {
   const table = () => client.from('rn_account_products')
   const reading = await rnFetchAll(() => table().select('*').eq('account_id', account), ['sort', 'id'])
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   const stored = new Map(reading.data.map(row => [row.id, row]))
-  const merged = mergeShelf(reading.data, listed)
+  const merged = mergeShelf(reading.data, listed, isCut)
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
   const ours = { account_id: account, distributor_id: page.ME!.distributor_id! }
   const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {

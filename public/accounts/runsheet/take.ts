@@ -1,6 +1,6 @@
 // One runsheet workbook onto the open account: it fills what is blank, and nothing is written before the account's Save.
 import { boxOf, takesFiles } from '../../page/index.ts'
-import { dressed, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
+import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
@@ -60,7 +60,7 @@ function put(column: string, value: string): void {
 
 /** Leading zeros make no other number. */
 const isSame = (column: string, one: string, other: string) =>
-  column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim()
+  column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
 /** Fills the form's blanks. Answers what the account says otherwise. */
 function fillForm(
@@ -117,7 +117,8 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
   const lines = savedRows(page.SHELVES.get(account.id))
-  if (onCard.ok) shelf.SHELF = mergeShelf([...missingFrom(shelf.SHELF, lines), ...shelf.SHELF], onCard.items)
+  if (onCard.ok)
+    shelf.SHELF = mergeShelf([...missingFrom(shelf.SHELF, lines), ...shelf.SHELF], onCard.items, onCard.isCut)
   renderShelf()
   void refreshCosts(account)
 
@@ -135,7 +136,7 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
     priced,
     spiff,
     visits,
-    unread: unreadIn(reading, onCard, pricing, visits),
+    unread: unreadIn(reading, onCard, pricing, spiff, visits),
     held,
     lines: shelf.SHELF.length,
     gone: {

@@ -1,5 +1,6 @@
 // What would happen to everybody who was paid, account by account.
 import type { Row } from '../../data/index.ts'
+import { lostZeros } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { accountOf, dealerKey, type Choices } from '../dealers/match.ts'
 import type { Known, Paid } from '../paid.ts'
@@ -55,10 +56,13 @@ export type Kept = Map<string, { on?: boolean; kind?: Kind }>
 export const canAct = ({ act }: Pick<Entry, 'act'>): boolean => act === 'add' || act === 'fill'
 
 const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
+/** The sheet may have lost the zeros that stand before it. */
+const isAccountOf = ({ account_number }: Person, acct: string) =>
+  digits(account_number) === acct || lostZeros(acct, account_number)
 
 /** By their payout account, else by their name, and whoever is retired last: they may have been added anew since. Two who fit are no match. */
 function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
-  const byAccount = roster.filter(({ account_number }) => acct && digits(account_number) === acct)
+  const byAccount = roster.filter(person => acct && isAccountOf(person, acct))
   const byName = roster.filter(({ name }) => plain(name) === plain(data.name))
   const isActive = ({ retired_at }: Person) => !retired_at
   const tries = [byAccount.filter(isActive), byName.filter(isActive), byAccount, byName]
@@ -76,7 +80,7 @@ function actOf({ acct }: Paid, rows: Person[], fills: Fills): Act {
   if (!row) return 'add'
   if (others.length) return 'unclear'
   if (row.retired_at) return 'retired'
-  if (acct && digits(row.account_number) && digits(row.account_number) !== acct) return 'differs'
+  if (acct && digits(row.account_number) && !isAccountOf(row, acct)) return 'differs'
   return Object.keys(fills).length ? 'fill' : 'none'
 }
 

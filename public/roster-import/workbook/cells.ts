@@ -1,5 +1,5 @@
 // What a cell of the bank's workbook says, as it would be kept; null where it does not say what its column promises.
-import { rnIsoOf, rnIsRealDate, textIn, writtenIn, type Cell } from '../../session/index.ts'
+import { hasLostDigits, rnIsRealDate, textIn, wholeZip, writtenIn, type Cell } from '../../session/index.ts'
 
 export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
 
@@ -12,14 +12,11 @@ export const plain = (name: string): string =>
 
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 
-/** A spreadsheet keeps 15 digits of a number and makes the others 0: such a number is somebody else's account. */
-const isRounded = (cell: number) => cell >= 1e15 && (cell % 10 === 0 || !Number.isSafeInteger(cell))
-
 export function payoutOf(cell: Cell | undefined): Payout {
   const digits = writtenIn(cell).replace(/[\s\p{Pd}]/gu, '')
   if (!digits) return null
   if (/^\d{9}$/.test(digits)) return { refused: 'ssn' }
-  if (!/^\d{12,19}$/.test(digits) || (typeof cell === 'number' && isRounded(cell))) return { refused: 'other' }
+  if (!/^\d{12,19}$/.test(digits) || (typeof cell === 'number' && hasLostDigits(cell))) return { refused: 'other' }
   return { account: digits }
 }
 
@@ -33,7 +30,7 @@ export function dateOf(cell: Cell | undefined, thisYear: number): string | null 
 }
 
 function written(cell: Cell | undefined, thisYear: number): string | null {
-  if (cell instanceof Date) return rnIsoOf(cell)
+  if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? null : cell.toISOString().slice(0, 10)
   if (typeof cell === 'number') return cell >= 1 && cell <= 80_000 ? ofSerial(Math.floor(cell)) : null
   const text = tidy(cell)
   const [, month, day, typed] = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{2,4})$/.exec(text) ?? []
@@ -47,9 +44,7 @@ const ofSerial = (serial: number): string =>
   new Date(Date.UTC(1899, 11, serial < 60 ? 31 : 30) + serial * 86_400_000).toISOString().slice(0, 10)
 
 export function zipOf(cell: Cell | undefined): string | null {
-  const text = tidy(cell)
-  if (/^\d{4}$/.test(text)) return `0${text}`
-  return /^\d{5}(-\d{4}$)?/.exec(text)?.[0] ?? null
+  return /^\d{5}(-\d{4}$)?/.exec(wholeZip(tidy(cell)))?.[0] ?? null
 }
 
 export function emailOf(cell: Cell | undefined): string | null {

@@ -21,7 +21,12 @@ const locked = (name: string): Markup => html`
 async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   try {
     const { SheetNames, Sheets } = await openWorkbook(file, dressed)
-    const tabs = SheetNames.map(name => tabOf(name, rowsOf(Sheets[name]!)))
+    const tabs = SheetNames.map(name =>
+      tabOf(
+        name,
+        rowsOf(Sheets[name]!, () => true),
+      ),
+    )
     if (tabs.some(({ kind }) => kind === 'payments')) return tabs
     return `No tab in this workbook has payments on it (a Name, a Date and an Amount column). Tabs: ${SheetNames.join(', ')}.`
   } catch (error) {

@@ -35,7 +35,7 @@ function drawSaid(): void {
       ssns > 0 &&
       html`<p class="msg">${counted(ssns, 'payment')} had a nine-digit number where the payout account goes — the shape of an SSN. Not read and not stored; those people come in without a payout account.</p>`
     }
-    ${others > 0 && html`<p class="gold">${counted(others, 'payment')} had something that is not an account number in the account column; not read.</p>`}
+    ${others.length > 0 && html`<p class="gold">${counted(others.length, 'payment')} had something that is not an account number in the account column; not read. Paid to: ${[...new Set(others)].join(', ')}.</p>`}
     ${unread.length > 0 && html`<p class="gold">${unreadWords(unread)} — left out.</p>`}
     ${undated > 0 && html`<p class="muted">${counted(undated, 'row')} with no date were passed over.</p>`}`,
   )

@@ -28,24 +28,52 @@ export function figureIn<Other>(cell: Cell | undefined, unread: (written: string
   return typeof cell !== 'boolean' && !isBroken(cell) && isPlain(written) ? Number(written) : unread(written)
 }
 
+/** What the figures of a column count. */
+export type Unit = 'money' | 'wage' | 'hours' | 'pieces' | 'gallons' | 'quarts' | 'share'
+
+const [gallons, quarts] = [/^gal(lon)?s?$/, /^(qt|quart)s?$/]
+
+/** What may stand behind a figure, and how much it is in the unit of its column. */
+const words: Record<Unit, [word: RegExp, worth: number][]> = {
+  money: [[/^(usd|dollars?|ea|each)$/, 1]],
+  wage: [[/^(usd|dollars?)?((\/|per|an)(h|hr|hour))?$/, 1]],
+  hours: [
+    [/^(h|hr|hour)s?$/, 1],
+    [/^min(ute)?s?$/, 1 / 60],
+  ],
+  pieces: [[/^(ea|each|(pc|piece|unit|bottle|can)s?)$/, 1]],
+  gallons: [
+    [gallons, 1],
+    [quarts, 1 / 4],
+  ],
+  quarts: [
+    [quarts, 1],
+    [gallons, 4],
+  ],
+  share: [[/^%$/, 1 / 100]],
+}
+
 /**
- * The same cell without what a figure wears where people write it by hand: a money sign, a unit behind it, commas and blanks. Half the world
- * writes 3,75 for 3.75, and 1,234 may be either: what has two meanings stays as it is, and can't be read.
+ * The same cell without what a figure wears where people write it by hand: a money sign, a unit behind it, commas and blanks. A unit counts: half
+ * an hour is no 30 hours, and a case no piece. Half the world writes 3,75 for 3.75, and 1,234 may be either. What has two meanings, or another
+ * unit than its column can have, stays as it is, and can't be read.
  */
-export function undressed(cell: Cell | undefined): Cell | undefined {
-  const [, minus, money, figure] =
-    /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*(?:%|\p{L}[\p{L}\s./]*)?$/u.exec(
+export function undressed(cell: Cell | undefined, unit: Unit): Cell | undefined {
+  const [, minus, money, figure, word = ''] =
+    /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*([%/\p{L}][\p{L}\s./]*)?$/u.exec(
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
-  if (!figure) return cell
-  if (isPlain(figure)) return minus + figure
+  const known = word.toLowerCase().replace(/[\s.]/g, '')
+  const worth = word ? words[unit].find(([one]) => one.test(known))?.[1] : 1
+  if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
   const withComma =
     /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
   // Money has no thousandths.
   const isClear = !inThousands || !withComma || inThousands === withComma || money
-  const meant = isClear && (inThousands || withComma)
-  return meant ? minus + meant : cell
+  const meant = isPlain(figure) ? figure : isClear && (inThousands || withComma)
+  const value = meant ? Number(minus + meant) : NaN
+  return Number.isNaN(value) ? cell : Number((value * worth).toPrecision(12))
 }
 
 /** "12 cells can't be read, row 14: 12,50; row 15: #N/A" */

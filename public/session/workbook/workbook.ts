@@ -125,7 +125,7 @@ export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
     if (!cell) return null
     if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < errors)) return { error: cell.w ?? 'an error' }
-    return cell.t === 'n' && isDateless(column) ? typedIn(cell) : (cell.v ?? null)
+    return isDateless(column) ? typedIn(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
@@ -140,12 +140,32 @@ export function textsOf(sheet: WorkSheet): string[][] {
 /** Has each cell tell how it is shown. */
 export const dressed: ParsingOptions = { cellText: true }
 
-/** What somebody typed and the spreadsheet took for a number: leading zeros that it shows are its own, and what became a date is lost. */
+/**
+ * Whether the digits of a number are no longer all its own: a spreadsheet keeps fifteen and makes the others 0, and writes the first six of a long
+ * one into a file with commas. Such an account is somebody else's.
+ */
+export const hasLostDigits = (value: number): boolean =>
+  value >= 1e15
+    ? value % 10 === 0 || !Number.isSafeInteger(value)
+    : value >= 1e11 && Number(value.toPrecision(6)) === value
+
+/** A long number as a file with commas has it. */
+const isShortened = /^\s*\d(\.\d+)?E\+(1[1-9]|[2-9]\d)\s*$/i
+
+/**
+ * What somebody typed, as the cell shows it, where the spreadsheet took it for a number: what names a part, an account or a place is that.
+ * Leading zeros and hyphens are its own, a percentage is no amount, and what became a date or lost its digits can't be read.
+ */
 function typedIn(cell: CellObject): Cell {
-  const { v, w = '' } = cell
-  if (/[dmyhs]/i.test(formatOf(cell))) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
+  const { t, v, w = '' } = cell
+  if (t !== 'n') return isShortened.test(String(v)) ? { error: String(v).trim() } : (v ?? null)
+  const [value, format] = [Number(v), formatOf(cell)]
+  if (/[dmyhs]/i.test(format)) return new Date(Math.round((value - 25569) * 86_400_000))
+  if (format.includes('%')) return `${Number((value * 100).toPrecision(12))}%`
+  if (hasLostDigits(value)) return { error: w || String(value) }
   const digits = w.replace(/\..*|\D/g, '')
-  return Number(v) > 0 && digits.startsWith('0') && Number(digits) === v ? digits : (v ?? null)
+  if (!(value > 0) || Number(digits) !== value) return value
+  return /^[\d() ]*\d-[\d-]*\d$/.test(w.trim()) ? w.trim() : digits.startsWith('0') ? digits : value
 }
 
 export interface NewSheet {

@@ -1,5 +1,5 @@
 // What the bank pays out: a row a person, type and method. A territory's paste and everybody's are made of the same rows.
-import { rnPot, sum, toCents } from '../../session/index.ts'
+import { isPayoutAccount, rnPot, sum, toCents } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'
 
@@ -21,6 +21,12 @@ export const forRings = ({ method }: Pick<Cash, 'method'>): boolean => method ==
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
   employee_id ?? payee_name
 
+/** The number of somebody's card; none where what stands there can't be one. */
+export function accountOf(person: Payout['rn_account_employees']): string {
+  const written = person?.account_number?.trim() ?? ''
+  return isPayoutAccount(written) ? written : ''
+}
+
 export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string): PayRow[] {
@@ -31,7 +37,7 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
       return {
         deal: nameOf(first.account_id),
         name: first.payee_name,
-        acct: first.rn_account_employees?.account_number?.trim() ?? '',
+        acct: accountOf(first.rn_account_employees),
         method: first.method === 'check' ? 'Check' : 'Card',
         type: first.payout_type ?? '',
         amt: paidIn(own),

@@ -2,6 +2,7 @@
 import { usDay } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
+import { accountOf } from '../bank/rows.ts'
 import { newPeople, type NewPerson } from './rows.ts'
 
 const cell = ([label, text]: [label: string, text: string | null | undefined]) =>
@@ -13,7 +14,7 @@ const rowHtml = ({ deal, name, person, why }: NewPerson) => html`<tr>
   ${Object.entries({
     Dealership: deal,
     Name: name,
-    'Account #': person?.account_number,
+    'Account #': accountOf(person),
     'Employee ID': person?.employee_id,
     Address: person?.address,
     City: person?.city,

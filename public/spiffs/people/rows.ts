@@ -1,7 +1,7 @@
 // Who is on this week's payout and new to the bank, or has no account there yet.
 import { rnAddDays, rnIsoOf, rnMidday, rnPot, usDay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { forPaste, payeeOf } from '../bank/rows.ts'
+import { accountOf, forPaste, payeeOf } from '../bank/rows.ts'
 import type { Payee, Payout } from '../state.ts'
 
 const NEW_STAFF_DAYS = 21
@@ -42,9 +42,7 @@ export function newPeople(
         deal: nameOf(account_id),
         name: payee_name,
         person,
-        why: [added ? `new — added ${added}` : '', person?.account_number?.trim() ? '' : 'no payout account'].filter(
-          Boolean,
-        ),
+        why: [added ? `new — added ${added}` : '', accountOf(person) ? '' : 'no payout account'].filter(Boolean),
       }
     })
     .filter(({ why }) => why.length)

@@ -1,5 +1,7 @@
 // The store itself, off the two settings tabs.
-import { cell, figuresOn, rowsNamed, type Rows, type WorkBook } from './cells.ts'
+import { isRemark, wholeZip } from '../../session/workbook/named.ts'
+import type { Unit } from '../../session/workbook/figure.ts'
+import { cell, figuresOn, namesOn, rowsNamed, type Rows, type WorkBook } from './cells.ts'
 
 /** A text is empty where nothing was read. */
 export interface Card {
@@ -71,16 +73,16 @@ const markupLabel = /mark\s*-?\s*up/i
 
 function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
   const read = figuresOn(setUp, 'Set Up Sheet', unread)
-  const figure = (row: number, column: number) =>
-    markupLabel.test(cell(setUp, row, column)) ? null : read(row, column)
+  const figure = (row: number, column: number, unit: Unit = 'share') =>
+    markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
   const top = setUp.slice(0, 20).keys()
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
-  const [labor_rate = null, markup = null] = at === undefined ? [] : [3, 4].map(column => figure(at + 1, column))
+  const [labor_rate = null, markup = null] = at === undefined ? [] : [figure(at + 1, 3, 'wage'), figure(at + 1, 4)]
   return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
 }
 
 /** The figure to the right of a label: the first thing that stands there decides. */
-function markupBeside(setUp: Rows, figureAt: ReturnType<typeof figuresOn>): number | null {
+function markupBeside(setUp: Rows, figureAt: (row: number, column: number) => number | null): number | null {
   for (let row = 1; row <= 20; row++) {
     for (let column = 1; column <= 12; column++) {
       if (!markupLabel.test(cell(setUp, row, column))) continue
@@ -93,11 +95,18 @@ function markupBeside(setUp: Rows, figureAt: ReturnType<typeof figuresOn>): numb
 }
 
 export function parseCard(book: WorkBook): CardReading {
-  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet', () => true), rowsNamed(book, 'info sheet')]
+  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet', () => true), rowsNamed(book, 'info sheet', () => true)]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 
-  const number = beside(info, /^account\s*#/i)
+  const unread: string[] = []
+  const number = (label: RegExp) => {
+    const [row = 0] = labelled(info, label)
+    const written = row ? namesOn(info, 'Info Sheet', unread)(row, 2) : ''
+    if (/^start with/i.test(written) || !isRemark(written)) return written.replace(/^start with.*/is, '')
+    unread.push(`Info Sheet row ${row}: ${written}`)
+    return ''
+  }
   // Both are called just "Manager"; their order tells them apart.
   const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
   const contact = (place: number) => ({
@@ -107,7 +116,6 @@ export function parseCard(book: WorkBook): CardReading {
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
   // On some templates that cell names the shop's own software.
   const list = cell(setUp, 10, 8)
-  const unread: string[] = []
 
   return {
     ok: true,
@@ -116,11 +124,11 @@ export function parseCard(book: WorkBook): CardReading {
     unread,
     card: {
       name: beside(info, /^name of account/i),
-      account_no: /^start with/i.test(number) ? '' : number,
+      account_no: number(/^account\s*#/i),
       address: first(beside(info, /^address/i), beside(setUp, /^address/i)),
       city: first(beside(info, /^city/i), beside(setUp, /^address/i, 5)),
-      postal_code: first(beside(info, /^zip/i), beside(setUp, /^zip/i)),
-      phone: first(beside(info, /^phone/i), beside(setUp, /^address/i, 8)),
+      postal_code: wholeZip(first(number(/^zip/i), beside(setUp, /^zip/i))),
+      phone: first(number(/^phone/i), beside(setUp, /^address/i, 8)),
       state: beside(setUp, /^state$/i),
       manufacturer: beside(setUp, /^manufactur/i),
       group_name: beside(setUp, /^group$/i),

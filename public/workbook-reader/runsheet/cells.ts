@@ -2,7 +2,7 @@
 // into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and
 // `theme/`, so that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
-import { figureIn, textIn, undressed } from '../../session/workbook/figure.ts'
+import { figureIn, isBroken, textIn, undressed, writtenIn, type Unit } from '../../session/workbook/figure.ts'
 import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
 
 export type { WorkBook, WorkSheet }
@@ -39,11 +39,20 @@ export const cell = (rows: Rows, row: number, column: number): string => textIn(
 /** Reads the figures of a tab. One that can't be read counts as a blank, which changes nothing on file, and is noted. */
 export const figuresOn =
   (rows: Rows, tab: string, unread: string[]) =>
-  (row: number, column: number): number | null =>
-    figureIn(undressed(rows[row - 1]?.[column - 1]), written => {
+  (row: number, column: number, unit: Unit = 'pieces'): number | null =>
+    figureIn(undressed(rows[row - 1]?.[column - 1], unit), written => {
       unread.push(`${tab} row ${row}: ${written}`)
       return null
     })
+
+/** Reads what names something. A date and a number without all its digits name nothing, and are noted. */
+export const namesOn =
+  (rows: Rows, tab: string, unread: string[]) =>
+  (row: number, column: number): string => {
+    const value = rows[row - 1]?.[column - 1]
+    if (isBroken(value)) unread.push(`${tab} row ${row}: ${writtenIn(value)}`)
+    return textIn(value)
+  }
 
 /** What stands on any of a workbook's tabs and can't be read. */
 export const unreadIn = (...readings: { unread?: string[] }[]): string[] =>

@@ -98,7 +98,8 @@ export interface GridCall {
   unread: string
 }
 
-const isFigure = (value: Cell | undefined): boolean => typeof figureIn(undressed(value), () => null) === 'number'
+const isFigure = (value: Cell | undefined): boolean =>
+  typeof figureIn(undressed(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
 /** Sums stand among the calls and below them. */

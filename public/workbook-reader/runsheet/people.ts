@@ -1,5 +1,7 @@
 // Who earns incentives at a store, off the tab that has "spiff" in its name.
 import { norm } from '../../session/names.ts'
+import { writtenIn } from '../../session/workbook/figure.ts'
+import { isPayoutAccount } from '../../session/workbook/named.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
@@ -26,6 +28,8 @@ export interface Spiff {
   rescued: { kind: SpiffPerson['kind']; header: string; col: number }[]
   advisors: number
   technicians: number
+  /** What stands for a payout account and is none, by tab and row. */
+  unread: string[]
 }
 
 const nameHeading = /^(service\s*writer|advisor|technician|tech|name)$/i
@@ -75,14 +79,15 @@ function payoutsBeside(rows: Rows, { heads, last, name }: Block): number {
 }
 
 /**
- * A payout goes to exactly this number. A sheet keeps fifteen digits of a figure, so a longer one may end in a false 0; and where the
- * column is not clearly headed, nine digits are a social security number, which is nobody's to keep.
+ * A payout goes to exactly this number. Where the column is not clearly headed, nine digits are a social security number, which is nobody's to
+ * keep.
  */
-function payoutAccount(rows: Rows, row: number, { heads, payout }: Block): string {
-  const text = cell(rows, row, payout)
-  const value = rows[row - 1]?.[payout - 1]
-  if (typeof value === 'number' && value >= 1e15 && (value % 10 === 0 || !Number.isSafeInteger(value))) return ''
-  return isNineDigits(text) && !/^account/i.test(cell(rows, heads, payout)) ? '' : text
+function payoutAccount(rows: Rows, row: number, { heads, payout }: Block, unread: (written: string) => void): string {
+  const written = writtenIn(rows[row - 1]?.[payout - 1])
+  if (isNineDigits(written) && !/^account/i.test(cell(rows, heads, payout))) return ''
+  if (isPayoutAccount(written)) return written
+  if (written && written !== '0') unread(written)
+  return ''
 }
 
 export function splitEmployeeId(text: string): { name: string; employee_id: string } {
@@ -99,11 +104,20 @@ const isName = (text: string) => text.length <= 40 && text.split(/\s+/).length <
 export function parseSpiff(book: WorkBook): Spiff | (Unread & { sheetName?: string }) {
   const sheetName = book.SheetNames.find(name => /spiff/i.test(name))
   if (sheetName === undefined) return { ok: false, why: 'no spiff tab' }
-  const rows = rowsOf(book.Sheets[sheetName]!)
+  const rows = rowsOf(book.Sheets[sheetName]!, () => true)
   const blocks = blocksOf(rows)
   if (!blocks.length) return { ok: false, why: 'found the tab, but no header row it recognises', sheetName }
 
-  const spiff: Spiff = { ok: true, sheetName, people: [], ignored: [], rescued: [], advisors: 0, technicians: 0 }
+  const spiff: Spiff = {
+    ok: true,
+    sheetName,
+    people: [],
+    ignored: [],
+    rescued: [],
+    advisors: 0,
+    technicians: 0,
+    unread: [],
+  }
   const known = new Set<string>()
   for (const block of blocks) {
     const { heads, last, kind } = block
@@ -125,7 +139,9 @@ export function parseSpiff(book: WorkBook): Spiff | (Unread & { sheetName?: stri
         employee_id,
         kind,
         sort: sort++,
-        account_number: payoutAccount(rows, row, block),
+        account_number: payoutAccount(rows, row, block, written =>
+          spiff.unread.push(`${sheetName} row ${row}: ${written}`),
+        ),
         ...splitAddress(cell(rows, row, block.address)),
       })
     }

@@ -1,7 +1,8 @@
 // What a store pays and charges for each part, off the "Pricing" tab.
+import type { Unit } from '../../session/workbook/figure.ts'
 import { assign } from '../../theme/index.ts'
 import type { Card } from './card.ts'
-import { cell, figuresOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, namesOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
 interface PricingRow {
@@ -27,7 +28,7 @@ export interface Pricing {
   legendRow: number | null
   hasIncentives: boolean
   hasTime: boolean
-  /** Figures that can't be read, by tab and row. */
+  /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
 }
 
@@ -89,8 +90,9 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
     unread: [],
   }
   const figureAt = figuresOn(rows, 'Pricing', pricing.unread)
+  const name = namesOn(rows, 'Pricing', pricing.unread)
   for (let row = heads + 1; row <= rows.length; row++) {
-    const part_no = cell(rows, row, columns.get('part')!)
+    const part_no = name(row, columns.get('part')!)
     if (!part_no || part_no === '0') continue
     if (!isPart(part_no)) {
       pricing.skipped.push(part_no)
@@ -101,7 +103,7 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
       pricing.repeats.push(part_no)
       continue
     }
-    const figure = (name: string) => figureAt(row, columns.get(name) ?? 0)
+    const figure = (name: string, unit: Unit = 'money') => figureAt(row, columns.get(name) ?? 0, unit)
     pricing.byPart.set(key, {
       part_no,
       row,
@@ -109,8 +111,8 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
       tech_incentive: figure('tech_incentive'),
       alt_incentive: figure('alt_incentive'),
       additional_parts: figure('additional_parts') || null,
-      labor_time: legendRow && row >= legendRow ? null : figure('labor_time'),
-      markup: figure('markup'),
+      labor_time: legendRow && row >= legendRow ? null : figure('labor_time', 'hours'),
+      markup: figure('markup', 'share'),
     })
   }
   return pricing.byPart.size ? pricing : { ok: false, why: 'the Pricing tab lists no parts' }

@@ -1,5 +1,6 @@
 // The shelf off the "Set Up Sheet": which parts a store carries, and how deep.
-import { cell, figuresOn, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { isBroken, type Unit } from '../../session/workbook/figure.ts'
+import { cell, figuresOn, namesOn, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
 export interface CardLine {
   part_no: string
@@ -28,8 +29,10 @@ export interface Shelf {
   repeats: string[]
   /** Service names that went on over several lines. */
   trimmed: string[]
-  /** Figures that can't be read, by tab and row. */
+  /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
+  /** A part's number is among them: the store may carry what the card seems to lack. */
+  isCut?: true
 }
 
 /** A shelf's label is one line; what was cut goes on the list. */
@@ -52,18 +55,20 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
   const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
+  const name = namesOn(rows, 'Set Up Sheet', shelf.unread)
   // Without its heading a column holds something else.
-  const reader = (isIt: (heading: string) => boolean) => {
+  const reader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
-    return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1)))
+    return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1, unit)))
   }
-  const gallons = reader(heading => heading.includes('gallon'))
-  const retail = reader(heading => heading.startsWith('retail'))
-  const quarts = reader(heading => /qts|quarts/.test(heading))
+  const gallons = reader('gallons', heading => heading.includes('gallon'))
+  const retail = reader('money', heading => heading.startsWith('retail'))
+  const quarts = reader('quarts', heading => /qts|quarts/.test(heading))
 
   const met = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
-    const part_no = cell(rows, row, 2)
+    const part_no = name(row, 2)
+    if (isBroken(rows[row - 1]![1])) shelf.isCut = true
     if (!part_no || part_no === '0') continue
     const par = stockLevel(figure(row, 3))
     const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)

@@ -21,7 +21,7 @@ const common = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|e
 
 /** Only what stands on it makes a tab a store's: a row that names at least three parts of the shelf. */
 const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
-  rowsOf(sheet)
+  rowsOf(sheet, () => true)
     .slice(0, 12)
     .some(row => {
       const texts = row.slice(2, 200).flatMap(value => textIn(value) || [])

@@ -1,11 +1,21 @@
 // A dealer's commission report: what everybody sold in one period and what the dealer's own system says it earned them.
 import type { WorkSheet } from '@e965/xlsx'
-import { exactly, figureIn, rowsOf, textsOf, toCents, undressed, writtenIn } from '../../../session/index.ts'
+import {
+  exactly,
+  figureIn,
+  isBroken,
+  rowsOf,
+  textIn,
+  toCents,
+  undressed,
+  writtenIn,
+  type Cell,
+  type Unit,
+} from '../../../session/index.ts'
 
-/** A tab as it is shown. */
 export interface Tab {
   name: string
-  rows: string[][]
+  rows: Cell[][]
 }
 
 /** One service that somebody sold, or the parts department. */
@@ -43,16 +53,7 @@ export interface Report {
   unread: string[]
 }
 
-/** The columns of quantities, rates and money. */
-const figures = [6, 7, 10]
-
-/** Codes are read as they are shown, and figures as they are: shown, 1,234 may be either of two. */
-export function tabOf(name: string, sheet: WorkSheet): Tab {
-  const values = rowsOf(sheet, () => true)
-  const textAt = (text: string, row: number, column: number) =>
-    figures.includes(column) ? writtenIn(values[row]?.[column]) : text
-  return { name, rows: textsOf(sheet).map((row, i) => row.map((text, column) => textAt(text, i, column))) }
-}
+export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: rowsOf(sheet, () => true) })
 
 export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string => `${type}|${code}`
 
@@ -71,9 +72,10 @@ const named = (tabs: Tab[], isIt: (name: string) => boolean) => tabs.find(({ nam
 /** The name of a file tells the day on which the report was run, so that only its own parameters say what it covers. */
 function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
   const about = { title: '', period: '' }
-  for (const [what = '', value = ''] of named(tabs, name => name === 'parameters')?.rows ?? []) {
-    if (/date range/i.test(what)) about.period = value.trim()
-    if (/^\s*report/i.test(what)) about.title = value.trim()
+  for (const row of named(tabs, name => name === 'parameters')?.rows ?? []) {
+    const [what = '', value = ''] = row.map(textIn)
+    if (/date range/i.test(what)) about.period = value
+    if (/^report/i.test(what)) about.title = value
   }
   return about
 }
@@ -105,10 +107,17 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
   const unread: string[] = []
   let dealership = ''
   for (const [i, row] of rows.entries()) {
-    const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(cell => cell.trim())
+    const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(textIn)
     if (!type) continue
     const note = (written: string) => void unread.push(`row ${i + 2}: ${written}`)
-    const [qty, rate, paid] = figures.map(column => figureIn(undressed(row[column]), note))
+    // Without its code nobody can tell whose a line is, and without its name it would pass for a sum.
+    const lost = [row[3], row[5]].find(isBroken)
+    if (lost) {
+      note(writtenIn(lost))
+      continue
+    }
+    const figure = (column: number, unit: Unit) => figureIn(undressed(row[column], unit), note)
+    const [qty, rate, paid] = [figure(6, 'pieces'), figure(7, 'money'), figure(10, 'money')]
     if (name) {
       if (qty == null || rate === undefined || paid === undefined) continue
       dealership ||= store
