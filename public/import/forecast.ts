@@ -13,6 +13,8 @@ export interface PricePlan {
   changed: number
   brandNew: number
   unchanged: number
+  /** Parts that have a price now and none from then on, each with its list. */
+  ended: string[]
 }
 
 type Amount = number | string | null | undefined
@@ -61,7 +63,7 @@ export function forecast(
   products: (Spelled & { id: string })[],
   prices: InForce[],
 ): PricePlan {
-  const plan = { changed: 0, brandNew: 0, unchanged: 0 }
+  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [] }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   const productIds = bySpelling(products)
   const inForce = inForceBy(prices)
@@ -69,6 +71,11 @@ export function forecast(
     for (const [part, member] of members) {
       const price = inForce(listIds.get(name), productIds.get(part))
       plan[!price ? 'brandNew' : isUnchanged(standing(member, price), price) ? 'unchanged' : 'changed'] += 1
+      // What the corporate tab says of a part goes over its price on the list, also a blank beside an incentive.
+      const oem = parsed.oem.get(part)
+      const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
+      const next = isCorporate ? oem.price : member.price
+      if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
     }
   }
   return plan

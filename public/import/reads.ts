@@ -17,7 +17,7 @@ export function given<T>({ data, error }: { data: T | null; error: { message: st
 export const readLists = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
 
-const spelled = () => client.from('rn_products').select('id, part_no, part_short, oem')
+const spelled = () => client.from('rn_products').select('id, part_no, part_short, description, oem')
 
 export const readSpellings = (distributor: string) =>
   live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))

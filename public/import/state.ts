@@ -14,6 +14,8 @@ export const page = {
   TAB_FILE: '',
   /** Unticked tabs, as the workbook spells them. */
   TAB_OFF: new Set<string>(),
+  /** What new part numbers are that are on file with other zeros: a part there, or themselves. */
+  MEANT: new Map<string, string>(),
   /** The stores are billed from now on for parts that the tab of corporate prices lacks. */
   UNTAGS: false,
   TABS: [] as Tab[],

@@ -88,12 +88,23 @@ begin
   where l.distributor_id = distributor and l.part_no = known.part_no and l.product_id is distinct from known.id;
 end $$;
 
+-- A new product may take a number under which shelves carry another one: their lines go on under that one's own number.
+create function private.keep_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
+begin
+  with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)
+  update rn_account_products l set part_no = p.part_no from known, rn_products p
+  where l.distributor_id = distributor and l.part_no = known.part_no and p.id = l.product_id and p.id <> known.id
+    and not exists (
+      select from rn_account_products o where o.account_id = l.account_id and o.id <> l.id and (o.product_id = p.id or o.part_no = p.part_no));
+end $$;
+
 -- A number changes its meaning when a new product takes it, or a short one moves.
 create function private.resolve_shelves() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   spelled rn_products[];
   distributor uuid;
+  numbers text[];
 begin
   if tg_op = 'INSERT' then spelled := array(select p from written p);
   elsif tg_op = 'DELETE' then spelled := array(select p from was p);
@@ -102,11 +113,13 @@ begin
                      where (n.part_no, n.part_short) is distinct from (w.part_no, w.part_short));
   end if;
   for distributor in select distinct distributor_id from unnest(spelled) loop
-    perform private.link_lines(distributor, array(
+    numbers := array(
       select distinct part_no from rn_account_products
       where distributor_id = distributor and private.part_name(null, part_no) = any (array(
         select private.part_name(null, written) from unnest(spelled) p, lateral (values (p.part_no), (p.part_short)) v (written)
-        where p.distributor_id = distributor))));
+        where p.distributor_id = distributor)));
+    if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers); end if;
+    perform private.link_lines(distributor, numbers);
   end loop;
   return null;
 end $$;

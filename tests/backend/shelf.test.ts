@@ -246,7 +246,7 @@ test('lines without a product are taken over by the one that comes in or is spel
   expect(await taken()).toEqual(['T1', null, 'T2-X'])
 })
 
-test('a line is priced by what its number means now: a short number moves, and a new product takes one', async () => {
+test('a line is priced by what its number means now, and a new product takes none from the one that it carries', async () => {
   const admin = await backend.login({ role: 'distributor_admin', distributor_id })
   const products = () => admin.client.from('rn_products')
   const [first, second] = [await aPricedProduct('M1', 12), await aPricedProduct('M2', 20)]
@@ -256,7 +256,7 @@ test('a line is priced by what its number means now: a short number moves, and a
     const { data } = await rep.client
       .from('rn_account_pricing')
       .select('part_no, container_cost')
-      .in('part_no', ['MS', '0M1'])
+      .in('part_no', ['MS', '0M1', 'M1'])
     return Object.fromEntries(data!.map(({ part_no, container_cost }) => [part_no, container_cost]))
   }
   expect(await costs()).toEqual({ MS: 12, '0M1': 12 })
@@ -264,12 +264,12 @@ test('a line is priced by what its number means now: a short number moves, and a
   await products().update({ part_short: 'MS' }).eq('id', second.id)
   expect(await costs()).toEqual({ MS: 20, '0M1': 12 })
   const taken = await aPricedProduct('0M1', 7)
-  expect(await costs()).toEqual({ MS: 20, '0M1': 7 })
+  expect(await costs()).toEqual({ MS: 20, M1: 12 })
   // A page that read the catalogue before still says what it knew.
-  await lines().update({ product_id: first.id }).eq('part_no', '0M1').eq('account_id', store.id)
-  expect(await costs()).toEqual({ MS: 20, '0M1': 7 })
+  await lines().insert([{ ...aLine('0M1'), product_id: first.id }])
+  expect(await costs()).toEqual({ MS: 20, M1: 12, '0M1': 7 })
   await products().delete().eq('id', taken.id)
-  expect(await costs()).toEqual({ MS: 20, '0M1': 12 })
+  expect(await costs()).toEqual({ MS: 20, M1: 12, '0M1': 12 })
 })
 
 test('a line keeps and finds its product, also when a page writes it that does not know of the product yet', async () => {

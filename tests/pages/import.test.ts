@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { CFB, read as readWorkbook } from '@e965/xlsx'
+import { CFB, read as readWorkbook, write as writeWorkbook } from '@e965/xlsx'
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -598,4 +598,42 @@ test('a part that the tab of corporate prices lacks stays the manufacturer’s, 
   expect(await page.locator('#untag').isChecked()).toBe(true)
   await applied()
   expect(await tags()).toEqual(['Motorcraft', null])
+})
+
+test('a list that lost its zeros on the way changes the parts on file, once somebody has said that it means them', async () => {
+  const [list, ...parts] = await Promise.all([
+    aList('West'),
+    aProduct('0050', { description: 'Cleaner' }),
+    aProduct('0060'),
+    aProduct('310'),
+  ])
+  for (const part of parts) await aPrice(list, part, 9.5)
+  const rows: Cells = [['Item', 'Price'], ['50', 4], ['60'], ['70'], ['310', null], ['311', 5_555_444_433_332_222]]
+  const book = readWorkbook(workbook({ West: rows }))
+  // One price for three parts.
+  book.Sheets.West!['!merges'] = [{ s: { r: 1, c: 1 }, e: { r: 3, c: 1 } }]
+  await open()
+  await page.getByLabel('Include pricing').check()
+  await choose(Buffer.from(writeWorkbook(book, { type: 'buffer', bookType: 'xlsx' }) as Uint8Array))
+  await previewed()
+  const button = page.getByRole('button', { name: 'Apply to database' })
+  expect([await button.isDisabled(), await text('applyMsg')]).toEqual([
+    true,
+    'Say first which parts the numbers above are.',
+  ])
+  expect(await text('summary')).toContain('1 price ends, because nothing stands in the price column: 310 (West)')
+  expect(await text('summary')).toContain("1 cell can't be read, West row 6: 5555444433332222")
+  await page.getByRole('button', { name: 'All are those on file' }).click()
+  await page.locator('#apply:enabled').waitFor()
+  expect(await page.getByLabel('What 50 is').locator('option:checked').innerText()).toBe('is 0050 — Cleaner')
+  await page.getByLabel('What 60 is').selectOption('is a part of its own')
+  await page.locator('#apply:enabled').waitFor()
+  await applied()
+  expect((await pricesOnFile()).filter(({ day }) => day === today).map(({ part, price }) => [part, price])).toEqual([
+    ['0050', 4],
+    ['310', null],
+    ['311', null],
+    ['60', 4],
+    ['70', 4],
+  ])
 })

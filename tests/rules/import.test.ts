@@ -270,6 +270,71 @@ describe('a workbook', () => {
   })
 })
 
+describe('numbers that may have lost their zeros', () => {
+  const catalogue = ['0050', 'B5', '0B5', '60'].map(part => spelled(part))
+  const rows = [['Item', 'Price'], ...['50', '00B5', '60', '70'].map((part, i) => [part, i + 1])]
+  const parts = (meant = new Map<string, string>()) => {
+    const { lists, notes } = read({ A: rows }, { catalogue, meant })
+    const asked = [...notes.twins].map(([written, twins]) =>
+      [written, ...twins.map(({ part_no }) => part_no)].join(' '),
+    )
+    return [asked, [...lists.get('A')!.keys()]]
+  }
+
+  test('are asked about where they are new, and become what somebody says', () => {
+    const asked = ['50 0050', '00B5 B5 0B5']
+    expect(parts()).toEqual([asked, ['50', '00B5', '60', '70']])
+    expect(
+      parts(
+        new Map([
+          ['50', '0050'],
+          ['00B5', '00B5'],
+        ]),
+      ),
+    ).toEqual([asked, ['0050', '00B5', '60', '70']])
+  })
+
+  test('are asked about on a matrix and among corporate prices, too', () => {
+    const { lists, oem, notes } = read(
+      {
+        G: [
+          ['SKU', 'Cost'],
+          ['50', 1],
+        ],
+        'OEM Master': [
+          ['Item', 'Dealer cost from 01/01'],
+          ['50', 2],
+        ],
+      },
+      { catalogue, meant: new Map([['50', '0050']]) },
+    )
+    expect([[...lists.get('G')!.keys()], [...oem.keys()], notes.newParts.size]).toEqual([['0050'], ['0050'], 0])
+  })
+})
+
+test('figures that can’t be are named by their row, and lists that stand side by side are both read', () => {
+  const { lists, notes } = read({
+    A: [
+      ['Item', 'Price', null, 'Item', 'Price'],
+      ['115', 9.5, null, '310', -1],
+      ['203', 5555444433332222, null, '311', 7],
+      ['closed', null, null, '312', 8],
+    ],
+    G: [
+      ['SKU', 'Part Cost on Invoice', 'Tech'],
+      ['115', 1, 2],
+    ],
+  })
+  expect([...lists.get('A')!].map(([part, { price }]) => [part, price])).toEqual([
+    ['115', 9.5],
+    ['203', undefined],
+    ['310', undefined],
+    ['311', 7],
+    ['312', 8],
+  ])
+  expect(notes.unread).toEqual(['A row 3: 5555444433332222', 'A row 4: closed', 'A row 2: -1', 'G row 2: -1'])
+})
+
 describe('what is written', () => {
   const sheet = {
     A: [
@@ -388,7 +453,29 @@ describe('what is written', () => {
         [spelled('115')],
         [inForce],
       ),
-    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1 })
+    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [] })
+  })
+
+  test('ends a price where nothing stands, unless the corporate one counts', () => {
+    const ended = (oem: Cell[][] = []) =>
+      forecast(
+        read({
+          A: [
+            ['Item', 'Price'],
+            ['115', null],
+          ],
+          'OEM Master': [['Item', 'Dealer cost from 01/01', 'Incentive'], ...oem],
+        }),
+        [{ id: 'a', name: 'A' }],
+        [spelled('115')],
+        [inForce],
+      ).ended
+    expect([ended(), ended([['115', 8]]), ended([['115', null, 1]]), ended([['115', '?']])]).toEqual([
+      ['115 (A)'],
+      [],
+      ['115 (A)'],
+      [],
+    ])
   })
 
   test('leaves prices alone without pricing', () => {

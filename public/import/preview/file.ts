@@ -2,12 +2,12 @@
 import { boxOf } from '../../page/index.ts'
 import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { isDated } from '../apply/rows.ts'
 import { forecast, type PricePlan } from '../forecast.ts'
 import { readInForce, readLists, readSpellings } from '../reads.ts'
 import { changed, page } from '../state.ts'
 import { readTabs, type Parsed } from '../workbook/read.ts'
-import { tabsOf, type Sheet } from '../workbook/tabs.ts'
+import type { Spelled } from '../workbook/spelling.ts'
+import { spread, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
 /** Counts the wishes: a newer one drops the reading under way. */
@@ -65,6 +65,7 @@ async function read(file: File, mine: number): Promise<string | Found> {
   const key = [file.name, file.size, file.lastModified].join('|')
   if (key !== page.TAB_FILE) {
     page.TAB_OFF.clear()
+    page.MEANT.clear()
     page.UNTAGS = false
   }
   page.TAB_FILE = key
@@ -74,33 +75,36 @@ async function read(file: File, mine: number): Promise<string | Found> {
   if (lists.error) return unread('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
-  const asks = TABS.some(({ kind }) => kind === 'matrix' || kind === 'oem')
-  const spellings = distributor && asks ? await readSpellings(distributor) : { data: [], error: null }
+  const spellings = distributor ? await readSpellings(distributor) : { data: [], error: null }
   if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
     withPricing: boxOf('pricing').checked,
     priceFrom: boxOf('from').value || rnToday(),
     untags: page.UNTAGS,
+    meant: page.MEANT,
     catalogue: spellings.data,
   })
-  return { TABS, LISTS_ON_FILE, PARSED, PRICE_PLAN: await pricePlan(PARSED, lists.data) }
+  return { TABS, LISTS_ON_FILE, PARSED, PRICE_PLAN: await pricePlan(PARSED, lists.data, spellings.data) }
 }
 
 async function sheetsOf(file: File): Promise<Sheet[]> {
   const { SheetNames, Sheets } = await openWorkbook(file, dressed)
-  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, () => true) }))
+  return SheetNames.map(name => {
+    const rows = rowsOf(Sheets[name]!, () => true)
+    return { name, rows: spread(rows, Sheets[name]!['!merges']) }
+  })
 }
 
 /** What could not be read counts as not on file: the forecast only informs. */
-async function pricePlan(parsed: Parsed, lists: { id: string; name: string }[]): Promise<PricePlan | null> {
-  if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
+async function pricePlan(
+  parsed: Parsed,
+  lists: { id: string; name: string }[],
+  products: (Spelled & { id: string })[],
+): Promise<PricePlan | null> {
+  if (!parsed.withPricing || ![...parsed.lists.values()].some(members => members.size)) return null
   const day = parsed.priceFrom
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
-  const distributor = page.ME?.distributor_id
-  const [products, prices] = await Promise.all([
-    distributor ? readSpellings(distributor) : null,
-    known || readInForce(day),
-  ])
+  const prices = known || (await readInForce(day))
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
-  return forecast(parsed, lists, products?.data ?? [], prices.data)
+  return forecast(parsed, lists, products, prices.data)
 }

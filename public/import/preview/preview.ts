@@ -2,8 +2,10 @@
 import { boxOf, tell } from '../../page/index.ts'
 import { $, draw, grouped, html, type Markup } from '../../theme/index.ts'
 import { clearLog } from '../apply/log.ts'
+import { isDated } from '../apply/rows.ts'
 import { page, whenChanged } from '../state.ts'
 import { BASELINE_FROM, type Parsed } from '../workbook/read.ts'
+import { unsaid } from './twins.ts'
 import { warningsOf } from './warnings.ts'
 
 /** Takes "Apply" away; what is asked for cannot be written, or not yet. */
@@ -14,7 +16,8 @@ export function showImpossible(why: string, tone?: 'busy'): void {
 
 type Sum = [what: Markup | string, count: Markup | string | number]
 
-function sums({ products, lists, withPricing, priceFrom, seenCols, notes }: Parsed): Sum[] {
+function sums(parsed: Parsed): Sum[] {
+  const { products, lists, withPricing, priceFrom, seenCols, notes } = parsed
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
   const priced = members.filter(({ price }) => typeof price === 'number').length
@@ -34,7 +37,7 @@ function sums({ products, lists, withPricing, priceFrom, seenCols, notes }: Pars
             '—',
         ],
         ['These prices take effect', html`${priceFrom} ${effect}`],
-        ...(plan
+        ...(plan && isDated(parsed)
           ? [
               [
                 'of those, actually changing',
@@ -57,7 +60,7 @@ function sums({ products, lists, withPricing, priceFrom, seenCols, notes }: Pars
 
 function showPreview(): void {
   const parsed = page.PARSED!
-  const warnings = warningsOf(parsed)
+  const warnings = warningsOf(parsed, page.PRICE_PLAN?.ended)
   draw(
     $('summary'),
     html`
@@ -70,6 +73,7 @@ function showPreview(): void {
   boxOf('apply').disabled = false
   tell('applyMsg', '')
   if (!parsed.lists.size) showImpossible('Tick at least one price list tab.', 'busy')
+  else if (unsaid(parsed).length) showImpossible('Say first which parts the numbers above are.', 'busy')
 }
 
 /** Nothing can be applied, and why. */

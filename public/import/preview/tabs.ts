@@ -3,6 +3,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
 import { readAgain } from './file.ts'
+import { askTwins, meanOnFile } from './twins.ts'
 
 const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
@@ -61,7 +62,8 @@ function showTabs(): void {
       html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
       wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`
     }
-    ${untagged.length > 0 && askUntag(untagged)}`,
+    ${untagged.length > 0 && askUntag(untagged)}
+    ${page.PARSED && askTwins(page.PARSED)}`,
   )
   // A keyboard goes on where it was.
   if (focused) document.getElementById(focused)?.focus()
@@ -75,12 +77,15 @@ export function wireTabs(): void {
   whenChanged(['workbook'], showTabs)
   $('tabs').addEventListener('change', event => {
     const tick = event.target as HTMLInputElement
+    const { twin } = tick.dataset
+    if (twin !== undefined) return read(() => (tick.value ? page.MEANT.set(twin, tick.value) : page.MEANT.delete(twin)))
     if (tick.id === 'untag') return read(() => (page.UNTAGS = tick.checked))
     read(() => page.TAB_OFF[tick.checked ? 'delete' : 'add'](tick.dataset.tab!))
   })
   $('tabs').addEventListener('click', event => {
     const { id } = event.target as HTMLElement
     if (id === 'tickAll') read(() => page.TAB_OFF.clear())
+    if (id === 'allOnFile') read(() => meanOnFile(page.PARSED!))
     if (id !== 'untickAll') return
     read(() => {
       for (const tab of page.TABS) if (!isNever(tab)) page.TAB_OFF.add(tab.raw)

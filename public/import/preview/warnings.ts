@@ -1,6 +1,6 @@
 // What somebody should know about a workbook before it is written.
 import { unreadWords, writtenIn } from '../../session/index.ts'
-import { html, listed, type Markup } from '../../theme/index.ts'
+import { counted, html, listed, type Markup } from '../../theme/index.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
 interface Ambiguous {
@@ -21,7 +21,8 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
     .filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
-export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
+/** `ended`: the parts whose price ends. */
+export function warningsOf({ products, notes, withPricing }: Parsed, ended: string[] = []): Markup[] {
   const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
@@ -33,6 +34,8 @@ export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
     )
   return [
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
+    ended.length &&
+      html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because nothing stands in the price column: ${ended.join(', ')}`,
     ...[...prices].flatMap(([list, { read, others }]) =>
       others.length && !matrix.includes(list)
         ? html`<b>${list}: the price is read from “${read}”</b>. ${listed(others.map(other => `“${other}”`))} could be meant, too`

@@ -1,8 +1,17 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
-import { foldOnto, type Spelled } from './spelling.ts'
+import { foldOnto, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
-import { figureIn, parseContains, textIn, toCents, writtenIn, type Cell, type Component } from '../../session/index.ts'
+import {
+  figureIn,
+  isRemark,
+  parseContains,
+  textIn,
+  toCents,
+  writtenIn,
+  type Cell,
+  type Component,
+} from '../../session/index.ts'
 
 /** The date of prices without one: any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
@@ -63,6 +72,8 @@ export interface Parsed {
     priceRule: Map<string, string>
     /** Part numbers as written, and what they were read as. */
     folded: Map<string, string>
+    /** New part numbers that are on file with other zeros, and what they may be there. */
+    twins: Map<string, Spelled[]>
     /** Parts of a matrix that the catalogue lacks. */
     newParts: Set<string>
   }
@@ -78,12 +89,17 @@ export interface Reading {
   withPricing: boolean
   priceFrom: string
   untags?: boolean
-  /** The catalogue's part numbers; needed when there is a matrix, which spells them its own way, or a tab of corporate prices. */
+  /** What somebody has said that such a number is: a part on file, or itself. */
+  meant?: ReadonlyMap<string, string>
+  /** The catalogue's part numbers. */
   catalogue: Spelled[]
 }
 
 /** Reads the tabs, and notes on each how many parts it gave. */
-export function readTabs(tabs: Tab[], { withPricing, priceFrom, untags = false, catalogue }: Reading): Parsed {
+export function readTabs(
+  tabs: Tab[],
+  { withPricing, priceFrom, untags = false, meant = new Map(), catalogue }: Reading,
+): Parsed {
   const PARSED: Parsed = {
     products: new Map(),
     lists: new Map(),
@@ -104,14 +120,20 @@ export function readTabs(tabs: Tab[], { withPricing, priceFrom, untags = false, 
       matrix: [],
       priceRule: new Map(),
       folded: new Map(),
+      twins: new Map(),
       newParts: new Set(),
     },
   }
-  const fold = foldOnto(catalogue)
+  const [fold, twinsOf] = [foldOnto(catalogue), twinsIn(catalogue)]
+  const partOf = (written: string) => {
+    const twins = twinsOf(written)
+    if (twins.length) PARSED.notes.twins.set(written, twins)
+    return (twins.length && meant.get(written)) || written
+  }
   for (const tab of tabs) {
     if (tab.kind === 'skipped' || tab.kind === 'history') PARSED.notes[tab.kind].push(tab.name)
-    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED)
-    if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold)
+    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, partOf)
+    if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold, partOf)
   }
   for (const part of PARSED.oem.keys()) {
     const product = PARSED.products.get(part)
@@ -128,20 +150,28 @@ function brandOf(description: string): string {
   return /motorcraft/i.test(description) ? 'Motorcraft' : 'OEM'
 }
 
-/** Reads the cells of one row; what can't be read is noted. */
-function readerOf({ name, from }: Pick<Tab, 'name' | 'from'>, row: number, { unread }: Parsed['notes']) {
-  const note = (written: string) => void unread.push(`${name} row ${from + row}: ${written}`)
+/** The most that the catalogue can hold: a longer figure is some number. */
+const most = 999_999_999
+
+/** Reads the cells of one row; what can't be read, or can't be right, is noted. */
+function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['notes']) {
+  const note = (written: string) => void unread.push(`${name} row ${from + (row % height)}: ${written}`)
+  const within = (cell: Cell | undefined, least: number): Said<number> => {
+    const figure = figureIn(cell, note)
+    return figure && (figure < least || figure > most) ? note(writtenIn(cell)) : figure
+  }
   return {
+    note,
     text: (cell: Cell | undefined): Said<string> => textIn(cell) || (writtenIn(cell) ? note(writtenIn(cell)) : null),
-    number: (cell: Cell | undefined): Said<number> => figureIn(cell, note),
+    number: (cell: Cell | undefined): Said<number> => within(cell, -most),
     money: (cell: Cell | undefined): Said<number> => {
-      const amount = figureIn(cell, note)
+      const amount = within(cell, 0)
       return amount ? toCents(amount) : amount
     },
   }
 }
 
-function readOem(tab: Tab, { oem, notes }: Parsed): number {
+function readOem(tab: Tab, { oem, notes }: Parsed, partOf: (written: string) => string): number {
   const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
@@ -153,7 +183,7 @@ function readOem(tab: Tab, { oem, notes }: Parsed): number {
     const part = row[0] instanceof Date ? null : text(row[0])
     // The headings may stand below a title.
     const isHeading = price >= 0 && textIn(row[price]) === headings[price]
-    if (part && !isHeading) oem.set(part, { price: money(row[price]), incentive: money(row[incentive]) })
+    if (part && !isHeading) oem.set(partOf(part), { price: money(row[price]), incentive: money(row[incentive]) })
   }
   return oem.size
 }
@@ -162,6 +192,7 @@ function readList(
   tab: Tab,
   { products, lists, notes, seenCols, withPricing }: Parsed,
   fold: ReturnType<typeof foldOnto>,
+  partOf: (written: string) => string,
 ): number {
   const columns = columnsOf(tab.headings, withPricing)
   for (const key of columns.at.keys()) seenCols.add(columnKind(key))
@@ -182,16 +213,22 @@ function readList(
     if (['', '0', '.'].includes(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue
-    const part = isMatrix ? fold(written) : { part_no: written, isNew: false }
-    if (part.part_no !== written) notes.folded.set(written, part.part_no)
-    if (part.isNew) notes.newParts.add(part.part_no)
-    if (!products.has(part.part_no)) {
-      const product = productOf(part.part_no, row, columns, read)
-      products.set(part.part_no, product)
+    // So do remarks in a list, where they stand alone.
+    if (isRemark(written) && row.filter(writtenIn).length === 1) {
+      read.note(written)
+      continue
+    }
+    const spelled = isMatrix ? fold(written) : { part_no: written, isNew: false }
+    const part = partOf(spelled.part_no)
+    if (spelled.part_no !== written) notes.folded.set(written, part)
+    if (spelled.isNew && part === spelled.part_no) notes.newParts.add(part)
+    if (!products.has(part)) {
+      const product = productOf(part, row, columns, read)
+      products.set(part, product)
       if (product.contains_raw && !product.is_kit) notes.notKits += 1
     }
-    if (members.has(part.part_no)) notes.dupes += 1
-    else members.set(part.part_no, memberOf(row, columns, read))
+    if (members.has(part)) notes.dupes += 1
+    else members.set(part, memberOf(row, columns, read))
   }
   lists.set(tab.name, members)
   return members.size
@@ -239,7 +276,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
   const isUnclear = (spiff: Said<number>, column: Key) => spiff === undefined && columns.at.has(column)
   const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
-  return { advi, tech, price: isKnown ? toCents(price - (tech ?? 0) - (advi ?? 0)) : undefined }
+  return { advi, tech, price: isKnown ? read.money(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }
 
 const priceColumn = ({ at }: Columns): Key | undefined =>

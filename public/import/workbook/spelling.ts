@@ -1,9 +1,13 @@
 // A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
 // product, and would take the spelling away from the one that answers to it now.
 
+import { exactPart, normPart } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+
 export interface Spelled {
   part_no: string
   part_short: string | null
+  description?: string | null
   oem?: string | null
 }
 
@@ -27,4 +31,11 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
     const owner = exact.has(part_no) ? part_no : numbers.has(key) ? numbers.get(key) : shorts.get(key)
     return { part_no: owner ?? part_no, isNew: !owner }
   }
+}
+
+/** The parts on file that a new number equals but for its leading zeros: it may have lost them on the way, or be another part. */
+export function twinsIn(catalogue: Spelled[]): (written: string) => Spelled[] {
+  const onFile = new Set(catalogue.map(({ part_no }) => exactPart(part_no)))
+  const alike = grouped(catalogue, ({ part_no }) => normPart(part_no))
+  return written => (onFile.has(exactPart(written)) ? [] : (alike.get(normPart(written)) ?? []))
 }

@@ -1,4 +1,5 @@
 // What each tab of a master price workbook is, and which price list it feeds.
+import type { WorkSheet } from '@e965/xlsx'
 import type { Cell } from '../../session/index.ts'
 import { headingsOf, HDR, SKU_HDR } from './headings.ts'
 
@@ -20,9 +21,10 @@ export interface Tab {
   typed: string | null
   onFile: boolean
   headings: string[]
-  /** The rows below the headings, and the number of the first of them. */
+  /** The rows below the headings, and the number of the first of them. A list that stands beside another one follows it. */
   rows: Cell[][]
   from: number
+  height: number
 }
 
 export const OEM_TAB = 'OEM Master'
@@ -43,6 +45,28 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
   return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
 }
 
+const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
+
+/** A cell that is merged over several parts holds for each of them. */
+export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
+  const { headings, from } = headingsOf(rows)
+  for (const { s: top, e: end } of merges) {
+    if (top.r < from || top.c === 0 || isPart(headings[top.c])) continue
+    for (const row of rows.slice(top.r + 1, end.r + 1)) row[top.c] = rows[top.r]![top.c]!
+  }
+  return rows
+}
+
+/** How many columns a list takes, where its headings stand there again for another one beside it; else all. */
+function widthOf(headings: string[]): number {
+  const first = headings.findIndex(isPart)
+  const again = headings.findIndex((heading, i) => i > first && first >= 0 && heading === headings[first])
+  const own = headings.slice(first, again).map((heading, i) => [heading, headings[again + i]])
+  const isAnother =
+    again > 0 && own.filter(([heading]) => heading).length > 1 && own.every(([one, other = '']) => one === other)
+  return isAnother ? again - first : headings.length
+}
+
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
   return sheets
     .filter(({ rows }) => rows.length)
@@ -53,6 +77,11 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
       const kind = kindOf(raw, name, headings, off, year)
       // Corporate prices begin in the second row, wherever the headings stand.
       const first = kind === 'oem' ? 1 : from
+      const width = kind === 'oem' ? headings.length : widthOf(headings)
+      const below = rows.slice(first)
+      const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) =>
+        below.map(row => row.slice(i * width, (i + 1) * width)),
+      )
       const typed = name === own ? null : own
       return {
         raw,
@@ -61,9 +90,10 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
         n: 0,
         typed,
         onFile: listsOnFile.includes(name),
-        headings,
-        rows: rows.slice(first),
+        headings: headings.slice(0, width),
+        rows: lists.flat(),
         from: first + 1,
+        height: below.length,
       }
     })
 }

@@ -1,0 +1,35 @@
+// New part numbers that are on file with other zeros. They may have lost theirs in a spreadsheet, or be parts of their own: who knows the parts says so.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import type { Parsed } from '../workbook/read.ts'
+import type { Spelled } from '../workbook/spelling.ts'
+
+/** Those that nobody has said anything of yet. */
+export const unsaid = ({ notes: { twins } }: Parsed): string[] =>
+  [...twins.keys()].filter(written => !page.MEANT.has(written))
+
+/** Of several on file nobody can tell which one is meant. */
+export function meanOnFile({ notes: { twins } }: Parsed): void {
+  for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
+}
+
+function lineOf([written, twins]: [string, Spelled[]], i: number): Markup {
+  const said = page.MEANT.get(written)
+  const option = (part: string, words: string) =>
+    html`<option value="${part}"${part === said && html` selected`}>${words}</option>`
+  return html`<li><b>${written}</b>
+    <select id="twin${i}" data-twin="${written}" aria-label="What ${written} is" autocomplete="off"><option value="">— say which —</option>${twins.map(
+      ({ part_no, description }) => option(part_no, `is ${[part_no, description].filter(Boolean).join(' — ')}`),
+    )}${option(written, 'is a part of its own')}</select></li>`
+}
+
+export function askTwins(parsed: Parsed): Markup | false {
+  const twins = [...parsed.notes.twins]
+  if (!twins.length) return false
+  const [are, they] = twins.length === 1 ? ['is', 'it is'] : ['are', 'they are']
+  return html`<div class="twins">
+    <p class="gold"><b>${counted(twins.length, 'part number')} ${are} new, and on file with other zeros</b>: a spreadsheet drops those that stand in front.
+      Say which ${they}.</p>
+    ${twins.length > 1 && html`<button type="button" id="allOnFile" class="btn sm">All are those on file</button>`}
+    <ul>${twins.map(lineOf)}</ul></div>`
+}
