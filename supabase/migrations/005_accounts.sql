@@ -208,7 +208,7 @@ create table rn_account_settings (
   technician_count integer,
   po_required boolean,
   is_delivery boolean,
-  active boolean,
+  active boolean default true,
   internal_kind text check (internal_kind in ('writeoff', 'equipment', 'promo')),
   spiff_mode text check (spiff_mode in ('rebate', 'product', 'band')),
   spiff_pay_advisor text check (spiff_pay_advisor in ('card', 'cash')),

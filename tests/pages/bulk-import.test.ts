@@ -245,8 +245,10 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   await drop({ ...card(), 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
   await page.getByRole('button', { name: "use the card's" }).click()
   await line("replaces phone with the card's").getByText('keeps terms as set on the account').waitFor()
+  await line('asks for approval of its terms: Net 30').waitFor()
   const log = await imported()
   expect(log).toContain('kept terms as set on the account')
+  expect(log).toContain('Terms change to Net 30 sent for approval — the account keeps COD until it is approved')
   expect(log).toContain('→ Alder — no account number on the card, so it was sent to the distributor for approval.')
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: 'COD', phone: mainStreet.phone },
@@ -268,6 +270,28 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   expect(await site.backend.sql('select count(*)::int from rn_visits where account_id = $1', [alder.id])).toEqual([
     { count: 4 },
   ])
+})
+
+test('the terms of a store that has none are asked for, and the store can be taken off the route', async () => {
+  const known = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await add('rn_account_settings', { account_id: known.id, phone: '1' })
+  const rep = { role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id }
+  await open(await site.backend.login(rep))
+  await drop(card({ terms: 'COD' }))
+  await line('asks for approval of its terms: COD').waitFor()
+  expect(await imported()).toContain('Terms change to COD sent for approval — the account keeps no terms until')
+  const asked = () => stored('select account_id, new_terms, status from rn_term_changes where distributor_id = $1')
+  expect(await asked()).toEqual([{ account_id: known.id, new_terms: 'COD', status: 'requested' }])
+  expect(await stored('select terms from rn_account_settings where distributor_id = $1')).toEqual([{ terms: null }])
+
+  await quiet(page)
+  await page.goto(`accounts.html?a=${String(known.id)}`)
+  await page.locator('#cardSettings.shut h2').click()
+  await page.locator('#f_active').uncheck()
+  await page.locator('#cardSettings .saveDetail').click()
+  await page.locator('#cardSettings .saveMsg', { hasText: 'Saved.' }).waitFor()
+  expect(await stored('select active from rn_account_settings where distributor_id = $1')).toEqual([{ active: false }])
+  expect((await asked()).length).toBe(1)
 })
 
 test('an admin who may not decide on terms imports the rest, also onto a store made since the review', async () => {

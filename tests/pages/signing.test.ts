@@ -514,6 +514,17 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
   await begin()
   await open(call.invoice)
   await openWindow()
+  // It may be one that pays at once.
+  expect(await words('#payHow')).toBe(
+    'This account has no terms on file: it is billed, unless it pays now. Paid now instead…',
+  )
+  await site.backend.sql(
+    `insert into rn_account_settings (distributor_id, account_id, terms) select distributor_id, account_id, 'Net 30' from rn_invoices where id = $1
+     on conflict (account_id) do update set terms = excluded.terms`,
+    [call.invoice.id],
+  )
+  await open(call.invoice)
+  await openWindow()
   expect(await words('#payHow')).toBe(
     'Billed — this account is Net 30. Nothing is collected at signature. Paid now instead…',
   )

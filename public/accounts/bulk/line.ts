@@ -3,11 +3,11 @@ import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
-import { isDistributor, page, type Account } from '../state.ts'
+import { isDistributor, page, type Account, type Settings } from '../state.ts'
 import { conflictsOf, isReviewed, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
-import { CARD_FIELD_LABEL, isRemainder, type CardField, type Conflict } from './settings.ts'
+import { CARD_FIELD_LABEL, cardFill, isRemainder, type CardField, type Conflict } from './settings.ts'
 import { bulk, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
@@ -18,6 +18,12 @@ export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 /** The number follows its own box. */
 export const isHeldBack = (conflict: Conflict): boolean =>
   (conflict.k === 'terms' && asksForTerms()) || isRemainder(conflict)
+
+/** The card's terms, where this login may only ask for them: a blank is filled so, and others replaced if somebody wants the card's. */
+export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
+  const [asked, inForce] = [String(cardFill(card).terms ?? ''), stored?.terms?.trim() ?? '']
+  return exists && asksForTerms() && asked !== inForce && (replace || !inForce) ? asked : ''
+}
 
 const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
 const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
@@ -39,6 +45,11 @@ function keptOrReplaced(row: Reviewed): Markup | false {
         html`keeps ${fields(kept)} as set on the account ${!row.replace && open.length > 0 && act('replace', "use the card's")}`,
       )
     }</span>`
+}
+
+function termsNote(row: Reviewed): Markup | false {
+  const asked = termsToAsk(row, page.SETTINGS.get(row.exists?.id ?? ''))
+  return !!asked && gold(`asks for approval of its terms: ${asked}`)
 }
 
 const isOurs = (account: Account | undefined): boolean =>
@@ -90,7 +101,7 @@ export const becomes = (row: Reviewed): Markup =>
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
   ${row.unread.length > 0 && gold(unreadWords(row.unread))}
-  ${keptOrReplaced(row)}<span class="gone"></span>`
+  ${keptOrReplaced(row)}${termsNote(row)}<span class="gone"></span>`
 
 /** Follows what is typed above it. */
 export function numberNote(row: Reviewed): Markup {

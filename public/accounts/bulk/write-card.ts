@@ -9,11 +9,12 @@ import { createAccount } from '../new/create.ts'
 import { importSpiffEmployees } from '../people/rows.ts'
 import { importShelf } from '../runsheet/shelf.ts'
 import { importVisits } from '../runsheet/visits.ts'
+import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { onFileNo, type Known, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
-import { asksForTerms, isHeldBack, named, source } from './line.ts'
+import { asksForTerms, isHeldBack, named, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
 import { bulk, onFile } from './state.ts'
@@ -116,6 +117,11 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   const landed = (step: string, failure: string | null | undefined) => {
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure
+  }
+  const terms = 'terms' in settings ? '' : termsToAsk(row, stored)
+  if (terms) {
+    const asked = await askForTerms(row.exists!, terms)
+    if (landed('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
   }
   const { shelf, visits, spiff, card } = row
   if (shelf.ok) {

@@ -71,6 +71,20 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   }
 }
 
+/** For a store that need not be open. What somebody has asked for already stays. */
+export async function askForTerms(account: Account, new_terms: string): Promise<Step> {
+  const waiting = async (): Promise<Step | null> => {
+    const { data: open, error } = await openRequest(account)
+    if (error) return { failed: error.message }
+    return open && { note: `A terms change to ${open.new_terms} is waiting for approval already.` }
+  }
+  const before = await waiting()
+  if (before) return before
+  const asked = await ask(account, new_terms, null)
+  // Somebody else may have asked in the same moment, or the answer was lost.
+  return asked.failed ? ((await waiting()) ?? asked) : asked
+}
+
 async function ask(account: Account, new_terms: string, open: typeof TERM_PENDING): Promise<Step> {
   const answer =
     open?.new_terms === new_terms
@@ -88,8 +102,9 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
   if (!answer.error && !answer.data.length) return { failed: 'the earlier request has just been decided. Save again.' }
   const failed = refusal(answer)
   if (failed !== null) return { failed }
-  TERM_PENDING = answer.data![0]!
-  const kept = TERM_PENDING.old_terms || 'no terms'
+  const pending = answer.data![0]!
+  if (page.CURRENT?.id === account.id) TERM_PENDING = pending
+  const kept = pending.old_terms || 'no terms'
   return { note: `Terms change to ${new_terms} sent for approval — the account keeps ${kept} until it is approved.` }
 }
 

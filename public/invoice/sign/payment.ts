@@ -51,7 +51,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
 
 /** `covered`: what is signed for, the window's own document first. */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
-  const { method, cod, shop, dues } = termsOf(paper, covered)
+  const { method, cod, billed, shop, dues } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
   agreed = 0
@@ -68,7 +68,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
     )
   const isTaken = dues.some(({ taken }) => taken)
   if (shop) askPayPick(shop.last as Choice | null)
-  else if (method === 'net30') sayBilled(!isTaken)
+  else if (method === 'net30') sayBilled(billed, !isTaken)
   else {
     how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
     openFields(method, total)
@@ -89,8 +89,10 @@ export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
 }
 
 /** A store that is billed sometimes hands something over for one document. */
-function sayBilled(offersToPay: boolean): void {
-  how(html`${done('Billed — this account is Net 30.')}${offersToPay && ' Nothing is collected at signature. '}`)
+function sayBilled(terms: string, offersToPay: boolean): void {
+  // It may well be one that pays at once.
+  if (!terms) how('This account has no terms on file: it is billed, unless it pays now. ')
+  else how(html`${done(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`)
   if (!offersToPay) return
   const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
   button.addEventListener('click', () => {

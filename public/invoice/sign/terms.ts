@@ -15,6 +15,8 @@ export interface Due {
 interface Terms {
   method: PayMethod
   cod: boolean
+  /** What a store that is billed is on; nothing where nobody has said so. */
+  billed: string
   /** An independent shop says itself how it pays; `last` is what it said last time. */
   shop: { last: string | null } | null
   dues: Due[]
@@ -35,6 +37,7 @@ export function termsOf({ store, last, taken }: PaperView, covered: CallPaper[])
   return {
     method,
     cod: (store?.terms ?? '').trim().toUpperCase() === 'COD',
+    billed: store?.terms?.trim() || (store?.pay_method === 'net30' ? 'Net 30' : ''),
     shop,
     dues: invoices.map(one => ({
       id: one.id,
