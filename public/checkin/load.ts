@@ -2,18 +2,18 @@
 import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
 import {
+  filedWithin,
   readBasis,
   rnAddDays,
   RN_SHEETS_ERROR,
   rnInternalRead,
   rnLoadPeriods,
-  rnPeriodFor,
   type CheckinPeriod,
 } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
-import { carriedFrom } from './cover/carried.ts'
+import { carriedFrom, takenAlong } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
-import { closesOf, hasMoved } from './period/closes.ts'
+import { closesOf, hasMoved, periodOf } from './period/closes.ts'
 import { readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page, type Sheet } from './state.ts'
@@ -31,24 +31,21 @@ export const askAround = early(async (territory: string) => ({
 /** The week's sheet and its receipts, those that it is turned in for, too, and whether the period covers other weeks by now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = closesOf(period)
-  const first = week < period.start ? week : period.start
+  const [first] = filedWithin(period)
+  const wanted = `week_ending.gte.${rnAddDays(first, -1)},claim_week.gte.${first}`
   const [sheets, items] = await Promise.all([
-    client.from('rn_week_checkins').select('*').eq('territory_id', territory).gte('week_ending', rnAddDays(first, -1)),
+    client.from('rn_week_checkins').select('*').eq('territory_id', territory).or(wanted),
     rnFetchAll(() =>
       client
         .from('rn_week_checkin_items')
         .select('*, rn_week_checkins!inner(id)')
         .eq('rn_week_checkins.territory_id', territory)
-        .gte('rn_week_checkins.week_ending', first)
-        .lte('rn_week_checkins.week_ending', week)
+        .or(wanted, { referencedTable: 'rn_week_checkins' })
         .order('sort'),
     ),
   ])
   const itemsOf = (sheet: Sheet | undefined) => items.data.filter(({ checkin_id }) => checkin_id === sheet?.id)
   const own = sheets.data?.find(({ week_ending }) => week_ending === week)
-  const open = sheets.data?.filter(({ submitted_at }) => !submitted_at) ?? []
-  // A week that was closed with a later one is carried there.
-  const earlier = open.filter(({ week_ending }) => week === period.end && week_ending >= first && week_ending < week)
   return {
     sheets,
     items,
@@ -56,9 +53,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
     found: {
       SHEET: own ?? null,
       ITEMS: itemsOf(own),
-      CARRIED: earlier.map(sheet => carriedFrom(sheet, itemsOf(sheet))),
-      IS_AHEAD:
-        !own?.submitted_at && open.some(({ week_ending, exp_rings }) => week_ending > week && exp_rings !== null),
+      CARRIED: takenAlong(sheets.data ?? [], week, first).map(sheet => carriedFrom(sheet, itemsOf(sheet))),
     },
   }
 }
@@ -66,7 +61,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
 /** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
-  const PER = rnPeriodFor(week, territory)
+  const PER = periodOf(week, territory)
   const asked = readSaved(territory, week, PER)
   const around = await askAround(territory)
   const [accounts, basis] = await Promise.all([around.accounts, around.basis])

@@ -52,8 +52,6 @@ export const page = {
   ITEMS: [] as Receipt[],
   /** What was saved for earlier weeks that this sheet is turned in for, too. */
   CARRIED: [] as Carried[],
-  /** The sheet of a later week, which is saved and not turned in, has claimed the cash of this one. */
-  IS_AHEAD: false,
   /** The receipts as they stand on the screen. */
   MISC: [] as Misc[],
   /** Nothing where the territory has no accounts. */

@@ -14,6 +14,10 @@ export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): s
 /** Whether the sheet of a later week was turned in for this one, too. */
 export const isCovered = ({ startKnown, end }: CheckinPeriod, week: string): boolean => startKnown && week < end
 
+/** The later week that this one was turned in with. A sheet that was saved or reopened since is on none. */
+export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
+  SHEET ? SHEET.claim_week : isCovered(PER!, WEEK) ? PER!.end : null
+
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {
   const { startKnown, weeks, open, start, end } = period

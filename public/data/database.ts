@@ -5185,6 +5185,7 @@ referencedColumns: ["distributor_id"]
 },
 "rn_week_checkins": {
 Row: {
+"claim_week": string | null,
 "distributor_id": string,
 "ending_mileage": number | null,
 "exp_auto": number | null,
@@ -5203,6 +5204,7 @@ Row: {
 }
 ComputedFields: never
 Insert: {
+"claim_week"?: string | null,
 "distributor_id": string,
 "ending_mileage"?: number | null,
 "exp_auto"?: number | null,
@@ -5220,6 +5222,7 @@ Insert: {
 "week_ending": string
 }
 Update: {
+"claim_week"?: string | null,
 "distributor_id"?: string,
 "ending_mileage"?: number | null,
 "exp_auto"?: number | null,
@@ -5871,6 +5874,7 @@ Relationships: [
 "rn_sheet_payouts": {
 Row: {
 "account_id": string | null,
+"claim_week": string | null,
 "claimed_on": string | null,
 "colour": string | null,
 "employee_id": string | null,
@@ -6134,6 +6138,11 @@ Functions: {
 { Args: { "p_prefix": string,
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
+},
+"rn_sheet_turn_in":
+{ Args: { "p_cash": number,
+"p_sheet": string,
+"p_total": number }; Returns: undefined
 },
 "rn_shelf_names":
 { Args: { "p_account": string,

@@ -340,7 +340,7 @@ create trigger rn_login_requests_15_approval before update on rn_login_requests
 -- The queue: what waits, whatever its kind, with one line that says what is asked
 
 create function private.money(amount numeric) returns text language sql immutable parallel safe as $$
-  select coalesce('$' || to_char(amount, 'FM999999990.00'), '—') $$;
+  select coalesce(case when amount < 0 then '-' else '' end || '$' || to_char(abs(amount), 'FM999999990.00'), '—') $$;
 
 -- "advisor $2.00 → $2.50", nothing when it stays.
 create function private.figure_change(label text, was numeric, becomes numeric) returns text language sql immutable parallel safe as $$

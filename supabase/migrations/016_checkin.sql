@@ -7,6 +7,7 @@ create table rn_week_checkins (
   territory_id uuid not null,
   week_ending date not null,
   ending_mileage numeric(10,1),
+  -- Until somebody types it, it follows the cash that is due.
   exp_rings numeric(12,2),
   exp_auto numeric(12,2),
   exp_travel numeric(12,2),
@@ -17,6 +18,8 @@ create table rn_week_checkins (
   submitted_by uuid,
   -- Whoever looks at the sheet may not read who that is.
   submitted_name text,
+  -- The later week whose sheet was turned in for this one, too. These expenses count there, whatever is turned in or reopened since.
+  claim_week date,
   updated_at timestamptz,
   unique (territory_id, week_ending)
 );
@@ -76,6 +79,25 @@ end $$;
 create trigger rn_week_checkins_20_name before insert or update on rn_week_checkins
   for each row execute function private.name_submitter();
 
+-- What a turned-in sheet has claimed for another week stays as it was then.
+create function private.check_unclaimed(sheet rn_week_checkins) returns void language plpgsql as $$
+begin
+  perform private.check(not exists (
+    select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.claim_week and submitted_at is not null),
+    format('These expenses are claimed with the week ending %s. Reopen that one to change them.', to_char(sheet.claim_week, 'MM/DD/YYYY')));
+end $$;
+create function private.keep_claim() returns trigger language plpgsql as $$
+begin
+  new.claim_week := old.claim_week;
+  if (new.exp_rings, new.exp_auto, new.exp_travel, new.exp_gas, new.exp_demo)
+     is distinct from (old.exp_rings, old.exp_auto, old.exp_travel, old.exp_gas, old.exp_demo) then
+    perform private.check_unclaimed(old);
+  end if;
+  return new;
+end $$;
+create trigger rn_week_checkins_12_claim before insert or update on rn_week_checkins
+  for each row when (private.from_page()) execute function private.keep_claim();
+
 create table rn_week_checkin_items (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -96,6 +118,19 @@ create policy writes on rn_week_checkin_items
     distributor_id = (select private.my_distributor()) and exists (
       select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
     'This territory''s sheet is not yours to fill in.'));
+
+-- Waits for whoever turns the sheet in, or a later one for it.
+create function private.keep_claimed_item() returns trigger language plpgsql as $$
+declare
+  sheet rn_week_checkins;
+begin
+  for sheet in select * from rn_week_checkins where id in (old.checkin_id, new.checkin_id) for share loop
+    perform private.check_unclaimed(sheet);
+  end loop;
+  return coalesce(new, old);
+end $$;
+create trigger rn_week_checkin_items_10_claim before insert or update or delete on rn_week_checkin_items
+  for each row when (private.from_page()) execute function private.keep_claimed_item();
 
 -- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
 -- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.

@@ -72,7 +72,8 @@ create table rn_spiff_lines (
   unit_value numeric,
   earned numeric(12, 2) not null default 0,
   paid numeric(12, 2) not null default 0,
-  -- Cash is claimed back on a check-in sheet: on which week's, where that is not its run's; and the turned-in sheet that has done so.
+  -- Cash is claimed back on a check-in sheet: on which week's, where that is not its run's; and the turned-in sheet that has done so. What the
+  -- bank pays is marked as well, with the week in whose list it stood by then.
   claim_week date,
   claimed_on uuid references rn_week_checkins on delete set null,
   created_at timestamptz not null default now()
@@ -113,41 +114,70 @@ create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each 
 -- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
 create view rn_sheet_payouts with (security_invoker = true) as
 select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,
-       claimed_on
+       claimed_on, claim_week
 from rn_spiff_runs r
 join rn_spiff_lines l on l.run_id = r.id
-where claim_week is null
+where claim_week is null or method is distinct from 'cash'
 union all
-select l.id, l.account_id, claim_week, r.week_ending, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on
+select l.id, l.account_id, claim_week, r.week_ending, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on, claim_week
 from rn_spiff_lines l
 join rn_spiff_runs r on r.id = l.run_id
-where claim_week is not null;
+where claim_week is not null and method = 'cash';
 
--- A turned-in sheet has claimed the cash of its weeks, wherever that is counted since; reopened, it lets go of it. A week that a later sheet has
--- closed leaves it there when it is turned in by itself.
+-- What Rings come to on a turned-in sheet: the cash that it has claimed, less what the sheets say that it was turned in for.
+create function private.rings_due(sheet rn_week_checkins) returns numeric language sql stable as $$
+  select coalesce((select sum(paid) from rn_spiff_lines where claimed_on = sheet.id and method = 'cash'), 0)
+    - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0) $$;
+
+-- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
+-- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
+-- everything there when it is turned in by itself.
 create function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  since constant date := coalesce(
+  closed date;
+  since date;
+begin
+  -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
+  perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
+  closed := private.closed_until(new.territory_id);
+  if new.submitted_at is null then
+    -- Rings follow the cash again, unless they were typed otherwise.
+    update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
+    -- The bank's lists of weeks before a turned-in one stay as they are. Some runs are filed three days off theirs.
+    update rn_spiff_lines set claimed_on = null, claim_week = case when method = 'cash' then claim_week end
+    where claimed_on in (select id from rn_week_checkins where territory_id = new.territory_id and submitted_at is null)
+      and (method = 'cash' or coalesce(claim_week > closed + 3, true));
+    update rn_week_checkins s set claim_week = null
+    where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
+      select from rn_week_checkins
+      where territory_id = s.territory_id and submitted_at is not null and week_ending between s.week_ending and s.claim_week);
+    return null;
+  end if;
+
+  since := coalesce(
     (select max(week_ending) + 1 from rn_week_checkins
      where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending),
     (select case when began <= new.week_ending then began end
      from territories t left join rn_distributor_settings s using (distributor_id),
           coalesce(s.periods_began_on, t.periods_began_on) began where t.id = new.territory_id),
     new.week_ending - 3);
-begin
-  -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
-  perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
-  if new.submitted_at is null then
-    update rn_spiff_lines set claimed_on = null where claimed_on = new.id;
-  else
-    update rn_spiff_lines l
-    set claimed_on = coalesce(l.claimed_on, new.id),
-        claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week)
-    from rn_sheet_payouts p
-    where l.id = p.id and p.method = 'cash' and p.account_id in (select id from accounts where territory_id = new.territory_id)
-      and p.week_ending between since and new.week_ending + 3
-      and least(p.week_ending, private.pay_week(p.week_ending - 1, new.distributor_id)) <= new.week_ending;
+  update rn_spiff_lines l
+  set claimed_on = coalesce(l.claimed_on, new.id),
+      claim_week = case when l.method = 'cash' then coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week)
+                        else p.paid_week end
+  from rn_sheet_payouts p
+  where l.id = p.id and p.account_id in (select id from accounts where territory_id = new.territory_id)
+    and case when p.method = 'cash' then l.claimed_on is not null or new.claim_week is null
+             -- What was counted in a week that was closed before stands apart for good.
+             else l.claimed_on is null and new.week_ending = closed end
+    and p.week_ending between since and new.week_ending + 3
+    and least(p.week_ending, private.pay_week(p.week_ending - 1, new.distributor_id)) <= new.week_ending;
+  if new.claim_week is null then
+    update rn_week_checkins set claim_week = new.week_ending
+    where territory_id = new.territory_id
+      and coalesce(claim_week, case when submitted_at is null then week_ending end) between since and new.week_ending - 1;
+    update rn_week_checkins set exp_rings = nullif(private.rings_due(new), 0) where id = new.id and exp_rings is null;
   end if;
   return null;
 end $$;
@@ -155,6 +185,34 @@ create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
   for each row when (new.submitted_at is not null) execute function private.claim_cash();
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
+
+-- Turns a sheet in, and refuses where that would claim anything else than the person saw. Sent again, it changes nothing.
+--   p_total  what all its expenses come to
+--   p_cash   what is due for cash, whatever Rings say
+create function rn_sheet_turn_in(p_sheet uuid, p_total numeric, p_cash numeric) returns void language plpgsql as $$
+declare
+  sheet rn_week_checkins;
+  total numeric;
+  cash numeric;
+begin
+  perform private.hold();
+  perform pg_advisory_xact_lock(hashtextextended('cash ' || territory_id, 0)) from rn_week_checkins where id = p_sheet;
+  update rn_week_checkins set submitted_at = now(), submitted_by = auth.uid(), updated_at = now()
+  where id = p_sheet and submitted_at is null returning * into sheet;
+  if not found then
+    perform private.check(exists (select from rn_week_checkins where id = p_sheet), 'This territory''s sheet is not yours to fill in.');
+    return;
+  end if;
+  select coalesce(sum(coalesce(exp_rings, 0) + coalesce(exp_auto, 0) + coalesce(exp_travel, 0) + coalesce(exp_gas, 0) + coalesce(exp_demo, 0)
+    + coalesce((select sum(amount) from rn_week_checkin_items where checkin_id = c.id), 0)), 0)
+  into total from rn_week_checkins c
+  where id = sheet.id and claim_week is null or territory_id = sheet.territory_id and claim_week = sheet.week_ending;
+  cash := private.rings_due(sheet);
+  perform private.check(total = p_total, format('The expenses come to %s by now, not to %s. Look them over, and turn the sheet in again.',
+    private.money(total), private.money(p_total)));
+  perform private.check(cash = p_cash, format('The cash payouts come to %s by now, not to %s. Look them over, and turn the sheet in again.',
+    private.money(cash), private.money(p_cash)));
+end $$;
 
 -- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
 create function private.keep_paid_person() returns trigger language plpgsql as $$
@@ -397,8 +455,8 @@ language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
   return (
     with payout as (
-      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid,
-             json_build_object('week_ending', l.week_ending) as rn_spiff_runs, e.person as rn_account_employees
+      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid, l.claimed_on,
+             l.claim_week, json_build_object('week_ending', l.week_ending) as rn_spiff_runs, e.person as rn_account_employees
       from rn_sheet_payouts l
       left join lateral (
         select to_json(p) as person

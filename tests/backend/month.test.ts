@@ -273,7 +273,7 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
   await rep.client.from('rn_spiff_lines').update({ claimed_on: null }).eq('account_id', store.id).throwOnError()
   const claimed = await backend.sql(
     `select c.week_ending::text as sheet, sum(paid)::float as cash from rn_spiff_lines l join rn_week_checkins c on c.id = claimed_on
-    where account_id = $1 group by 1 order by 1`,
+    where account_id = $1 and method = 'cash' group by 1 order by 1`,
     [store.id],
   )
   expect(claimed).toEqual([

@@ -155,7 +155,7 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   await says('saveMsg').toBe('Saved. 1 empty receipt line dropped.')
   const { sheet, items } = await onFile()
   expect(['rings', 'auto', 'gas', 'travel', 'demo'].map(name => figure(sheet![`exp_${name}`]))).toEqual([
-    88.5,
+    null,
     20,
     0,
     null,
@@ -164,10 +164,10 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   expect(items).toEqual([{ description: 'tape', amount: 12.25, sort: 0 }])
   await settles(() => page.locator('#miscRows .line').count()).toBe(1)
 
-  // What is handed out after the sheet was saved is claimed by nobody who isn't told.
+  // Rings follow what is handed out until somebody types them; from then on the difference is told.
   await site.backend.sql(`update rn_spiff_lines set paid = 98.5 where method = 'cash' and account_id = $1`, [alder.id])
   await page.reload()
-  await says('ringsNote').toBe("This week's cash payouts come to $98.50 by now, and Rings was saved with $88.50.")
+  await reads('exp_rings').toBe('98.50')
 
   await box('exp_rings').fill('')
   await page.locator('#save').click()
@@ -177,7 +177,8 @@ test('the cover says what was sold and what was handed over, and blank is not ze
     await box('exp_rings').inputValue(),
     await words('#coverAdp'),
     figure((await onFile()).sheet!.exp_rings),
-  ]).toEqual(['', '$200.00', null])
+  ]).toEqual(['0', '$200.00', 0])
+  await says('ringsNote').toBe("This week's cash payouts come to $98.50 by now, and Rings was saved with $0.00.")
 })
 
 test('a payment on account is added and removed beside typed work', async () => {
@@ -301,24 +302,29 @@ test('what could not be read is not written over, and a sheet that is short is n
 
 describe('a save that breaks off', () => {
   test.each([
-    ['rn_territory_settings', 'Van: ', { gas: undefined, items: 0 }],
-    ['rn_week_checkins', '', { gas: undefined, items: 0 }],
-    ['rn_week_checkin_items', 'The sheet saved but the receipts did not: ', { gas: 15, items: 0 }],
-  ])('at %s says so, keeps what is typed, and is finished by the next press', async (table, prefix, left) => {
+    ['rn_territory_settings', 'Van: ', 'Van: ', { gas: undefined, items: 0 }],
+    ['rn_week_checkins', '', '', { gas: undefined, items: 0 }],
+    [
+      'rn_week_checkin_items',
+      'The sheet saved but the receipts did not: ',
+      'The sheet saved but the receipts did not: ',
+      { gas: 15, items: 0 },
+    ],
+  ])('at %s says so, keeps what is typed, and is finished by the next press', async (table, first, then, left) => {
     page = await enter()
     await box('van').fill('V7')
     await box('exp_gas').fill('15')
     await addReceipt('tape', '12.25')
     site.line.by(refusing(table, 'POST'))
     await page.locator('#save').click()
-    await says('saveMsg').toBe(`${prefix}out of order`)
+    await says('saveMsg').toBe(`${first}out of order`)
     const broken = await onFile()
     expect([broken.sheet && figure(broken.sheet.exp_gas), broken.items.length]).toEqual([left.gas, left.items])
 
     // It lands, and nobody hears of it.
     site.line.by(losing(table))
     await page.locator('#save').click()
-    await says('saveMsg').toBe(`${prefix}No signal`)
+    await says('saveMsg').toBe(`${then}No signal`)
     site.line.by()
     // Back to how it was before: what has landed does not stand.
     await box('van').fill('')
@@ -397,7 +403,7 @@ test("two people on one sheet keep each other's work, from the first save on", a
   await box('exp_auto', office).fill('20')
   await office.locator('#save').click()
   await says('saveMsg', office).toBe('Saved.')
-  expect((await onFile()).sheet).toMatchObject({ exp_rings: null, exp_auto: '20.00' })
+  expect((await onFile()).sheet).toMatchObject({ exp_rings: '0.00', exp_auto: '20.00' })
   await settles(() => office.locator('#miscRows .line').count()).toBe(2)
 
   await box('exp_gas').fill('15')
@@ -409,17 +415,8 @@ test("two people on one sheet keep each other's work, from the first save on", a
   await office.locator('#save').click()
   await settles(() => box('exp_gas', office).inputValue()).toBe('15')
   const { sheet, items } = await onFile()
-  expect(sheet).toMatchObject({ exp_gas: '15.00', exp_auto: '21.00', exp_rings: null })
+  expect(sheet).toMatchObject({ exp_gas: '15.00', exp_auto: '21.00', exp_rings: '0.00' })
   expect(items.map(({ description }) => description)).toEqual(['glue', 'string'])
-})
-
-test('Rings that nobody typed is saved with what was paid out by then', async () => {
-  page = await enter()
-  await payouts()
-  await box('exp_gas').fill('15')
-  await page.locator('#save').click()
-  await says('saveMsg').toBe('Saved.')
-  expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', exp_rings: '88.50' })
 })
 
 test('whoever comes back to the page sees what was paid out meanwhile', async () => {
@@ -461,16 +458,13 @@ test.each([
   expect((await onFile()).sheet).toBe(undefined)
 })
 
-test('a receipt that could not be taken off is still there, and rings are not saved blank for want of an answer', async () => {
+test('a receipt that could not be taken off is still there, and Rings are not lost for want of an answer', async () => {
   await payouts()
   site.line.by(refusing('rn_sheet_payouts'))
   page = await enter()
   await addReceipt('tape', '12.25')
   await page.locator('#save').click()
-  await says('saveMsg').toBe(
-    'The cash payouts for Rings could not be read: out of order. Type what you claim, or 0, or save when they are there.',
-  )
-  expect((await onFile()).sheet).toBe(undefined)
+  await says('saveMsg').toBe('Saved.')
   site.line.by()
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await reads('exp_rings').toBe('88.50')
@@ -502,8 +496,8 @@ describe('turning in', () => {
     await box('exp_gas').fill('15')
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
-    await bar().toBe('Turned in 10/03/2026 — this period is closed, and the next one began 10/03/2026. Reopen it')
-    expect(await words('#coverState')).toBe('Turned in 10/03/2026')
+    await bar().toMatch(/^Turned in [\d/]+ — this period is closed, and the next one began 10\/03\/2026\. Reopen it$/)
+    expect(await words('#coverState')).toMatch(/^Turned in /)
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_by: rep.id })
     await box('exp_gas').fill('16')
     await page.locator('#save').click()
@@ -543,8 +537,8 @@ describe('turning in', () => {
     await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
 
     await show('2026-10-09')
-    expect(await words('#carried')).toBe('Week ending 10/02/2026: Rings $88.50, Gas $20.00, Misc $12.00 $120.50')
-    await reads('exp_rings').toBe('88.50')
+    expect(await words('#carried')).toBe('Week ending 10/02/2026: Gas $20.00, Misc $12.00 $32.00')
+    await reads('exp_rings').toBe('177.00')
     await says('f_expTotal').toBe('$209.00')
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/10/2026.')
@@ -561,11 +555,11 @@ describe('turning in', () => {
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe('Could not save the sheet, so nothing was closed.')
     expect(await words('#saveMsg')).toBe('out of order')
-    site.line.by(refusing('rn_week_checkins', 'PATCH'))
+    site.line.by(refusing('rpc/rn_sheet_turn_in', 'POST'))
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe('out of order')
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_at: null })
-    site.line.by(losing('rn_week_checkins', 'PATCH'))
+    site.line.by(losing('rpc/rn_sheet_turn_in'))
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
   })

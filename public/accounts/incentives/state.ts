@@ -238,7 +238,7 @@ export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key
 /** Those of the newest run, which is the one that is edited. */
 const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
 
-/** Its cash stands on a turned-in sheet. */
+/** It stands on a turned-in sheet, or in the bank's list of a week that is turned in. */
 export const isClaimed = ({ claimed_on }: Line): boolean => !!claimed_on
 
 /** The edited run's lines that stand in a box, which a save replaces, and those that don't, which it keeps. */
@@ -297,8 +297,8 @@ export interface Pay {
 }
 
 /**
- * How the group's counts are paid, by box. A count keeps its lines until somebody changes it, and for good those whose cash a turned-in sheet
- * has claimed: a correction is paid on top of them. What was handed over in cash, or in a past week, is corrected the same way.
+ * How the group's counts are paid, by box. A count keeps its lines until somebody changes it, and for good those that were turned in: a
+ * correction is paid on top of them, the same way. So is what was handed over in a past week.
  */
 export function paysOf(group: Counted): (person: string, column: Column) => Pay {
   const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
@@ -311,7 +311,7 @@ export function paysOf(group: Counted): (person: string, column: Column) => Pay 
     const kept = there.filter(isClaimed)
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
     const qty = sum([valueAt(key), -count])
-    const method = kept.length ? 'cash' : (isPast() && there[0]?.method) || now.get(id)!
+    const method = kept[0]?.method ?? ((isPast() && there[0]?.method) || now.get(id)!)
     // What is taken back is worth what was paid for it.
     return { kept, more: qty ? { qty, rate: qty < 0 && count > 0 ? paid / count : rate, method } : null }
   }

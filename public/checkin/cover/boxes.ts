@@ -16,10 +16,12 @@ const columnOf = (box: string) => box.slice(2) as Column
 export const inBox = (amount: number | null | undefined): string =>
   amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, '')
 
-/** The rep is owed what went out in cash. A sheet that is saved says itself what is claimed, also when that is nothing. */
+/** Until somebody types Rings they follow what went out in cash: the rep is owed that. */
+const isSeeded = (): boolean => !page.SHEET?.submitted_at && (page.SHEET?.exp_rings ?? null) === null
+
 function seed(): string {
-  const { DATA, SHEET, UNREAD } = page
-  const cash = DATA && !SHEET && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? ringsDue(DATA.spiff) : 0
+  const { DATA, UNREAD } = page
+  const cash = DATA && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? ringsDue(DATA.spiff) : 0
   return cash ? cash.toFixed(2) : ''
 }
 
@@ -27,7 +29,7 @@ export function fillBoxes(): void {
   const { SHEET, TSET } = page
   fill('cover', {
     ...Object.fromEntries(EXP_IDS.map(box => [box, inBox(SHEET?.[columnOf(box)])])),
-    ...(!SHEET && { f_exp_rings: seed() }),
+    ...(isSeeded() && { f_exp_rings: seed() }),
     f_ending_mileage: String(SHEET?.ending_mileage ?? ''),
     f_van: TSET.van_no ?? '',
     f_notes: SHEET?.notes ?? '',
@@ -58,6 +60,8 @@ export interface Typed {
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = unsettled('cover', boxes)
+  // Rings that nobody typed are on no file. Emptied by hand, they claim nothing.
+  const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
   const some = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(
       figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),
@@ -67,9 +71,9 @@ export function typedBoxes(): Typed {
   const filled = Object.entries(filledWith('cover', boxes)).map(([box, value]) => [box, possible(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,
-    all: some(boxes),
-    touched: some(typed),
-    known: some(boxes, Object.fromEntries(filled) as typeof values),
+    all: { ...some(boxes), exp_rings: null, ...rings },
+    touched: { ...some(typed), ...rings },
+    known: { ...some(boxes, Object.fromEntries(filled) as typeof values), ...(isSeeded() && { exp_rings: null }) },
     settle: () => settle('cover', values),
     doubt: () => doubt('cover', values),
   }

@@ -6,7 +6,7 @@ import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
 import { adpOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
 import { page, whenChanged } from '../state.ts'
-import { isCovered, nameOnSheet, pWord } from '../words.ts'
+import { nameOnSheet, pWord, turnedInWith } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
 import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
@@ -75,9 +75,10 @@ function drawAccounts(): void {
 }
 
 function stateHtml(): Markup | false {
-  const { SHEET, PER, WEEK, UNREAD } = page
+  const { SHEET, UNREAD } = page
   if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
-  if (isCovered(PER!, WEEK)) return html`Turned in with the week ending ${usDate(PER!.end)}`
+  const later = turnedInWith(page)
+  if (later) return html`Turned in with the week ending ${usDate(later)}`
   return sheetWasRead(UNREAD) && html`<span class="gold">Not turned in yet</span>`
 }
 
@@ -113,11 +114,12 @@ function drawCover(): void {
   const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
   const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
-  // Once saved it follows the payouts no more.
+  // Once typed it follows the payouts no more.
   const claimed = page.SHEET?.exp_rings ?? null
   const differs = claimed !== null && Number(claimed) !== cash
   const late = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
-  $('ringsNote').hidden = !cash && !differs
+  const isClaimed = !!page.SHEET?.claim_week
+  $('ringsNote').hidden = isClaimed || (!cash && !differs)
   draw(
     $('ringsNote'),
     html`${
@@ -127,6 +129,8 @@ function drawCover(): void {
     }${late !== 0 && ` ${money(late)} of that was counted after its own week had been turned in.`}`,
   )
   draw($('carried'), html`${carriedHtml()}`)
+  // What a later sheet has claimed is changed by reopening that one.
+  $('expenses').inert = isClaimed
   fillIn()
   drawPayments(DATA)
   drawAccounts()

@@ -1,4 +1,4 @@
-// What was saved for earlier weeks of a period: they are turned in with this sheet, so it claims that for them.
+// What a sheet claims beside its own expenses: the cash that was paid out, and what was saved for the earlier weeks that it is turned in for.
 import type { SheetPayout } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { money, sum, totOf, usDate } from '../figures.ts'
@@ -11,6 +11,20 @@ export interface Carried {
   week: string
   rings: number
   claims: [what: string, amount: number][]
+}
+
+/** The week on whose sheet these expenses count. What was turned in by itself claims its own. */
+const placeOf = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
+  claim_week ?? (submitted_at ? null : week_ending)
+
+/** Those that the week's sheet has claimed or, while it is open, takes along when it is turned in: all since `first`, as the database does it. */
+export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
+  const own = sheets.find(({ week_ending }) => week_ending === week)
+  const isOpen = !own || placeOf(own) === week
+  return sheets.filter(sheet => {
+    const place = placeOf(sheet)
+    return sheet.claim_week === week || (isOpen && place !== null && place >= first && place < week)
+  })
 }
 
 export function carriedFrom(sheet: Sheet, receipts: Receipt[]): Carried {
@@ -26,20 +40,32 @@ export function carriedFrom(sheet: Sheet, receipts: Receipt[]): Carried {
 
 const amountOf = ({ claims }: Carried): number => sum(claims.map(([, amount]) => amount))
 
-export const carriedTotal = (): number => sum(page.CARRIED.map(amountOf))
+/** What was saved here and counts on a later sheet. */
+const leftToLater = (): number => (page.SHEET?.claim_week ? amountOf(carriedFrom(page.SHEET, page.ITEMS)) : 0)
 
-export const carriedHtml = (): Markup[] =>
-  page.CARRIED.filter(amountOf).map(
-    one =>
-      html`<p class="line"><span>Week ending ${usDate(one.week)}: ${one.claims
-        .map(([what, amount]) => `${what} ${money(amount)}`)
-        .join(', ')}</span> <b>${money(amountOf(one))}</b></p>`,
-  )
+export const carriedTotal = (): number => sum([...page.CARRIED.map(amountOf), -leftToLater()])
 
-/** The cash that is this sheet's to claim: no other one that was turned in has done so. */
-export const ownCash = (spiff: SheetPayout[]): number =>
-  cashOf({ spiff: spiff.filter(({ claimed_on }) => !claimed_on || claimed_on === page.SHEET?.id) })
+const lineHtml = (words: string, amount: number) =>
+  html`<p class="line"><span>${words}</span> <b>${money(amount)}</b></p>`
 
-/** What Rings is to say of it, beside the sheets of other weeks that are saved. */
+export const carriedHtml = (): (Markup | false)[] => [
+  ...page.CARRIED.filter(amountOf).map(one =>
+    lineHtml(
+      `Week ending ${usDate(one.week)}: ${one.claims.map(([what, amount]) => `${what} ${money(amount)}`).join(', ')}`,
+      amountOf(one),
+    ),
+  ),
+  leftToLater() !== 0 && lineHtml(`Claimed with the week ending ${usDate(page.SHEET!.claim_week)}`, -leftToLater()),
+]
+
+/** The cash that this sheet has claimed or, while it is open, that nobody has. */
+export function ownCash(spiff: SheetPayout[]): number {
+  const { SHEET, WEEK } = page
+  const isOwn = ({ claimed_on, week_ending }: SheetPayout) =>
+    SHEET?.submitted_at ? claimed_on === SHEET.id : !SHEET?.claim_week && !claimed_on && week_ending <= WEEK
+  return cashOf({ spiff: spiff.filter(isOwn) })
+}
+
+/** What Rings come to beside what the earlier weeks say. Less was paid out by now than these claim: then it is taken off. */
 export const ringsDue = (spiff: SheetPayout[]): number =>
-  page.IS_AHEAD ? 0 : Math.max(0, sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)]))
+  sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)])

@@ -1,15 +1,19 @@
 // What the expenses come to while they are being typed.
 import { boxOf, numberIn } from '../../page/index.ts'
+import { toCents } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { money, sum, totOf } from '../figures.ts'
 import { page } from '../state.ts'
 import { EXP_IDS } from './boxes.ts'
 import { carriedTotal } from './carried.ts'
 
+/** What the sheet claims as it shows. */
+export const totalNow = (): number =>
+  toCents(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), totOf(page.MISC, 'amount'), carriedTotal()]))
+
 export function retotal(): void {
-  const misc = totOf(page.MISC, 'amount')
-  $('miscTotal').textContent = money(misc)
-  $('f_expTotal').textContent = money(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), misc, carriedTotal()]))
+  $('miscTotal').textContent = money(totOf(page.MISC, 'amount'))
+  $('f_expTotal').textContent = money(totalNow())
   moneyTwins()
 }
 

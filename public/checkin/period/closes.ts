@@ -1,11 +1,17 @@
 // The weeks that were turned in, as this page knew them when it opened.
 import { isLive, type Reading } from '../../data/index.ts'
-import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
+import { RN_SHEETS, rnAddDays, rnPeriodFor, type CheckinPeriod } from '../../session/index.ts'
 
 interface Close {
   territory_id: string
   week_ending: string
   submitted_at: string | null
+}
+
+/** The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. */
+export function periodOf(week: string, territory: string): CheckinPeriod {
+  const period = rnPeriodFor(week, territory)
+  return week < period.start ? { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false } : period
 }
 
 /** The week endings that a period hangs on: its own, and the close before it. */

@@ -1,14 +1,17 @@
 // Turning a sheet in is what ends a pay period: the next one begins on the day after.
-import { client, refusal, tell } from '../../page/index.ts'
-import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnPeriodFor, rnToday } from '../../session/index.ts'
+import { boxOf, client, numberIn, refusal, tell } from '../../page/index.ts'
+import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
-import { usDate } from '../figures.ts'
+import { ringsDue } from '../cover/carried.ts'
+import { totalNow } from '../cover/totals.ts'
+import { money, usDate } from '../figures.ts'
 import { agreed, load } from '../load.ts'
+import { periodOf } from '../period/closes.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { isCovered, pWord } from '../words.ts'
-import { acting, writing } from '../writing.ts'
+import { isCovered, pWord, turnedInWith } from '../words.ts'
+import { writing } from '../writing.ts'
 import { isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
@@ -26,11 +29,15 @@ function closeBar(week: string): Markup | null {
       The last one that ended was ${usDate(rnLastWeekEnd())}.</p>`
   }
   const span = PER.weeks > 1 && ` (${PER.weeks} weeks)`
+  const later = turnedInWith(page)
   return html`<div class="row"><p>${
-    isCovered(PER, week)
-      ? html`This week is turned in already, with the week ending ${usDate(PER.end)}. Turned in by itself it gets a sheet of its own, and what that one
+    later
+      ? html`This week is turned in already, with the week ending ${usDate(later)}. Turned in by itself it gets a sheet of its own, and what that one
         has claimed is not claimed again.`
-      : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
+      : isCovered(PER, week)
+        ? html`The week ending ${usDate(PER.end)} is turned in already. <span class="gold">What this one claims is on no sheet yet: turn it in again for
+          that.</span>`
+        : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
   }</p>
     <button type="button" id="turnIn" class="btn">Turn in and close the period</button></div>
     <p id="closeMsg" class="msg" role="status"></p>`
@@ -46,7 +53,13 @@ async function readAgain(): Promise<void> {
   await load(page.WEEK)
 }
 
-async function turnIn(): Promise<void> {
+/** What the person saw at the press: saving draws the sheet anew. */
+interface Seen {
+  p_total: number
+  p_cash: number
+}
+
+async function turnIn(claimed: Seen): Promise<void> {
   const { WEEK: week, PER: seen } = page
   say('Closing…', 'busy')
   if (!(await saveSheet())) return say('Could not save the sheet, so nothing was closed.')
@@ -55,7 +68,7 @@ async function turnIn(): Promise<void> {
     return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
   }
   if (page.SHEET.submitted_at) return say('Somebody turned this week in meanwhile. What you typed is saved on it.')
-  const { start, end } = rnPeriodFor(week, page.TERR!.id)
+  const { start, end } = periodOf(week, page.TERR!.id)
   if (start !== seen!.start || end !== seen!.end) {
     await load(week)
     return say(
@@ -64,21 +77,29 @@ async function turnIn(): Promise<void> {
   }
   if (isTyped()) return say('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
-  const { id } = page.SHEET
-  const at = new Date().toISOString()
-  const why = refusal(
-    await writing(() =>
-      client
-        .from('rn_week_checkins')
-        .update({ submitted_at: at, submitted_by: page.ME!.id!, updated_at: at })
-        .eq('id', id)
-        .is('submitted_at', null)
-        .select('id'),
-    ),
-  )
+  const { id: p_sheet } = page.SHEET
+  const { error } = await writing(() => client.rpc('rn_sheet_turn_in', { p_sheet, ...claimed }))
   await readAgain()
-  if (why && !page.SHEET?.submitted_at) return say(why)
+  if (error && !page.SHEET?.submitted_at) return say(error.message)
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
+}
+
+/** Rings that leave cash behind, or claim more, are asked about. */
+async function askTurnIn(): Promise<void> {
+  const seen: Seen = { p_total: totalNow(), p_cash: ringsDue(page.DATA!.spiff) }
+  const rings = numberIn(boxOf('f_exp_rings').value) ?? 0
+  if (!page.SHEET?.claim_week && rings !== seen.p_cash) {
+    const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet makes up for the difference.`
+    if (!(await rnConfirm(`Claim ${money(rings)} for Rings?\n\n${body}`, { ok: 'Turn in', costs: true }))) return
+  }
+  await agreed(() => turnIn(seen))
+}
+
+function reopenedWords(): string {
+  const { PER, SHEET, WEEK } = page
+  if (SHEET?.claim_week) return `what was saved here stays claimed with the week ending ${usDate(SHEET.claim_week)}.`
+  if (isCovered(PER!, WEEK)) return `the week ending ${usDate(PER!.end)} stays turned in.`
+  return 'these weeks are back in the open period.'
 }
 
 async function reopen(): Promise<void> {
@@ -101,7 +122,7 @@ async function reopen(): Promise<void> {
   if (why && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', why)
   if (!page.SHEET?.submitted_at) {
     tell('saveMsg', '')
-    return say(html`<span class="gold">Reopened — these weeks are back in the open period.</span>`)
+    return say(html`<span class="gold">Reopened — ${reopenedWords()}</span>`)
   }
   tell(
     'saveMsg',
@@ -121,7 +142,7 @@ export function wireClose(): void {
   sheetCard('closeCard', (_, week) => closeBar(week))
   $('closeCard').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button')
-    if (button?.id === 'turnIn') void acting(turnIn)
+    if (button?.id === 'turnIn') void askTurnIn()
     if (button?.id === 'reopen') void askReopen()
   })
 }

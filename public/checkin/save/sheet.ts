@@ -1,10 +1,8 @@
 // Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
-import { isHeard, isLive, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
+import { isHeard, saveRows, standsNow } from '../../data/index.ts'
 import { called, client, refusal, tell } from '../../page/index.ts'
-import { readSheetPayouts, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
-import { ringsDue } from '../cover/carried.ts'
 import { landed, receiptRows, sending } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasNoFigure } from '../cover/totals.ts'
@@ -21,26 +19,6 @@ async function saveVan(van_no: string | null): Promise<string | null> {
   const why = refusal(await saveRows(client, 'rn_territory_settings', [row], (_, stands) => standsNow('it', stands)), 0)
   if (!why) page.TSET = { van_no }
   return why
-}
-
-/**
- * What Rings says where nobody typed it: the cash that was paid out by now, in the weeks that are open by now. The box was filled when the page
- * was read, and once it is saved it follows the payouts no more.
- */
-async function ringsNow(): Promise<{ cash: number | null; why?: string }> {
-  await rnLoadPeriods(client, page.ME?.distributor_id)
-  const paid = RN_SHEETS_ERROR
-    ? null
-    : await readSheetPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id), [...page.ACCTS.keys()])
-  if (paid && isLive(paid)) return { cash: ringsDue(paid.data) || null }
-  const why = RN_SHEETS_ERROR ?? paid?.error?.message ?? NO_SIGNAL
-  return {
-    cash: null,
-    why:
-      why === NO_SIGNAL
-        ? why
-        : `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.`,
-  }
 }
 
 /** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
@@ -89,12 +67,6 @@ export async function saveSheet(): Promise<boolean> {
   const typed = typedBoxes()
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
-  const rings = page.SHEET || 'exp_rings' in typed.touched ? null : await ringsNow()
-  if (rings?.why) {
-    tell('saveMsg', rings.why)
-    return false
-  }
-  if (rings) typed.all.exp_rings = rings.cash
   const why = await writing(async () => {
     const van = await saveVan(typed.van_no)
     if (van) return `Van: ${van}`

@@ -212,7 +212,7 @@ export const rep: Guide = {
       ],
       know: [
         'A week that you don’t turn in is on the next sheet, together with its own.',
-        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them.',
+        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],
     },
     {

@@ -1,5 +1,5 @@
 // What the card holds, as the lines that are paid.
-import { toCents } from '../../../session/index.ts'
+import { sum, toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {
   COUNTED,
@@ -81,7 +81,13 @@ function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oe
 
 /** Under new ids. What is nothing makes no line. */
 export function linesNow(): NewLine[] {
-  const before = new Map(savedLines().shown.map(line => [keyOfLine(line), line]))
+  const { shown } = savedLines()
+  const before = new Map(shown.map(line => [keyOfLine(line), line]))
+  /** An amount beside what a turned-in week has of it. */
+  const moreAt = (key: string) =>
+    toCents(
+      valueAt(key) - sum(shown.filter(line => isClaimed(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
+    )
   const face = faceOf()
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const counts = COUNTED.flatMap(group => {
@@ -95,9 +101,9 @@ export function linesNow(): NewLine[] {
     const [ours, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
     // The maker whose money it is stays with a share that is saved again.
     const brand = before.get(oem)?.payout_type ?? DMS_POT.brand
-    return amountsOf(person, 'parts', { spiff: valueAt(ours), oem: valueAt(oem) }, brand)
+    return amountsOf(person, 'parts', { spiff: moreAt(ours), oem: moreAt(oem) }, brand)
   })
-  const rebate = valueAt(REBATE)
+  const rebate = moreAt(REBATE)
   const all = [
     ...(face === 'grids' ? counts : []),
     ...totals,

@@ -1,0 +1,164 @@
+// What check-in sheets claim for a rep, whose first period began on 8/29.
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { ask } from './acts.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
+
+const [first, second, third] = ['2026-09-04', '2026-09-11', '2026-09-18']
+
+let backend: TestBackend
+let distributor_id: string
+let territory_id: string
+let store: Row
+let rep: Login
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  distributor_id = (await aDistributor(backend)).id
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, periods_began_on: '2026-08-29' })
+  const north = await aTerritory(backend, distributor_id)
+  territory_id = north.id
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  store = await aStore(backend, north)
+})
+
+/** Somebody's week as the card saves it: what was turned in stays, and a correction is paid on top. */
+async function count(week: string, paid: number, method = 'cash'): Promise<void> {
+  const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: week })
+  const some = (isClaimed: boolean): Row[] => lines.filter((line: Row) => !!line.claimed_on === isClaimed)
+  const more = paid - some(true).reduce((sum, line) => sum + line.paid, 0)
+  const line = { id: randomUUID(), payee_name: 'Pat', payout_type: 'Spiff', qty: 1, method, paid: more }
+  const saved = await ask(rep, 'rn_spiff_save', {
+    p_run: { account_id: store.id, week_ending: week, run_date: week },
+    p_lines: more ? [line] : [],
+    p_seen: [some(false).map(({ id }) => id)],
+    p_kept: some(true).map(({ id }) => id),
+  })
+  expect(saved.moved, JSON.stringify(saved)).toBe(false)
+}
+
+async function save(week_ending: string, values: Row = {}): Promise<string> {
+  const { data, error } = await rep.client
+    .from('rn_week_checkins')
+    .upsert({ distributor_id, territory_id, week_ending, ...values }, { onConflict: 'territory_id,week_ending' })
+    .select('id')
+  return error?.message ?? data![0]!.id
+}
+async function turnIn(week: string, p_total: number, p_cash = p_total): Promise<string> {
+  const { error } = await rep.client.rpc('rn_sheet_turn_in', { p_sheet: await save(week), p_total, p_cash })
+  return error?.message ?? 'closed'
+}
+const reopen = (week: string) =>
+  rep.client
+    .from('rn_week_checkins')
+    .update({ submitted_at: null })
+    .eq('territory_id', territory_id)
+    .eq('week_ending', week)
+    .throwOnError()
+
+/** Of each sheet its day, Rings, gas, and the day of the one that has claimed it. */
+async function sheets(): Promise<string[]> {
+  const rows = await backend.sql(
+    `select to_char(week_ending, 'MM/DD') as week, exp_rings::float as rings, exp_gas::float as gas, to_char(claim_week, 'MM/DD') as with
+     from rn_week_checkins where territory_id = $1 order by week_ending`,
+    [territory_id],
+  )
+  return rows.map(row => Object.values(row).join(' '))
+}
+
+test('tokens that are paid out after the first save are claimed, once, and only as the person saw it', async () => {
+  await save(first, { exp_gas: 20 })
+  await count(first, 50)
+  expect(await turnIn(first, 20, 0)).toBe(
+    'The expenses come to $70.00 by now, not to $20.00. Look them over, and turn the sheet in again.',
+  )
+  expect(await sheets()).toEqual(['09/04  20 '])
+  expect([await turnIn(first, 70, 50), await turnIn(first, 0)]).toEqual(['closed', 'closed'])
+  await count(first, 61)
+  expect(await turnIn(second, 11)).toBe('closed')
+  expect(await sheets()).toEqual(['09/04 50 20 ', '09/11 11  '])
+
+  await save(third, { exp_rings: 5 })
+  await count(third, 9)
+  expect(await turnIn(third, 5)).toBe(
+    'The cash payouts come to $9.00 by now, not to $5.00. Look them over, and turn the sheet in again.',
+  )
+})
+
+test('a week that a later sheet has claimed claims nothing by itself, whichever of them is reopened', async () => {
+  await count(first, 50)
+  const sheet = await save(first, { exp_gas: 20 })
+  expect(await turnIn(second, 70, 50)).toBe('closed')
+  const both = ['09/04  20 09/11', '09/11 50  ']
+  expect(await sheets()).toEqual(both)
+  const claimed = 'These expenses are claimed with the week ending 09/11/2026. Reopen that one to change them.'
+  const receipt = { distributor_id, checkin_id: sheet, amount: 3 }
+  expect([
+    await save(first, { exp_gas: 90 }),
+    (await rep.client.from('rn_week_checkin_items').insert(receipt)).error?.message,
+    await save(first, { notes: 'Two tanks', claim_week: third }),
+  ]).toEqual([claimed, claimed, sheet])
+
+  expect(await turnIn(first, 0)).toBe('closed')
+  expect(await sheets()).toEqual(both)
+  await reopen(second)
+  expect(await sheets()).toEqual(['09/04  20 09/11', '09/11   '])
+  expect(await turnIn(third, 70, 50)).toBe('closed')
+  expect(await sheets()).toEqual(['09/04  20 09/18', '09/11   09/18', '09/18 50  '])
+  await reopen(third)
+  await reopen(first)
+  expect(await sheets()).toEqual(['09/04  20 ', '09/11   ', '09/18   '])
+})
+
+test('an older week that is reopened changes no later sheet, and claims all of its own again', async () => {
+  await count(first, 50)
+  await save(first, { exp_gas: 20 })
+  await count(second, 8)
+  expect([await turnIn(first, 70, 50), await turnIn(second, 8)]).toEqual(['closed', 'closed'])
+  await reopen(first)
+  await save(first, { exp_gas: 25 })
+  expect(await sheets()).toEqual(['09/04  25 ', '09/11 8  '])
+  expect(await turnIn(third, 0)).toBe('closed')
+  expect(await turnIn(first, 75, 50)).toBe('closed')
+  expect(await sheets()).toEqual(['09/04 50 25 ', '09/11 8  ', '09/18   '])
+})
+
+test('what an earlier week claims beyond the cash by now is taken off', async () => {
+  await count(first, 50)
+  await save(first, { exp_rings: 50 })
+  await count(first, 10)
+  expect(await turnIn(second, 10, -40)).toBe('closed')
+  expect(await sheets()).toEqual(['09/04 50  09/11', '09/11 -40  '])
+})
+
+test('what the bank had in the list of a turned-in week stays marked with it, wherever it is moved', async () => {
+  const paid = () =>
+    backend.sql(
+      `select paid::float, to_char(claim_week, 'MM/DD') as list from rn_spiff_lines where account_id = $1 order by paid desc`,
+      [store.id],
+    )
+  await count(first, 20, 'card')
+  await count(second, 3, 'card')
+  expect([await turnIn(first, 0), await turnIn(second, 0)]).toEqual(['closed', 'closed'])
+  await count(first, 27, 'card')
+  const stands = [
+    { paid: 20, list: '09/04' },
+    { paid: 7, list: null },
+    { paid: 3, list: '09/11' },
+  ]
+  expect(await paid()).toEqual(stands)
+  const { runs, lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: first })
+  const p_lines = lines.map(({ id }: Row) => id)
+  const to = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: third }
+  expect(await ask(rep, 'rn_spiff_move', to)).toBe(null)
+  expect(await paid()).toEqual(stands)
+  // The list of a week that lies before a turned-in one is closed all the same.
+  await reopen(first)
+  expect(await paid()).toEqual(stands)
+  await reopen(second)
+  expect((await paid()).map(({ list }) => list)).toEqual([null, null, null])
+})
