@@ -53,13 +53,13 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 }
 
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const answer = await readEveryPayout(client, week)
+  const [answer] = await Promise.all([readEveryPayout(client, week), rnLoadPeriods(client, page.ME?.distributor_id)])
   const { accounts, lines } = answer.data
   return {
     ACCTS: answer.error ? page.ACCTS : accounts,
     LINES: lines,
     FAILED: answer.error?.message ?? null,
-    UNREAD: isLive(answer) ? [] : ['the payouts'],
+    UNREAD: [...(isLive(answer) ? [] : ['the payouts']), ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : [])],
   }
 }
 

@@ -1,7 +1,7 @@
 // What the Payouts page knows: what the stores of a territory paid their people in one week, or those of every territory.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import type { Profile, Territory } from '../session/index.ts'
+import { rnPeriodFor, type Profile, type Territory } from '../session/index.ts'
 
 export type Payee = Pick<
   Row<'rn_account_employees'>,
@@ -21,7 +21,18 @@ export type Payee = Pick<
 /** One payment, with whoever it goes to. */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
-  'id' | 'account_id' | 'run_id' | 'employee_id' | 'payee_name' | 'payout_type' | 'method' | 'colour' | 'qty' | 'paid'
+  | 'id'
+  | 'account_id'
+  | 'run_id'
+  | 'employee_id'
+  | 'payee_name'
+  | 'payout_type'
+  | 'method'
+  | 'colour'
+  | 'qty'
+  | 'paid'
+  | 'claimed_on'
+  | 'claim_week'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
 export type Cash = Pick<Row<'rn_sheet_payouts'>, 'method' | 'colour' | 'qty' | 'paid'>
@@ -60,6 +71,9 @@ export const page = {
 }
 
 export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(unknown account)'
+
+/** Whether the territory's sheet of this week is, or that of a later one. */
+export const isTurnedIn = (week: string, territory: string): boolean => !rnPeriodFor(week, territory).open
 
 /** How the page calls all that it shows above the territories. */
 export const scopeWords = (): string =>

@@ -38,6 +38,8 @@ const paid = (name: string, amount: number, values: Partial<Payout> = {}, person
   colour: null,
   qty: 1,
   paid: amount,
+  claimed_on: null,
+  claim_week: null,
   rn_account_employees: person,
   rn_spiff_runs: { week_ending: '2026-10-09' },
   ...values,
@@ -66,6 +68,16 @@ describe('what the bank pays', () => {
       'Alder Ford: Bo 4 Card Ford',
       'Alder Ford: Bo 5 Check Spiff',
     ])
+  })
+
+  test('stands apart where the list of its week may have been copied without it, or another one with it', () => {
+    const told = { claimed_on: 'sheet', claim_week: '2026-10-09' }
+    const lines = [paid('Bo', 7), paid('Bo', 20, told), paid('Cy', 5, { ...told, claim_week: '2026-10-02' })]
+    const apart = (isTurnedIn: boolean) =>
+      payRowsFrom(lines, nameOf, isTurnedIn).map(({ name, amt, note }) => [name, amt, note])
+    const moved = ['Cy', 5, 'moved here from 10/02/2026, which is turned in']
+    expect(apart(true)).toEqual([['Bo', 20, ''], ['Bo', 7, 'counted since it was turned in'], moved])
+    expect(apart(false)).toEqual([['Bo', 27, ''], moved])
   })
 
   test('comes to the same by method and by pot, whoever is held back', () => {

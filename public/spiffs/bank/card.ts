@@ -1,12 +1,12 @@
 // A territory's payouts, ready to paste into the bank's workbook.
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { nameOf, page, whenChanged } from '../state.ts'
+import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
 import { filedNote, heldNote, pasteTable } from './table.ts'
 
 function pasteCard(week: string): Markup {
-  const rows = payRowsFrom(page.LINES, nameOf)
+  const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   const figure = (words: string, amount: number) => html`<span>${words} <b>${money(amount)}</b></span>`
   return html`<div class="head">

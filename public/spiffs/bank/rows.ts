@@ -1,5 +1,5 @@
 // What the bank pays out: a row a person, type and method. A territory's paste and everybody's are made of the same rows.
-import { isPayoutAccount, rnPot, sum, toCents } from '../../session/index.ts'
+import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'
 
@@ -11,6 +11,8 @@ export interface PayRow {
   method: 'Card' | 'Check'
   type: string
   amt: number
+  /** Why the bank may have had it with another list, or not with this one; nothing of most. */
+  note: string
 }
 
 export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
@@ -29,8 +31,17 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 
 export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
-export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string): PayRow[] {
-  const keyOf = (line: Payout) => JSON.stringify([payeeOf(line), line.payout_type, line.method])
+/** Somebody may have copied the list when its week was turned in: what came since then, or has been on another list, stands apart. */
+function noteOf({ claimed_on, claim_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
+  if (!claimed_on) return isTurnedIn ? 'counted since it was turned in' : ''
+  const isMoved = !!claim_week && rnSnapWeekEnd(claim_week) !== rnSnapWeekEnd(week_ending!)
+  return isMoved ? `moved here from ${usDate(claim_week)}, which is turned in` : ''
+}
+
+/** `isTurnedIn`: the week of these lines is. */
+export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string, isTurnedIn = false): PayRow[] {
+  const keyOf = (line: Payout) =>
+    JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])
   return [...grouped(lines.filter(forPaste), keyOf).values()]
     .map((own): PayRow => {
       const [first] = own as [Payout]
@@ -41,10 +52,11 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
         method: first.method === 'check' ? 'Check' : 'Card',
         type: first.payout_type ?? '',
         amt: paidIn(own),
+        note: noteOf(first, isTurnedIn),
       }
     })
     .filter(({ amt }) => amt)
-    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name))
+    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name) || a.note.localeCompare(b.note))
 }
 
 /** A store gets its rebate by check: there is no card to ask for. */

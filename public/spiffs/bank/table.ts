@@ -15,6 +15,9 @@ export const accountCell = (row: PayRow): Markup =>
       ? html`<td class="muted below">to be paid by check</td>`
       : html`<td class="gold below">no account number</td>`
 
+export const nameCell = ({ name, note }: PayRow): Markup =>
+  html`<td data-copy-as="${name}">${name}${note && html` <small class="gold">${note}</small>`}</td>`
+
 /** `territoryOf` adds whose row it is, for the eye alone. */
 export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: PayRow) => string): Markup {
   return html`<table id="payTable" class="stacks">
@@ -24,7 +27,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
     </tr></thead>
     <tbody>${rows.map(
       row => html`<tr${!row.acct && html` data-nopaste`}>
-        ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td class="below">${row.deal}</td><td>${row.name}</td>${accountCell(row)}
+        ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td class="below">${row.deal}</td>${nameCell(row)}${accountCell(row)}
         <td class="n" data-copy-as="${row.amt.toFixed(2)}">${money(row.amt)}</td><td class="filed">${usDate(week)}</td><td>${row.method}</td>
         <td>${typeTag(row.type)}</td>
       </tr>`,

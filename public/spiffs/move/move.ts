@@ -1,18 +1,10 @@
 // Sends a run, or some of its people, to another week.
 import { acting, addRemark, client, holdFocus, tell } from '../../page/index.ts'
-import {
-  money,
-  rnIsRealDate,
-  rnIsWeekEnd,
-  rnPeriodFor,
-  rnSnapWeekEnd,
-  rnWeekEndName,
-  usDate,
-} from '../../session/index.ts'
+import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
 import { load } from '../load.ts'
-import { nameOf, page } from '../state.ts'
+import { isTurnedIn, nameOf, page } from '../state.ts'
 import { goAlone, type OnRun, type RunRow } from './runs.ts'
 
 /** The week in the run's box, once it is one that somebody can be moved to. */
@@ -43,11 +35,11 @@ const listed = (names: string[]) => [...new Set(names)].join(', ')
 
 /** Of either week, where its check-in sheet is turned in: what the bank pays moves, and the cash is claimed once all the same. */
 function turnedInWords(week: string): string {
-  const isTurnedIn = (one: string) => !rnPeriodFor(one, page.TERR!.id).open
+  const { id } = page.TERR!
   return [
-    isTurnedIn(page.WEEK) &&
+    isTurnedIn(page.WEEK, id) &&
       `The week ending ${usDate(page.WEEK)} is turned in, so cash that it has claimed is not claimed again.`,
-    isTurnedIn(week) &&
+    isTurnedIn(week, id) &&
       `The week ending ${usDate(week)} is turned in, so cash that nobody has claimed yet goes with the next one.`,
   ]
     .filter(Boolean)

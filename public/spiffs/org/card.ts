@@ -2,8 +2,8 @@
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
-import { accountCell, filedNote, heldNote, pasteTable, typeTag } from '../bank/table.ts'
-import { nameOf, page, scopeWords, whenChanged } from '../state.ts'
+import { accountCell, filedNote, heldNote, nameCell, pasteTable, typeTag } from '../bank/table.ts'
+import { isTurnedIn, nameOf, page, scopeWords, whenChanged } from '../state.ts'
 import { entriesOf, type Entry } from './entries.ts'
 
 const title = "Show this territory's payees"
@@ -25,7 +25,7 @@ function sumCells(rows: PayRow[]): Markup {
 const detailTable = (rows: PayRow[]) => html`<table>
   <thead><tr><th>Dealership</th><th>Name</th><th>Account #</th><th class="n">Amount</th><th>Method</th><th>Type</th></tr></thead>
   <tbody>${rows.map(
-    row => html`<tr><td>${row.deal}</td><td>${row.name}</td>${accountCell(row)}<td class="n">${money(row.amt)}</td><td>${row.method}</td>
+    row => html`<tr><td>${row.deal}</td>${nameCell(row)}${accountCell(row)}<td class="n">${money(row.amt)}</td><td>${row.method}</td>
       <td>${typeTag(row.type)}</td></tr>`,
   )}</tbody>
 </table>`
@@ -88,7 +88,7 @@ export function wireOrg(): void {
     if (!page.ORG) return
     $('cOrgPay').hidden = false
     const { FAILED, LINES, MYTERRS, ACCTS, WEEK } = page
-    entries = entriesOf(LINES, MYTERRS, ACCTS, nameOf)
+    entries = entriesOf(LINES, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory))
     draw(
       $('cOrgPay'),
       FAILED === null ? orgPayCard(entries, WEEK) : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,

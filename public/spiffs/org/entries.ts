@@ -17,12 +17,13 @@ export function entriesOf(
   territories: Territory[],
   accounts: Account[],
   nameOf: (account: string) => string,
+  isTurnedIn: (territory: string) => boolean = () => false,
 ): Entry[] {
   const shown = new Set(territories.map(({ id }) => id))
   const home = new Map(accounts.map(({ id, territory_id }) => [id, territory_id]))
   const entry = (terr: Entry['terr'], own: Payout[]): Entry => ({
     terr,
-    rows: payRowsFrom(own, nameOf),
+    rows: payRowsFrom(own, nameOf, !!terr.id && isTurnedIn(terr.id)),
     cash: paidIn(own.filter(forRings)),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
   })
