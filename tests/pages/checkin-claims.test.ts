@@ -117,12 +117,19 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await says('f_expTotal').toBe('$50.00')
 })
 
-test('turning in asks once about Rings that are not what is due', async () => {
+test('turning in asks once about Rings that are not what is due, and about a payment that was typed and not added', async () => {
   await pay(first, 61)
   await enter()
   await show(first)
   await box('rings').fill('')
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAmount').fill('25')
   const asked = () => words('#rnConfirm .box')
+  await page.locator('#turnIn').click()
+  await settles(asked).toContain('$25.00 of Alder Ford was typed and not added, so it is not on the sheet.')
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#turnIn').isEnabled()).toBe(true)
+  await page.locator('#roaAmount').fill('')
   await page.locator('#turnIn').click()
   await settles(asked).toContain('Claim $0.00 for Rings?')
   expect(await asked()).toContain('The cash payouts come to $61.00, and no other sheet makes up for the difference.')

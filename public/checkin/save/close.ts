@@ -1,5 +1,5 @@
 // Turning a sheet in is what ends a pay period: the next one begins on the day after.
-import { boxOf, client, numberIn, refusal, tell } from '../../page/index.ts'
+import { boxOf, client, numberIn, refusal, tell, typedIn } from '../../page/index.ts'
 import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
@@ -12,7 +12,7 @@ import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
 import { isCovered, pWord, turnedInWith } from '../words.ts'
 import { writing } from '../writing.ts'
-import { isTyped } from './leave.ts'
+import { isAdding, isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
 /** Says what will happen, with its dates, before it does: the page looks the same afterwards. */
@@ -84,9 +84,15 @@ async function turnIn(claimed: Seen): Promise<void> {
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
 }
 
-/** Rings that leave cash behind, or claim more, are asked about. */
+/** What is typed and would be left out is asked about, and Rings that leave cash behind, or claim more. */
 async function askTurnIn(): Promise<void> {
   const seen: Seen = { p_total: totalNow(), p_cash: ringsDue(page.DATA!.spiff) }
+  if (isAdding()) {
+    const who = page.ACCTS.get(typedIn('roaAcct'))
+    const body = `${money(numberIn(typedIn('roaAmount')))}${who ? ` of ${who}` : ''} was typed and not added, so it is not on the sheet.`
+    const answers = { ok: 'Turn in without it', cancel: 'Keep working', danger: true }
+    if (!(await rnConfirm(`Turn in without this payment?\n\n${body}`, answers))) return
+  }
   const rings = numberIn(boxOf('f_exp_rings').value) ?? 0
   if (!page.SHEET?.claim_week && rings !== seen.p_cash) {
     const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet makes up for the difference.`

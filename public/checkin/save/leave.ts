@@ -10,7 +10,9 @@ import { acted } from '../writing.ts'
 export const isTyped = (): boolean => boxesTyped() || miscTyped()
 
 /** A payment that nobody has added yet is lost with the page, and would land on another week's sheet. */
-const isAtWork = (): boolean => !!page.DATA && (isTyped() || !!typedIn('roaAmount'))
+export const isAdding = (): boolean => !!typedIn('roaAmount')
+
+const isAtWork = (): boolean => !!page.DATA && (isTyped() || isAdding())
 
 /** Whether the page may go to this week. What a save is still writing is not typed any more when it is done. */
 export async function leavesFor(week: string): Promise<boolean> {
