@@ -303,7 +303,7 @@ test('what could not be read is not written over, and a sheet that is short is n
 describe('a save that breaks off', () => {
   test.each([
     ['rn_territory_settings', 'Van: ', 'Van: ', { gas: undefined, items: 0 }],
-    ['rn_week_checkins', '', '', { gas: undefined, items: 0 }],
+    ['rn_week_checkins', 'The van number saved but the sheet did not: ', '', { gas: undefined, items: 0 }],
     [
       'rn_week_checkin_items',
       'The sheet saved but the receipts did not: ',

@@ -67,11 +67,12 @@ export async function saveSheet(): Promise<boolean> {
   const typed = typedBoxes()
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
+  const isNewVan = typed.van_no !== (page.TSET.van_no ?? null)
   const why = await writing(async () => {
     const van = await saveVan(typed.van_no)
     if (van) return `Van: ${van}`
     const sheet = await saveCover(typed)
-    if (sheet) return sheet
+    if (sheet) return isNewVan ? `The van number saved but the sheet did not: ${sheet}` : sheet
     const receipts = await saveMisc(page.SHEET!.id, kept)
     return receipts && `The sheet saved but the receipts did not: ${receipts}`
   })
