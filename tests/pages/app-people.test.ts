@@ -260,6 +260,24 @@ describe('a territory', () => {
     }
   })
 
+  test('gets a rep from another one, and whoever moves them hears of the expenses that stay there', async () => {
+    const { distributor: distributor_id, t12, t05, rae, admin } = marsh
+    const sheet = (week_ending: string, values: Row) =>
+      aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: t12.id, week_ending, ...values })
+    await sheet('2026-09-25', { exp_gas: 99, submitted_at: '2026-09-26T15:00:00Z' })
+    const { id: checkin_id } = await sheet('2026-10-02', { exp_gas: 40 })
+    await aRow(site.backend, 'rn_week_checkin_items', { distributor_id, checkin_id, amount: 5.5 })
+    const page = await open(admin, 'orgterr')
+    await manage(page, t05)
+    await tick(page, /^Rae/).check()
+    await press(page, 'Save', '#mEdit')
+    await soon(() => page.locator('#rnSay').innerText()).toMatch(
+      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026: saved there, and not turned in\. Rae can’t open it/,
+    )
+    await page.locator('#rnSayOk').click()
+    expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])
+  })
+
   test('gets a rep with a login, whose password is handed over', async () => {
     const page = await open(marsh.admin, 'orgterr')
     await manage(page, marsh.t05)

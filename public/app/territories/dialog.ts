@@ -20,7 +20,7 @@ import { changed, page, type Store, type Territory } from '../state.ts'
 import { ask } from './ask.ts'
 import { drawLists, listsNote, saveLists } from './lists.ts'
 import { mayLeaveLogin } from './rep-logins.ts'
-import { saveReps, showReps } from './reps.ts'
+import { saveReps, sayExpensesLeft, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
 
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
@@ -140,6 +140,7 @@ async function save(): Promise<void> {
   // Some of it may have been written either way.
   void changed('place')
   await loadTerritories()
+  await sayExpensesLeft()
 }
 
 async function deleteTerritory(): Promise<void> {

@@ -1,7 +1,8 @@
 // Who runs a territory, chosen in its dialog.
 import { saveRows } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { money, sum, totOf, usDate } from '../../session/index.ts'
+import { $, draw, grouped, html, listed, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { nameOf, toldApart } from '../people/places.ts'
@@ -91,6 +92,40 @@ const move = (person: Person, territory_id: string) =>
       `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
   )
 
+/** Who has left which territory, until it is said what they have left there. */
+const gone: { name: string; from: string }[] = []
+
+/** Expenses on a sheet that is not turned in: whoever has saved them can't open it any more. */
+export async function sayExpensesLeft(): Promise<void> {
+  for (const [from, people] of grouped(gone.splice(0), one => one.from)) {
+    const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
+    const { data, error } = await client
+      .from('rn_week_checkins')
+      .select('week_ending, exp_rings, exp_auto, exp_travel, exp_gas, exp_demo, rn_week_checkin_items(amount)')
+      .eq('territory_id', from)
+      .is('submitted_at', null)
+      .is('claim_week', null)
+      .order('week_ending')
+    if (error) {
+      await rnSay(
+        `Look at the check-in of ${place}`,
+        `Could not read whether expenses are left there: ${error.message}`,
+      )
+      continue
+    }
+    const left = data.flatMap(({ week_ending, rn_week_checkin_items: receipts, ...expenses }) => {
+      const amount = sum([...Object.values(expenses), totOf(receipts, 'amount')])
+      return amount ? `${money(amount)} for the week ending ${usDate(week_ending)}` : []
+    })
+    const names = listed(people.map(({ name }) => name))
+    if (left.length)
+      await rnSay(
+        `Expenses are left on the check-in of ${place}`,
+        `${listed(left)}: saved there, and not turned in. ${names} can’t open it any more. Turn it in for them, or have whoever runs the territory now do so.`,
+      )
+  }
+}
+
 /** Writes the ticks that differ from where people are, one person at a time. */
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unheard.clear()
@@ -113,6 +148,7 @@ export async function saveReps(territory: string): Promise<string | null> {
         )
     if (problem !== null) return `Rep assignment failed: ${problem}`
     unheard.delete(id)
+    if (territory_id && territory_id !== wanted) gone.push({ name: nameOf(person), from: territory_id })
     person.territory_id = wanted
     if (id === page.ME?.id) page.ME.territory_id = wanted
   }
