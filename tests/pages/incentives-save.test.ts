@@ -453,6 +453,49 @@ test('cash that a turned-in sheet has claimed stays there, and a correction goes
   }
 })
 
+test('what the bank pays of a turned-in week stays, and a correction is paid on top of it', async () => {
+  const pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' })
+  const page = await open()
+  await page.locator('#cardSpiff [data-group=parts] h3 button').click()
+  const share = page.locator(`[data-key="${pat.id}|part:oem"]`)
+  const save = async () => {
+    await saveCounts(page)
+    await settles(() => said(page)).toMatch(/^Saved/)
+  }
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await share.fill('12.5')
+  await save()
+  const { distributor_id, territory_id } = store
+  const sheet = { distributor_id, territory_id, week_ending: '2026-10-09', submitted_at: '2026-10-09T15:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', sheet)
+  await cell(page, 'Amy Lee', 'service').fill('3')
+  await saveCounts(page)
+  await settles(() => said(page)).toMatch(/^This week was changed elsewhere meanwhile\./)
+  for (const [count, amount, lines] of [
+    ['3', '20', ['Amy Lee 1 4 card', 'Amy Lee 2 8 card', 'Pat 1 7.5 card', 'Pat 1 12.5 card']],
+    ['1', '12', ['Amy Lee -1 -4 card', 'Amy Lee 2 8 card', 'Pat 1 -0.5 card', 'Pat 1 12.5 card']],
+    ['2', '12.5', ['Amy Lee 2 8 card', 'Pat 1 12.5 card']],
+  ] as const) {
+    await cell(page, 'Amy Lee', 'service').fill(count)
+    await share.fill(amount)
+    await save()
+    await settles(paid).toEqual(lines.map(line => `${line} 2026-10-09`))
+    expect(Number(await share.inputValue())).toBe(Number(amount))
+  }
+})
+
+test('tokens that were saved as cash go on the card with the rest, if whoever sets it says so', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'black').fill('2')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  await page.locator('#cardSpiff [data-group=technician] [data-pay]').selectOption('card')
+  await settles(() => words(page, '#rnConfirm')).toContain('1 count is paid as set when it was saved.')
+  expect(await paid()).toEqual(['Bo Ray 2 1 cash 2026-10-09'])
+  await press(page, 'rnConfYes')
+  await settles(paid).toEqual(['Bo Ray 2 1 card 2026-10-09'])
+})
+
 test('a store that splits it among its people gets one rebate a week', async () => {
   await add('rn_account_settings', { spiff_mode: 'rebate' })
   const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })

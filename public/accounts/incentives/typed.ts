@@ -1,7 +1,7 @@
 // What is typed and pressed on the card. Its body is drawn anew at any time, so that the card itself listens.
 import { isHeard, saveRows, UNHEARD } from '../../data/index.ts'
 import { client, grid, refusal } from '../../page/index.ts'
-import { $, rnSay } from '../../theme/index.ts'
+import { $, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
@@ -11,7 +11,8 @@ import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { saveCounts } from './save/save.ts'
-import { figure, heldCounts, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
+import { figure, heldCounts, isPast, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
+import { outdatedWords } from './week.ts'
 
 function typed({ target }: Event): void {
   const box = target as HTMLInputElement
@@ -64,6 +65,14 @@ async function setPay(group: Counted, value: string): Promise<void> {
   const why = refusal(answer, 0)
   if (!isHeard(answer)) addEventListener('rn-data-again', () => void readPay(account_id), { once: true })
   if (why !== null) void rnSay('How this account is paid', isHeard(answer) ? why : UNHEARD)
+  else if (spiff.FOR === account_id) await askAnew()
+}
+
+/** Tokens that were saved as cash may be in people's hands, or are to go on the card now, too. */
+async function askAnew(): Promise<void> {
+  const saved = isPast() ? '' : outdatedWords()
+  const answers = { ok: 'Pay all as set today', cancel: 'Leave them', costs: true }
+  if (saved && (await rnConfirm(`Pay what is saved this way, too?\n\n${saved}`, answers))) await payAnew()
 }
 
 async function payAnew(): Promise<void> {

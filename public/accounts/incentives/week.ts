@@ -61,7 +61,7 @@ function kept(): string {
 }
 
 /** A saved count keeps its money when a rate changes, or how the group is paid. */
-function outdated(): Markup | '' {
+export function outdatedWords(): string {
   if (spiff.ANEW) return ''
   const now = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
   const isPaidSo = (line: Line, column: Column) =>
@@ -75,10 +75,17 @@ function outdated(): Markup | '' {
   if (!old.length) return ''
   const [saved, today] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
   const [is, they, were] = old.length === 1 ? ['is', 'it', 'was'] : ['are', 'they', 'were']
-  return html`${counted(old.length, 'count')} ${is} paid as set when ${they} ${were} saved${
-    saved !== today && ` (${money(saved)}, where today’s rates come to ${money(today)})`
-  }. Only what is typed anew is paid as set today.
+  const rates = saved === today ? '' : ` (${money(saved)}, where today’s rates come to ${money(today)})`
+  return `${counted(old.length, 'count')} ${is} paid as set when ${they} ${were} saved${rates}.`
+}
+
+function outdated(): Markup | '' {
+  const words = outdatedWords()
+  return (
+    words &&
+    html`${words} Only what is typed anew is paid as set today.
     ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="payAnew">Pay all as set today</button>`}`
+  )
 }
 
 function restored(): Markup | '' {
