@@ -186,6 +186,18 @@ create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 
+-- A store that moves takes along what nobody has claimed yet: its new territory may have turned these weeks in already.
+create function private.take_cash_along() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || new.territory_id, 0));
+  update rn_spiff_lines l set claim_week = nullif(private.open_week(coalesce(l.claim_week, r.week_ending), new.id), r.week_ending)
+  from rn_spiff_runs r where r.id = l.run_id and l.account_id = new.id and method = 'cash' and claimed_on is null;
+  return null;
+end $$;
+create trigger rn_accounts_30_cash after update of territory_id on accounts
+  for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_cash_along();
+
 -- Turns a sheet in, and refuses where that would claim anything else than the person saw. Sent again, it changes nothing.
 --   p_total  what all its expenses come to
 --   p_cash   what is due for cash, whatever Rings say

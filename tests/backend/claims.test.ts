@@ -135,6 +135,16 @@ test('what an earlier week claims beyond the cash by now is taken off', async ()
   expect(await sheets()).toEqual(['09/04 50  09/11', '09/11 -40  '])
 })
 
+test('cash that nobody has claimed moves with its store, past the weeks that are turned in there', async () => {
+  await count(first, 5)
+  const south = await aTerritory(backend, distributor_id)
+  const closed = { distributor_id, territory_id: south.id, week_ending: second, submitted_at: '2026-09-12T15:00:00Z' }
+  await aRow(backend, 'rn_week_checkins', closed)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  const payouts = await backend.sql('select week_ending::text from rn_sheet_payouts where account_id = $1', [store.id])
+  expect(payouts).toEqual([{ week_ending: third }])
+})
+
 test('what the bank had in the list of a turned-in week stays marked with it, wherever it is moved', async () => {
   const paid = () =>
     backend.sql(
