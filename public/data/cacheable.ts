@@ -9,6 +9,7 @@ export const RN_CACHEABLE = [
   'rn_products',
   'rn_account_products',
   'rn_account_pricing',
+  'rn_waiting_money',
   'rn_visits',
   'rn_recent_visits',
   'rn_visit_lines',

@@ -1,4 +1,5 @@
-// A store's open calls and the lines of one, as every page asks for them: the device's copy answers only the very same request.
+// A store's open calls, the lines of one and the money that waits there, as every page asks for them: the device's copy answers only the very
+// same request.
 import { rnAmendCopy } from './device.ts'
 import type { Job } from './outbox.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
@@ -17,6 +18,14 @@ export const rnOpenCalls = (client: Client, account: string) =>
 /** With the moment of the state that they belong to: a head that is read beside them may be a later one. */
 export const rnCallLines = (client: Client, call: string) =>
   client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', call).order('sort')
+
+/** What was taken on paper that is void by now, and the store's next invoice is paid with first. */
+export const rnWaitingMoney = (client: Client, account: string) =>
+  client.from('rn_waiting_money').select('*').eq('account_id', account).order('created_at')
+
+/** That invoice may be signed for without signal. */
+export const rnKeepWaiting = (client: Client, account: string, waiting: Row<'rn_waiting_money'>[]): Promise<void> =>
+  rnAmendCopy(rnWaitingMoney(client, account), 'rn_waiting_money', () => waiting, [])
 
 /** A call that has ended or is gone would else be gone on with, once there is no signal. */
 export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>

@@ -2560,6 +2560,7 @@ Row: {
 "received_by": string | null,
 "received_on": string,
 "reference": string | null,
+"returns": string | null,
 "territory_id": string | null,
 "week_ending": string | null
 }
@@ -2577,6 +2578,7 @@ Insert: {
 "received_by"?: string | null,
 "received_on": string,
 "reference"?: string | null,
+"returns"?: string | null,
 "territory_id"?: string | null,
 "week_ending"?: string | null
 }
@@ -2593,6 +2595,7 @@ Update: {
 "received_by"?: string | null,
 "received_on"?: string,
 "reference"?: string | null,
+"returns"?: string | null,
 "territory_id"?: string | null,
 "week_ending"?: string | null
 }
@@ -5939,6 +5942,66 @@ referencedRelation: "rn_stock_locations"
 referencedColumns: ["id"]
 }
 ]
+},
+"rn_waiting_money": {
+Row: {
+"account_id": string,
+"amount": number,
+"created_at": string,
+"distributor_id": string,
+"document_no": string | null,
+"id": string,
+"invoice_id": string | null,
+"method": string,
+"moved_from": string | null,
+"notes": string | null,
+"received_by": string | null,
+"received_on": string,
+"reference": string | null,
+"returns": string | null,
+"territory_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+}
+]
 }
 }
 Functions: {
@@ -5977,6 +6040,11 @@ Functions: {
 { Args: { "p_id": string,
 "p_lines": Json,
 "p_location": string }; Returns: Json
+},
+"rn_draft_along":
+{ Args: { "p_draft": string,
+"p_signed_at"?: string,
+"p_void": string }; Returns: (string)[]
 },
 "rn_equipment":
 { Args: { "p_account": string }; Returns: Json
@@ -6058,6 +6126,9 @@ Functions: {
 { Args: { "p_lines": Json,
 "p_load": string,
 "p_seen": Json }; Returns: Json
+},
+"rn_money_back":
+{ Args: { "p_ids": (string)[] }; Returns: number
 },
 "rn_my_account_line_set":
 { Args: { "p_additional_parts": number,

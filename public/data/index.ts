@@ -3,7 +3,7 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls } from './calls.ts'
+export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls, rnWaitingMoney } from './calls.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'
 export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_READY_KEY } from './device.ts'

@@ -1,5 +1,5 @@
 // A document as its screen shows it, and its signature as one act: purchase orders, ink, money and handover, all of it or nothing.
-import { rnDropCall } from './calls.ts'
+import { rnDropCall, rnKeepWaiting } from './calls.ts'
 import type { Signer } from './signers.ts'
 import { asJson, type Client, type Row } from './types.ts'
 
@@ -24,8 +24,10 @@ export type CallPaper = Pick<
 > & {
   mark: string
   lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
-  /** What was taken for it. */
+  /** What was taken for it, as the next signature states it anew. */
   payment: Row<'rn_payments'> | null
+  /** What else was taken for it, and stays as it is. */
+  booked: Row<'rn_payments'>[]
 }
 
 /** What a van lacks of a line. */
@@ -62,8 +64,8 @@ export interface PaperView extends VanCheck {
   /** How the store said last that it pays. */
   last: string | null
   signers: Signer[]
-  /** Money that was taken on void paper of the call. */
-  taken: Row<'rn_payments'> | null
+  /** What the next invoice of the store is paid with first. */
+  waiting: Row<'rn_waiting_money'>[]
   /** What each product is. */
   kinds: Record<string, string | null>
 }
@@ -71,7 +73,9 @@ export interface PaperView extends VanCheck {
 /** Reads wait less long for the line than writes do. */
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
-  return { paper: data as unknown as PaperView | null, error }
+  const paper = data as unknown as PaperView | null
+  if (paper) void rnKeepWaiting(client, paper.doc.account_id, paper.waiting)
+  return { paper, error }
 }
 
 export interface Signature {
@@ -125,6 +129,7 @@ export async function rnSign(client: Client, { docs, ink, payments, submit }: Si
     p_submit: asJson(submit ?? null),
   })
   const data = answer.data as unknown as Signed | null
+  if (data?.paper) await rnKeepWaiting(client, data.paper.doc.account_id, data.paper.waiting)
   if (data?.paper?.visit === 'complete' && data.paper.doc.visit_id)
     await rnDropCall(client, data.paper.doc.account_id, data.paper.doc.visit_id)
   return { ...answer, data }

@@ -1,6 +1,16 @@
 // Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen. They
 // are the sheet's own reads, because a copy is found only by the very request that stored it.
-import { isLive, lots, NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads, rnSignersKey } from '../data/index.ts'
+import {
+  isLive,
+  lots,
+  NO_SIGNAL,
+  RN_DATA,
+  RN_READY_KEY,
+  rnLoadSigners,
+  rnReads,
+  rnSignersKey,
+  rnWaitingMoney,
+} from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
@@ -45,7 +55,7 @@ function warmSay(): void {
 
 /** What paper is made from and signed by, should the signal go before there is any. */
 export const preparePaper = (account: string) =>
-  Promise.all([readSettings(account), readDist(), rnLoadSigners(client, account)])
+  Promise.all([readSettings(account), rnWaitingMoney(client, account), readDist(), rnLoadSigners(client, account)])
 
 async function readDist() {
   const answer = await (WARM_DIST ??= readLetterhead(page.ME?.distributor_id ?? ''))
@@ -64,6 +74,7 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   if (!(await readPricing(id)).isAnswered || !goesOn()) return false
   // Behind a rep who is reading the list nothing is in a hurry.
   if ((await readSettings(id)).error?.message === NO_SIGNAL || !goesOn()) return false
+  if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !goesOn()) return false
   if ((await readDist()).error === NO_SIGNAL) return false
   await rnLoadSigners(client, id)
   return device.read(rnSignersKey(id)) !== null

@@ -277,8 +277,10 @@ create table rn_payments (
   invoice_id uuid,
   -- The void document that the money was taken on.
   moved_from uuid,
+  -- The payment that this one takes off again, whose week had been turned in.
+  returns uuid unique,
   method text not null check (method in ('check', 'cash', 'card')),
-  amount numeric(12,2) not null check (amount > 0),
+  amount numeric(12,2) not null check (case when returns is null then amount > 0 else amount < 0 end),
   reference text,
   notes text,
   received_on date not null,
@@ -312,6 +314,7 @@ begin
   if exists (select from rn_payments where id = new.id) then return new; end if;
   perform private.work_store(new.account_id);
   new.moved_from := null;
+  new.returns := null;
   new.created_at := clock_timestamp();
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
   -- Nobody has been given money on a day to come: the device's clock is fast.
@@ -329,9 +332,20 @@ end $$;
 create trigger rn_payments_10_guard_insert before insert on rn_payments
   for each row when (private.from_page()) execute function private.guard_new_payment();
 
--- Money taken on a voided document moves to the one that replaces it, so that it counts once. Paper that is signed anew, as a draft or
--- after its ink was cleared, states its payment anew, and whoever states it answers for it. A payment that is sent again as it stands is no
--- change.
+-- Money that was taken on paper that is void by now waits for the store's next invoice, until somebody says that it was not kept.
+create view rn_waiting_money with (security_invoker = true) as
+select p.*, i.document_no from rn_payments p join rn_invoices i on i.id = p.invoice_id
+where i.status = 'void' and not exists (select from rn_payments where returns = p.id);
+
+-- Money that a signature leaves as it was taken: it came with earlier paper, or its week is turned in.
+create function private.is_booked(payment rn_payments) returns boolean language plpgsql stable as $$
+begin
+  return payment.moved_from is not null or private.is_turned_in(payment) and not private.is_admin();
+end $$;
+
+-- Money taken on a voided document moves to the one that replaces it, so that it counts once; that of a draft which goes along with a voided one
+-- waits there. Paper that is signed anew, as a draft or after its ink was cleared, states its payment anew, and whoever states it answers for it.
+-- A payment that is sent again as it stands is no change.
 create function private.guard_payment() returns trigger language plpgsql as $$
 declare
   becomes rn_payments := old;
@@ -348,7 +362,9 @@ begin
     select from rn_invoices was
     join rn_invoices next on next.account_id = was.account_id and next.visit_id is not distinct from was.visit_id
     where was.id = old.invoice_id and next.id = new.invoice_id and case
-      when next.id <> was.id then was.status = 'void' and next.status <> 'void'
+      when next.id <> was.id then
+        (was.status, next.status) = ('draft', 'void')
+        or was.status = 'void' and next.status <> 'void' and not exists (select from rn_payments where returns = old.id)
       when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void' and was.delivered_at is null
       else was.status = 'draft' end),
     'A payment only moves from a void document to the one that replaces it.');

@@ -166,6 +166,9 @@ begin
       'lines', (select coalesce(json_agg(line), '[]') from line),
       'spiff', (select coalesce(json_agg(payout), '[]') from payout),
       'pays', (select coalesce(json_agg(p order by id), '[]') from rn_payments p where week_ending between p_from and p_to),
+      'earlier', (
+        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        where week_ending < p_from and invoice_id = any (array(select id from document))),
       'visits', (select coalesce(json_agg(call order by id), '[]') from call),
       'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));

@@ -98,10 +98,15 @@ begin
         select jsonb_agg(c order by created_at, id) from (
           select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
                  ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark,
-                 (select to_jsonb(p) from rn_payments p where invoice_id = d.id order by created_at, id limit 1) as payment, (
+                 to_jsonb(own) as payment, (
+                   select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p
+                   where invoice_id = d.id and id is distinct from (own).id) as booked, (
                    select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
                    from rn_invoice_lines where invoice_id = d.id) as lines
-          from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
+          from rn_invoices d
+          left join lateral (
+            select p as own from rn_payments p where invoice_id = d.id and not private.is_booked(p) order by created_at, id limit 1) stated on true
+          where d.id = i.id or d.visit_id = i.visit_id) c),
       'visit', (select status from rn_visits where id = i.visit_id),
       'store', (
         select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
@@ -113,9 +118,7 @@ begin
       'signers', (
         select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
         from rn_account_employees where account_id = i.account_id),
-      'taken', (
-        select to_jsonb(p) from rn_payments p join rn_invoices v on v.id = p.invoice_id
-        where v.visit_id = i.visit_id and v.id <> i.id and v.status = 'void' order by p.created_at desc limit 1),
+      'waiting', (select coalesce(jsonb_agg(w order by created_at, id), '[]') from rn_waiting_money w where account_id = i.account_id),
       'kinds', (
         select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
         where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
@@ -625,8 +628,7 @@ end $$;
 
 -- A signature
 
--- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over. Where that is nothing after all, what
--- had moved here from void paper goes back.
+-- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over.
 create function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -639,8 +641,7 @@ begin
     update rn_payments set method = paid.method, amount = paid.amount, reference = paid.reference, received_by = auth.uid() where id = payment.id;
     return;
   end if;
-  delete from rn_payments where id = payment.id and moved_from is null;
-  update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
+  delete from rn_payments where id = payment.id;
 end $$;
 
 -- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
@@ -650,29 +651,92 @@ create function private.take_payment(document rn_invoices, paid rn_payments, was
 declare
   stands rn_payments;
 begin
-  select * into stands from rn_payments where id = paid.id or invoice_id = document.id order by id = paid.id desc, created_at limit 1;
+  select * into stands from rn_payments p
+  where id = paid.id or invoice_id = document.id and case when was_held then moved_from is null else not private.is_booked(p) end
+  order by id = paid.id desc, created_at limit 1;
   if stands.id is null then
     insert into rn_payments (id, distributor_id, account_id, territory_id, invoice_id, method, amount, reference, notes, received_on, week_ending,
                              received_by)
     select paid.id, document.distributor_id, document.account_id, coalesce(paid.territory_id, document.territory_id), document.id, paid.method,
            paid.amount, paid.reference, paid.notes, paid.received_on, paid.week_ending, coalesce(paid.received_by, auth.uid())
     where paid.amount is not null;
-  elsif document.status = 'void' or document.signature is not null or document.signed_on_paper then
+  elsif document.status = 'void' or document.signature is not null or document.signed_on_paper
+    or stands.invoice_id is distinct from document.id or stands.moved_from is not null then
     -- It landed with its ink, and has perhaps moved on since.
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;
   elsif not was_held and stands.id <> paid.id
-    or document.delivered_at is not null and not anew and stands.invoice_id = document.id
-      and (paid.amount is null or private.is_turned_in(stands) and not private.is_admin())
-    or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
+    or document.delivered_at is not null and not anew and (paid.amount is null or private.is_turned_in(stands) and not private.is_admin())
+    or (stands.method, stands.amount, stands.reference) is not distinct from (paid.method, paid.amount, paid.reference) then
     return stands.amount;
-  elsif stands.invoice_id = document.id then
+  else
     perform private.restate(stands.id, paid);
-  elsif paid.amount is not null then
-    update rn_payments set invoice_id = document.id, method = paid.method, amount = paid.amount, reference = paid.reference where id = stands.id;
   end if;
   return null;
+end $$;
+
+-- Two who sign for invoices of a store, or say that its money was not kept, take turns.
+create function private.await_money(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('money ' || store, 0)) $$;
+
+-- With its ink an invoice gets the money that waits, the oldest first, until it is paid. Each payment stays what it was: its day, its week, its
+-- amount. Drivers have invoices signed, too, and read no payments.
+create function private.bring_money(document rn_invoices) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  waiting uuid;
+begin
+  if not exists (select from rn_waiting_money where account_id = document.account_id) then return; end if;
+  perform private.await_money(document.account_id);
+  for waiting in select id from rn_waiting_money where account_id = document.account_id order by created_at, id loop
+    exit when (select coalesce(sum(amount), 0) from rn_payments where invoice_id = document.id)
+      >= (select coalesce(sum(amount), 0) from rn_invoice_lines where invoice_id = document.id);
+    update rn_payments set invoice_id = document.id, moved_from = invoice_id where id = waiting;
+  end loop;
+end $$;
+
+-- Money that was taken on paper that is void by now, and was handed back or never received. Whatever doesn't wait any more is passed over. Answers
+-- what has come off the check-in: a week that is turned in stays as it is, and the open one takes it off.
+create function rn_money_back(p_ids uuid[]) returns numeric
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  store uuid;
+  payment rn_payments;
+  today date;
+  sum numeric := 0;
+begin
+  for store in select distinct account_id from rn_payments where id = any (p_ids) order by account_id loop
+    perform private.work_store(store);
+    perform private.await_money(store);
+  end loop;
+  for payment in select p.* from rn_payments p where id in (select id from rn_waiting_money where id = any (p_ids)) loop
+    sum := sum + payment.amount;
+    if private.is_turned_in(payment) then
+      today := private.today(payment.distributor_id);
+      insert into rn_payments (returns, distributor_id, account_id, territory_id, method, amount, reference, received_on, week_ending, received_by)
+      select payment.id, payment.distributor_id, payment.account_id, private.giving_territory(payment.territory_id, payment.account_id),
+             payment.method, -payment.amount, concat_ws(' ', 'not kept:', document_no, payment.reference), today,
+             private.open_week(private.pay_week(today, payment.distributor_id), payment.account_id), auth.uid()
+      from rn_invoices where id = payment.invoice_id;
+    else
+      delete from rn_payments where id = payment.id;
+    end if;
+  end loop;
+  return sum;
+end $$;
+
+-- A draft goes along with other paper of its call that is void by now, and what was taken for it waits there. Answers its id, or none where it
+-- doesn't stand as it was seen.
+create function rn_draft_along(p_draft uuid, p_void uuid, p_signed_at timestamptz default null) returns uuid[] language plpgsql as $$
+begin
+  perform private.work_store(private.store_of(p_void));
+  perform from rn_invoices where id = p_draft and status = 'draft' and signed_at is not distinct from p_signed_at for update;
+  if not found then return '{}'; end if;
+  update rn_payments set invoice_id = p_void where invoice_id = p_draft;
+  delete from rn_invoices where id = p_draft;
+  perform private.check(found, 'That store is outside your reach.');
+  return array[p_draft];
 end $$;
 
 -- Workbooks left card numbers and birth dates behind some names.
@@ -725,8 +789,8 @@ begin
 
   step := 'ink';
   inked := doc.signature is not null or doc.signed_on_paper;
-  -- What was signed last stands, in ink and in money.
-  overtaken := inked and was_held and doc.signed_at > ink.signed_at;
+  -- What was signed last stands, in ink and in money. What has landed before may have been handed back since.
+  overtaken := inked and was_held and (doc.signed_at > ink.signed_at or doc.ink_id = ink.ink_id);
   makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
     -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
     else doc.ink_id = ink.ink_id and (
@@ -751,6 +815,7 @@ begin
     where id = doc.id returning * into doc;
     perform private.check(found, 'That store is outside your reach.');
     inked := true;
+    if doc.kind = 'product' then perform private.bring_money(doc); end if;
   end if;
 
   step := 'submit';

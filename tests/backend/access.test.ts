@@ -272,6 +272,7 @@ const lines: Line[] = [
     change: p => ({ invoice_id: document('draft')(p) }),
     row: p => ({ ...store(p), invoice_id: document('void')(p), method: 'cash', amount: 5, received_on: day }),
   },
+  { on: 'rn_waiting_money', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
 
   {
     on: 'rn_stock_locations',

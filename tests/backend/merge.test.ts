@@ -64,7 +64,7 @@ test('what was asked for on a call that goes is asked for on the one that stays,
   ])
   const next = await aDocument(backend, at.store, { visit_id: kept })
   const shown = await at.rep.client.rpc('rn_paper', { p_id: next.id }, { get: true })
-  expect(shown.data).toMatchObject({ taken: { amount: 137.5, invoice_id: paper.id } })
+  expect(shown.data).toMatchObject({ waiting: [{ amount: 137.5, invoice_id: paper.id }] })
 })
 
 test('a lost sale stays on the sheet of its week, whatever call its line comes onto', async () => {

@@ -392,25 +392,6 @@ test('money of a week that is turned in changes by an admin’s hand alone, and 
   ])
 })
 
-test('money taken on void paper moves along, and goes back when nothing was handed over after all', async () => {
-  const paid = check()
-  await sign({ p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: paid, p_submit: handover() })
-  await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', invoice.doc.id)
-  const again = press(at, at.rep, { '002310': 5 })
-  again.p_visit = invoice.doc.visit_id
-  const next = (await raise(at.rep, { ...again, p_save: null })).paper
-  expect(next.taken).toMatchObject({ id: paid.id, invoice_id: invoice.doc.id, amount: 127.5 })
-  const ink = inkBy()
-  const asked = { p_docs: [shown(next)], p_ink: ink, p_payment: { ...paid, amount: 106.25 } }
-  expect((await sign(asked)).paper.payments).toMatchObject([{ id: paid.id, amount: 106.25 }])
-  // The answer was lost, and the window left blank by now.
-  expect((await sign({ ...asked, p_payment: { ...paid, amount: null } })).paper).toMatchObject({
-    doc: { ink_id: ink.ink_id, signature: image },
-    payments: [],
-    taken: { id: paid.id },
-  })
-})
-
 test('after a lost answer the last press stands: its drawing, its name, its money; the goods leave once', async () => {
   const asked = { p_docs: [shown(invoice), shown(slip)], p_ink: inkBy(), p_payment: check(), p_submit: handover() }
   await sign(asked)

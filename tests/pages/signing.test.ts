@@ -157,15 +157,22 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   ])
 
   await page.locator('#rnUndo a').click()
+  await settles(() => words('#rnConfirm')).toContain(
+    'Was the $127.50 kept? Taken on VOD-000001, now void: $127.50 (check 77).',
+  )
+  await page.keyboard.press('Escape')
   await settles(said).toBe(
-    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.',
+    "Undone. Voided VOD-000001 and VOD-000002. $127.50 counts for this store's next invoice. The call is open again: back to the visit to correct it and raise the paper again.",
   )
   expect([await onVan(), await callStatus()]).toEqual([10, 'open'])
 
   const again = await another()
   await open(again)
   await openWindow()
-  expect(await Promise.all(['#payMethod', '#payAmount', '#payRef'].map(value))).toEqual(['check', '127.50', '77'])
+  expect([await value('#payAmount'), await words('#payNote')]).toEqual([
+    '',
+    'The document totals $127.50. Taken before: $127.50 (check 77).',
+  ])
   await draw()
   await page.locator('#signSave').click()
   await settles(said).toBe('Signed. Submit commits it.')

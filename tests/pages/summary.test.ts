@@ -526,6 +526,9 @@ test('paper that is refused leaves the call saved, and what stands is brought up
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
   const { backend, line } = site
   await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
+  const { id: invoice_id } = await aDocument(backend, store, { status: 'void' })
+  const taken = { method: 'check', amount: 20, reference: '77', received_on: '2026-10-12', week_ending: '2026-10-16' }
+  await aRow(backend, 'rn_payments', { distributor_id, account_id: store.id, invoice_id, ...taken })
   await onVan({ A: 2 })
   await countInTheDark()
   for (const [part, qty] of [
@@ -550,8 +553,9 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#heldDocs [data-act=sign]').first().click()
   expect([await page.locator('#hsMethod').inputValue(), await page.locator('#hsAmount').inputValue()]).toEqual([
     'check',
-    '45.00',
+    '25.00',
   ])
+  expect(await words('#hsBefore')).toBe('The document totals $45.00. Taken before: $20.00 (check 77).')
   await page.locator('#hsPad').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#hsMsg')).toBe('Sign in the white box first.')
@@ -599,6 +603,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#heldSendNow').click()
   expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
   expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([
+    ['product', 'void', null],
     ['product', 'signed', 2],
     ['oem', 'draft', 24],
     ['credit', 'draft', -1],
@@ -616,8 +621,14 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
       'sale',
     ]),
   ).toEqual([{ reason: 'sale', qty: -2 }])
-  expect(await backend.sql('select method, amount::float from rn_payments where account_id = $1', [store.id])).toEqual([
-    { method: 'check', amount: 45 },
+  expect(
+    await backend.sql(
+      `select amount::float, i.status from rn_payments p join rn_invoices i on i.id = p.invoice_id where p.account_id = $1 order by amount`,
+      [store.id],
+    ),
+  ).toEqual([
+    { amount: 20, status: 'signed' },
+    { amount: 25, status: 'signed' },
   ])
 })
 

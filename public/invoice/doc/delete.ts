@@ -11,7 +11,7 @@ import { acting, again, say } from './open.ts'
 
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
-const named = (payments: Payment[]) =>
+export const named = (payments: Payment[]): string =>
   payments
     .map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`)
     .join(' and ')

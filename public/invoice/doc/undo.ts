@@ -1,5 +1,5 @@
 // Undo after Submit: the link behind it comes here once, with the document and whatever was submitted under the same signature.
-import { client } from '../../page/index.ts'
+import { askKeptOn, client } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
@@ -18,22 +18,27 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const gone: string[] = []
   let signed: ToVoid['signed'] = []
   const kept = error ? [`the other documents: ${error.message}`] : []
+  const cleared = [doc.id, ...more]
   for (const one of [doc, ...others]) {
     const paper = await paperOf(one)
     const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
     else voided.push(one.document_no ?? rnKindWord(one.kind))
-    if (typeof paper !== 'string') ({ signed } = paper)
+    if (typeof paper !== 'string') {
+      ;({ signed } = paper)
+      cleared.push(...paper.open.map(({ id }) => id))
+    }
     gone.push(...back.gone)
     kept.push(...back.kept)
   }
   const [first, ...rest] = voided
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   const left = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
+  const [money, tone] = await askKeptOn(doc.account_id, cleared)
   const [opened] = await Promise.all([openAgain(doc), again(doc)])
   return [
-    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${opened}${leftOver({ kept })}${stays(left)}`,
-    kept.length ? 'busy' : 'ok',
+    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${leftOver({ kept })}${stays(left)}`,
+    kept.length ? 'busy' : tone,
   ]
 }
 

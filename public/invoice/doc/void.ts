@@ -1,10 +1,11 @@
 // Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
-import { client, pressed, refusal } from '../../page/index.ts'
-import { rnDocName, rnKindWord } from '../../session/index.ts'
+import { askKeptOn, client, pressed, refusal } from '../../page/index.ts'
+import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
+import { named } from './delete.ts'
 import { acting, again, say, type Said } from './open.ts'
 
 export interface ToVoid {
@@ -43,14 +44,30 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
 export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
-    const why = await clear(one)
+    const why = await clear(one, doc.id)
     if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${inFull(one)}`)
     else back.kept.push(why === CHANGED ? `${inFull(one)} — it changed under you` : `${inFull(one)}: ${why}`)
   }
   return back
 }
 
-function question({ doc, open, signed }: ToVoid, carry: boolean): string {
+/** What of the paper that goes with it somebody has signed or paid for, or why that is not known. */
+async function agreedTo(open: Sibling[]): Promise<string[] | string> {
+  if (!open.length) return []
+  const ids = open.map(({ id }) => id)
+  const { data, error } = await client
+    .from('rn_payments')
+    .select('invoice_id, amount, method, reference')
+    .in('invoice_id', ids)
+  if (error) return error.message
+  return open.flatMap(doc => {
+    const taken = named(data.filter(({ invoice_id }) => invoice_id === doc.id))
+    const is = [isInked(doc) && 'signed', taken && `paid with ${taken}`].filter(Boolean).join(' and ')
+    return is ? `${capital(inFull(doc))} is ${is}.` : []
+  })
+}
+
+function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
   const stays = `${
     doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
@@ -70,6 +87,7 @@ function question({ doc, open, signed }: ToVoid, carry: boolean): string {
       "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
     open.length > 0 &&
       `This call's other paper goes with it: ${listed(open)} — one call, one delivery, voided together.`,
+    ...agreed,
     signed.length > 0 &&
       `${listed(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
   ]
@@ -122,11 +140,15 @@ async function refused(doc: Doc, why: string): Promise<Said> {
 async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<Said> {
   const back = await takeBack(paper)
   if (back.why) return refused(doc, back.why)
-  const [carried, tone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
+  const [carried, carriedTone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
+  const [money, tone] = await askKeptOn(
+    doc.account_id,
+    [doc, ...paper.open].map(({ id }) => id),
+  )
   const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
   return [
-    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
-    back.kept.length ? 'busy' : (tone ?? 'ok'),
+    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
+    back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
   ]
 }
 
@@ -134,7 +156,10 @@ async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean):
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
   if (typeof paper === 'string') return say(...(await refused(doc, paper)))
-  if (undo || (await rnConfirm(question(paper, carry)))) say(...(await acting(() => carryOut(doc, paper, carry, undo))))
+  const agreed = undo ? [] : await agreedTo(paper.open)
+  if (typeof agreed === 'string') return say(...(await refused(doc, agreed)))
+  if (undo || (await rnConfirm(question(paper, agreed, carry))))
+    say(...(await acting(() => carryOut(doc, paper, carry, undo))))
 }
 
 export function wireVoid(): void {

@@ -1,7 +1,7 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { boxOf, tell } from '../../page/index.ts'
-import { money, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
+import { beforeWords, boxOf, tell, type Taken } from '../../page/index.ts'
+import { money, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due } from './terms.ts'
@@ -23,12 +23,15 @@ let PAY_PICK: { choice: Choice | null } | null = null
 let DUES: Due[] = []
 /** What they come to. */
 let total = 0
+/** What was handed over before. */
+let BEFORE: Taken[] = []
+const rest = () => Math.max(0, toCents(total - totOf(BEFORE, 'amount')))
 
 function totals(): string {
   if (!total) return ''
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
-  return `${what} ${money(total)}.`
+  return `${what} ${money(total)}.${beforeWords(BEFORE)}`
 }
 const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
@@ -51,11 +54,12 @@ function openFields(method: string, amount: number | string, reference = ''): vo
 
 /** `covered`: what is signed for, the window's own document first. */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
-  const { method, cod, billed, shop, dues } = termsOf(paper, covered)
+  const { method, cod, billed, shop, dues, before } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
   agreed = 0
   DUES = dues
+  BEFORE = before
   total = totalOf(dues.length ? covered.filter(one => dues.some(({ id }) => id === one.id)) : [paper])
   $('payWrap').hidden = kind === 'oem'
   $('payFields').hidden = $('payPick').hidden = true
@@ -71,10 +75,10 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   else if (method === 'net30') sayBilled(billed, !isTaken)
   else {
     how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
-    openFields(method, total)
+    openFields(method, rest())
     note(totals())
   }
-  if (isTaken) bringAlong()
+  if (isTaken) stateAnew()
 }
 
 /** Other documents are signed for now: what was typed stays, but for an amount that was all that was due. */
@@ -93,25 +97,23 @@ function sayBilled(terms: string, offersToPay: boolean): void {
   // It may well be one that pays at once.
   if (!terms) how('This account has no terms on file: it is billed, unless it pays now. ')
   else how(html`${done(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`)
+  if (BEFORE.length) note(totals())
   if (!offersToPay) return
   const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
   button.addEventListener('click', () => {
     button.remove()
-    openFields('card', total)
+    openFields('card', rest())
     note(total ? `${totals()} ${blank}` : '')
   })
   $('payHow').append(button)
 }
 
-/** What is on record is stated anew. The money of a void document counts once: it moves to the one that replaces it. */
-function bringAlong(): void {
+/** What is on record is stated anew. */
+function stateAnew(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
   openFields(first.method, due(), first.reference ?? '')
-  const moving = DUES.find(({ id, taken }) => taken && taken.invoice_id !== id)?.taken
-  if (!moving) return note(totals())
-  const from = page.ROWS.find(({ id }) => id === moving.invoice_id)?.document_no ?? 'the void document'
-  note(`${totals()} ${money(moving.amount)} was already taken on ${from}, which is void: it moves to this document.`)
+  note(totals())
 }
 
 function askPayPick(last: Choice | null): void {
@@ -139,7 +141,7 @@ function pickPay(choice: Choice): void {
     $('payFields').hidden = true
     how('Charged to the account — nothing is collected at signature.')
   } else {
-    openFields(choice, boxOf('payAmount').value || total, boxOf('payRef').value)
+    openFields(choice, boxOf('payAmount').value || rest(), boxOf('payRef').value)
     how(blank)
   }
   note(totals())
@@ -162,8 +164,8 @@ let agreed = 0
 /** A slip of the finger is soon worth thousands: more than what is due is asked about, once. */
 export async function agreesToAmount(): Promise<boolean> {
   const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
-  if (amount <= total || amount === agreed) return true
-  const words = `Was ${money(amount)} handed over?\n\nThat is more than the ${money(total)} that is due.`
+  if (amount <= rest() || amount === agreed) return true
+  const words = `Was ${money(amount)} handed over${BEFORE.length > 0 ? ' now' : ''}?\n\nThat is more than the ${money(rest())} that is due.`
   if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', costs: true })) {
     agreed = amount
     return true

@@ -1,11 +1,11 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
-import { rnOutbox, type HeldDocument, type HeldDocuments } from '../../data/index.ts'
-import { acting, refocus, tell } from '../../page/index.ts'
+import { rnOutbox, rnWaitingMoney, type HeldDocument, type HeldDocuments, type Row } from '../../data/index.ts'
+import { acting, client, refocus, tell } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
-import { rnBookedWeek, rnToday } from '../../session/index.ts'
+import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
+import { heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { ended } from '../raise/outcome.ts'
 import { page } from '../state.ts'
@@ -15,9 +15,24 @@ import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null
 let HELD_DIST: Letterhead | null = null
+/** Money that the store's next invoice is paid with, oldest first, as far as this device knows. */
+let WAITING: Row<'rn_waiting_money'>[] = []
 
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
+
+/** What is left of it once the other invoices are sent that the store has signed for on this device. */
+export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
+  if (head.kind !== 'product') return []
+  await loadHeld()
+  const left = [...WAITING]
+  for (const doc of heldDocsOf(page.ACCOUNT!.id)) {
+    if (!doc.ink || doc.head.kind !== 'product') continue
+    let due = toCents(heldTotal(doc) - (doc.payment?.amount ?? 0))
+    while (due > 0 && left.length) due = toCents(due - Number(left.shift()!.amount))
+  }
+  return left
+}
 
 /** How many documents of this call wait here, under the head of its sheet. */
 export async function sayHeldDocs(): Promise<void> {
@@ -89,7 +104,12 @@ export async function openHeldDocs(words = ''): Promise<void> {
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
   if (!job) return toSheet()
   HELD_JOB = job
-  if (HELD_DIST?.isUnread !== false) HELD_DIST = await distReads().catch(() => ({ isUnread: true }))
+  const [dist, waiting] = await Promise.all([
+    HELD_DIST?.isUnread === false ? HELD_DIST : distReads().catch(() => ({ isUnread: true })),
+    rnWaitingMoney(client, job.payload.account_id),
+  ])
+  HELD_DIST = dist
+  WAITING = waiting.data ?? []
   draw(
     $('crumbHeld'),
     html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`,

@@ -1,11 +1,21 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
-import { boxOf, mayGoFree, pressed, refocus, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
-import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
+import {
+  beforeWords,
+  boxOf,
+  mayGoFree,
+  pressed,
+  refocus,
+  signBox,
+  tell,
+  typedIn,
+  type SignBox,
+} from '../../page/index.ts'
+import { closeModal, money, openModal, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
-import { changeHeld, heldDoc, heldPay } from './screen.ts'
+import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
 
 let HS_DOC = -1
 let box: SignBox
@@ -14,6 +24,7 @@ export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
   if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }]))) return
+  const before = await waitingFor(doc)
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
@@ -21,7 +32,10 @@ export async function openHeldSign(i: number): Promise<void> {
   const pays = heldPay()
   $('hsPay').hidden = !pays || doc.head.kind !== 'product'
   boxOf('hsMethod').value = pays ?? 'check'
-  boxOf('hsAmount').value = heldTotal(doc).toFixed(2)
+  const total = toCents(heldTotal(doc))
+  const due = toCents(total - totOf(before, 'amount'))
+  boxOf('hsAmount').value = due > 0 || !before.length ? due.toFixed(2) : ''
+  $('hsBefore').textContent = before.length ? `The document totals ${money(total)}.${beforeWords(before)}` : ''
   openModal('mHeldSign', undefined, box.mayLeave)
 }
 

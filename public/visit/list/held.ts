@@ -14,6 +14,7 @@ import {
   rnUnheardPaper,
   rnUnkept,
   rnWhyRefused,
+  type HeldDocument,
   type HeldDocuments,
   type HeldVisit,
   type Job,
@@ -66,6 +67,12 @@ export const soldHere = (key: string, call: string | null): number =>
       .flatMap(rnSoldWith),
     ...rnSoldSince.all(),
   ].reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? qty : 0), 0)
+
+/** All that was made without signal at a store, in the order in which it is sent. */
+export const heldDocsOf = (account: string): HeldDocument[] =>
+  HELD.filter(isPaper)
+    .filter(({ payload }) => payload.account_id === account)
+    .flatMap(({ payload }) => payload.docs ?? [])
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
