@@ -1,5 +1,5 @@
 // Reads the week in the box and has it drawn.
-import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
+import { forIds, isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
 import {
   filedWithin,
@@ -67,11 +67,14 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const [accounts, basis] = await Promise.all([around.accounts, around.basis])
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  const [internal, van, saved, DATA] = await Promise.all([
+  const [internal, van, saved, DATA, waiting] = await Promise.all([
     around.internal,
     around.van,
     asked,
     ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()], basis) : null,
+    forIds([...ACCTS.keys()], some =>
+      rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
+    ),
   ])
   if (saved.isOld) {
     await rnLoadPeriods(client, page.ME?.distributor_id)
@@ -82,6 +85,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ['internal', internal],
     ['sheet', saved.sheets],
     ['items', saved.items],
+    ['pays', waiting],
   ]
   return {
     PER,
@@ -91,8 +95,11 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
       ? page.INTERNAL
       : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
     TSET: van.data ?? {},
+    WAITING: waiting.data,
     ...saved.found,
-    UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...(DATA?.unread ?? [])],
+    UNREAD: [
+      ...new Set([...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...(DATA?.unread ?? [])]),
+    ],
   }
 }
 

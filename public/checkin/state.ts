@@ -56,6 +56,8 @@ export const page = {
   MISC: [] as Misc[],
   /** Nothing where the territory has no accounts. */
   DATA: null as PeriodReading | null,
+  /** Money that was taken on paper that is void by now, in whichever week. */
+  WAITING: [] as Row<'rn_waiting_money'>[],
   UNREAD: [] as Unread[],
   /** The documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],

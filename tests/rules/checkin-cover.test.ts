@@ -6,14 +6,19 @@ import type { Misc } from '../../public/checkin/state.ts'
 
 describe('how what was sold was paid for', () => {
   /** Completed documents by their lines' amounts, and payments by the document that they name. */
-  const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number, more?: object][]) =>
+  const split = (
+    docs: Record<string, number[]>,
+    paid: [document: string | null, amount: number, more?: object][],
+    earlier: object[] = [],
+  ) =>
     splitOf({
+      earlier,
       allInv: [{ id: 'void', status: 'void' }],
       done: Object.keys(docs).map(id => ({ id })),
       lines: Object.entries(docs).flatMap(([invoice_id, amounts]) => amounts.map(amount => ({ invoice_id, amount }))),
       pays: paid.map(([invoice_id, amount, more]) => ({ invoice_id, amount, ...more })),
     } as unknown as PeriodReading)
-  const nothing = { roas: 0, beyond: 0, elsewhere: { amount: 0, docs: 0, why: [] } }
+  const nothing = { roas: 0, before: 0, beyond: 0, elsewhere: { amount: 0, docs: 0, why: [] } }
 
   test.each([
     [
@@ -25,6 +30,18 @@ describe('how what was sold was paid for', () => {
       { cash: 300, charge: 500, total: 800 },
     ],
     ['too much', split({ a: [50], b: [20] }, [['a', 60]]), { cash: 50, charge: 20, total: 70, beyond: 10 }],
+    [
+      'with what came in with an earlier week',
+      split(
+        { a: [45], b: [30] },
+        [['a', 5]],
+        [
+          { invoice_id: 'a', amount: 40 },
+          { invoice_id: 'b', amount: 50 },
+        ],
+      ),
+      { cash: 75, charge: 0, total: 75, before: 70, beyond: 20 },
+    ],
     ['to the cent', split({ a: [0.1, 0.2] }, [['a', 0.3]]), { cash: 0.3, charge: 0, total: 0.3 }],
     ['credit memo', split({ a: [100], memo: [-30.5] }, [['a', 100]]), { cash: 100, charge: -30.5, total: 69.5 }],
     [

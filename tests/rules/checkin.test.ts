@@ -89,6 +89,7 @@ const reading = (values: Partial<PeriodReading> & { docs?: Doc[] }): PeriodReadi
   lines: [],
   spiff: [],
   pays: [],
+  earlier: [],
   agree: [],
   machines: [],
   visits: [],
@@ -144,11 +145,12 @@ describe('sales, a row a call', () => {
         doc('3', 'birch', { visit_id: null }),
       ],
       lines: [line('1', 5), line('2', 5), line('3', 5)],
+      earlier: [payment({ invoice_id: '1', reference: '77' })],
       visits: [call('alder')],
     })
     expect(rows.map(({ acct, date, called, pay }) => [acct, date, called, pay])).toEqual([
       ['Birch Auto', '2026-09-28', null, 'Net 30'],
-      ['Alder Ford', '2026-09-30', '2026-09-28', 'Net 30'],
+      ['Alder Ford', '2026-09-30', '2026-09-28', 'check · 77'],
       ['Birch Auto', '2026-09-30', null, 'Net 30'],
     ])
   })

@@ -12,6 +12,7 @@ import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
 import { splitOf } from './split.ts'
 import { retotal } from './totals.ts'
+import { waitingHtml, wireWaiting } from './waiting.ts'
 
 /** As many lines as fill the column. Those that are left are written on by hand. */
 const ruled = 12
@@ -38,7 +39,7 @@ function drawPayments(data: PeriodReading): void {
 }
 
 function salesHtml(data: PeriodReading): Markup {
-  const { cash, charge, total, roas, beyond, elsewhere } = splitOf(data)
+  const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // Without all documents and lines, money would seem to have been taken for nothing.
   const isWhole = !page.UNREAD.some(what => ['allInv', 'lines', 'paidDocs'].includes(what))
@@ -46,6 +47,7 @@ function salesHtml(data: PeriodReading): Markup {
     ${line('Cash / check', cash)}${line('Charge', charge)}
     <p class="line total"><span>Total invoiced</span> <b>${money(total)}</b></p>
     ${line('ROAs collected', roas)}
+    ${before !== 0 && html`<p class="muted">${money(before)} of the cash and checks came in with an earlier week.</p>`}
     ${
       isWhole &&
       elsewhere.amount !== 0 &&
@@ -58,6 +60,7 @@ function salesHtml(data: PeriodReading): Markup {
       html`<p class="gold">${money(beyond)} was taken beyond the value of the documents it was paid against —
       a credit on the account, not sales, so it is not in the split above.</p>`
     }
+    ${waitingHtml()}
     <p class="muted">Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own
       invoice across both lines. The document-by-document breakdown is overleaf.</p>`
 }
@@ -139,6 +142,7 @@ function drawCover(): void {
 
 export function wireCover(): void {
   wireMisc()
+  wireWaiting()
   for (const box of EXP_IDS) $(box).addEventListener('input', retotal)
   rnKeypad.claim($('cover'), 'input[type=number]')
   whenChanged(['sheet'], drawCover)

@@ -10,6 +10,8 @@ interface Split {
   /** Both together, and so the value of the documents. */
   total: number
   roas: number
+  /** The part of the cash that came in with an earlier week. */
+  before: number
   /** Paid on top of what its document is worth. */
   beyond: number
   /** Paid on documents that do not count here, or not yet, and why they don't. */
@@ -28,7 +30,8 @@ export function splitOf({
   done,
   lines,
   pays,
-}: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays'>): Split {
+  earlier,
+}: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): Split {
   const counted = new Set(done.map(({ id }) => id))
   const voided = new Set(allInv.filter(rnVoid).map(({ id }) => id))
   const parts = done.map(({ id }) => {
@@ -36,12 +39,15 @@ export function splitOf({
       lines.filter(({ invoice_id }) => invoice_id === id),
       'amount',
     )
-    const paid = totOf(
-      pays.filter(({ invoice_id }) => invoice_id === id),
-      'amount',
-    )
+    const paidWith = (payments: Payment[]) =>
+      totOf(
+        payments.filter(({ invoice_id }) => invoice_id === id),
+        'amount',
+      )
+    const before = paidWith(earlier)
+    const paid = before + paidWith(pays)
     const cash = Math.min(paid, Math.max(0, worth))
-    return { cash, charge: worth - cash, beyond: paid - cash }
+    return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
   })
   const early = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
@@ -50,6 +56,7 @@ export function splitOf({
     charge,
     total: sum([cash, charge]),
     roas: totOf(roasOf({ pays }), 'amount'),
+    before: totOf(parts, 'before'),
     beyond: totOf(parts, 'beyond'),
     elsewhere: {
       amount: totOf(early, 'amount'),

@@ -45,6 +45,7 @@ const nothing: Everybody = {
   lines: [],
   spiff: [],
   pays: [],
+  earlier: [],
   visits: [],
   agree: [],
   machines: [],
@@ -93,7 +94,7 @@ export async function readPeriod(
    * pages moves another one onto both.
    */
   function take<Found extends { id: string }>(what: Unread, answer: Answer<Found>): Found[] {
-    if (!isLive(answer)) unread.push(what)
+    if (!isLive(answer) && !unread.includes(what)) unread.push(what)
     return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
 
@@ -173,7 +174,11 @@ export async function readPeriod(
       ahead,
     ),
     withNumbers(client, pays, new Set(idsOf(allInv))),
+    forIds(idsOf(done), some =>
+      rnFetchAll(() => client.from('rn_payments').select('*').in('invoice_id', some).lt('week_ending', first)),
+    ),
   ])
+  const earlier = take('pays', second[5])
   const isDone = new Set(idsOf(done))
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
@@ -183,7 +188,7 @@ export async function readPeriod(
   if (!isWhole) unread.push('oemPrice')
   const { numbered, isKnown } = second[4]
   if (!isKnown) unread.push('paidDocs')
-  return { allInv, done, lines, spiff, pays: numbered, visits, lost, agree, machines, ...prices, unread }
+  return { allInv, done, lines, spiff, pays: numbered, earlier, visits, lost, agree, machines, ...prices, unread }
 }
 
 /** A check may settle a document of an earlier period. Only one that a reading really missed is gone. */

@@ -58,6 +58,8 @@ export interface PeriodReading extends Prices {
   lines: DocLine[]
   spiff: SheetPayout[]
   pays: Payment[]
+  /** What the completed ones were paid with in earlier weeks. */
+  earlier: Payment[]
   agree: Agreement[]
   machines: Machine[]
   visits: Call[]

@@ -17,6 +17,7 @@ export function sliceWeek(d: Sold, week: string): Sold {
     allInv: d.allInv.filter(isThen),
     visits: d.visits.filter(isThen),
     pays: d.pays.filter(isThen),
+    earlier: d.earlier,
     spiff: d.spiff.filter(isThen),
     unread: d.unread,
   }

@@ -6,7 +6,7 @@ import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { Call, Doc, Payment, PeriodReading } from '../period/reading.ts'
 
 /** What the rows are made of. */
-export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'spiff' | 'visits' | 'unread'>
+export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'unread'>
 
 export interface SalesRow extends Placed {
   account_id: string
@@ -75,9 +75,9 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
 }
 
 /** A row for each call, and one for documents whose call was made in another period, or that have none. */
-function allRows({ done, lines, pays, visits, unread }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
+function allRows({ done, lines, pays, earlier, visits, unread }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
-  const paidWith = new Map(pays.map(payment => [payment.invoice_id, payment]))
+  const paidWith = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
   // Without all payments nobody knows what was left to pay.
   const unpaid = unread.includes('pays') ? '' : 'Net 30'
   const sold = grouped(

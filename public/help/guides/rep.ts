@@ -125,7 +125,7 @@ export const rep: Guide = {
         html`Enter the payment if the account’s terms ask for one now, and press <kbd>Save and submit</kbd>: with that the goods are theirs.`,
         html`Signed in ink? Press <kbd>Signed on paper</kbd>, then <kbd>Submit</kbd>, and keep the copy.`,
         html`Not handed over yet? <kbd>Save signature</kbd> keeps the signature alone. Press <kbd>Submit</kbd> when the goods are theirs.`,
-        html`Something wrong? Under <kbd>More ▾</kbd> a draft can be deleted, and anything later voided: the record stays, and the stock comes back.`,
+        html`Something wrong? Under <kbd>More ▾</kbd> a draft can be deleted, and anything later voided: the record stays, and the stock comes back. Was money taken for it? Say whether it was <b>Kept</b>: then the store’s next invoice asks only for the rest.`,
       ],
       know: [
         'Once it is signed for, its lines stay as they are. Do they want more after that? Order it on the same call and press Generate invoice again: that bills only the rest.',
@@ -207,6 +207,7 @@ export const rep: Guide = {
         html`The page opens on the week that is due. Sales and payments are there already; check them. Documents that are not signed and submitted don’t count yet: a line in gold says how many.`,
         html`On the <b>Check-in sheet</b> type your mileage and your expenses. <kbd>+ Receipt</kbd> adds a line for anything else.`,
         html`A payment that was not taken on a call goes under <b>ROAs/Checks — description (# or name)</b>: choose the account, type the amount and press <kbd>Add</kbd>. Only the office can take one off again.`,
+        html`Money that was taken on paper that is void by now stands in gold until the store’s next invoice. Was it handed back, or never received? Press <kbd>Kept?</kbd> and say so.`,
         html`Press <kbd>Save</kbd>, and <kbd>Print ▾</kbd> for the sheet, the invoices, or all of it.`,
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
