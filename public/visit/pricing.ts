@@ -8,6 +8,8 @@ import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts
 
 /** The account whose pricing the page holds. */
 let PRICES_ACC: string | null = null
+/** The price list of that store. */
+let LIST: string | null = null
 
 export const forgetPrices = (): void => {
   PRICES_ACC = null
@@ -45,6 +47,7 @@ export async function readPricing(account: string) {
 
 export function keepPricing({ account, prices, settings, isWhole }: Awaited<ReturnType<typeof readPricing>>): void {
   page.ACCT_DELIVERS = !!settings?.is_delivery
+  LIST = settings?.price_list_id ?? null
   page.CALL_WEEKS = Number(settings?.call_frequency_weeks) || null
   page.SUMPRICE = new Map(
     prices.flatMap(({ part_no, container_cost, incentive_per_container }) => {
@@ -56,17 +59,25 @@ export function keepPricing({ account, prices, settings, isWhole }: Awaited<Retu
   PRICES_ACC = isWhole ? account : null
 }
 
+const isUnpriced = (line: Line): boolean =>
+  !!line.ordered && !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
+
 /** What the page has of the open account stays; what it lacks is read again. */
 export async function loadAccountPricing(account: string): Promise<void> {
-  if (isPriced(account)) return
-  const pricing = await readPricing(account)
-  if (page.ACCOUNT?.id === account) keepPricing(pricing)
+  if (!isPriced(account)) {
+    const pricing = await readPricing(account)
+    if (page.ACCOUNT?.id === account) keepPricing(pricing)
+  }
+  // Most calls order only what is on the shelf.
+  if (LIST && page.ACCOUNT?.id === account && page.LINES.some(isUnpriced))
+    await loadThrowPrices(account, LIST).catch(() => {})
 }
 
 const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {
   if (isOem(line)) return null
   const own = page.SUMPRICE.get(keyOf(line.part_no))
-  const listed = own || !isThrowCall() ? null : throwValueOf(line)
+  const isListed = isThrowCall() || valuation.LISTPRICE_ACC === page.ACCOUNT?.id
+  const listed = own || !isListed ? null : throwValueOf(line)
   return own ?? (listed === null ? null : { cost: listed, gross: listed })
 }
 

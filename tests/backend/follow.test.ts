@@ -225,8 +225,11 @@ test('a line without a price takes the one on file by now; one that has moved st
     [store.id],
   )
   const { id: price_list_id } = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  const goods = at.products.map(product => ({ part_no: product.part_no, product, incentive: 2 }))
-  for (const { product } of goods)
+  // 77A is not on the store's shelf, and on its list.
+  const goods = at.products
+    .filter(({ part_no }) => part_no !== '77A')
+    .map(product => ({ part_no: product.part_no, product, incentive: 2 }))
+  for (const product of at.products)
     await aRow(backend, 'rn_price_list_items', {
       distributor_id,
       price_list_id,
@@ -236,9 +239,9 @@ test('a line without a price takes the one on file by now; one that has moved st
     })
   await aShelf(backend, store, { price_list_id, goods })
   expect(told(await save(call, { '002310': 6, '77A': 3, '500': 12 }))).toEqual({
-    product: '002310 $21.25, now $32; 77A $null, now $32',
+    product: '002310 $21.25, now $32; 77A $null, now $30',
   })
-  expect(await paper(call)).toEqual(['product 002310 6 $21.25, 77A 3 $32.00', 'oem 500 12'])
+  expect(await paper(call)).toEqual(['product 002310 6 $21.25, 77A 3 $30.00', 'oem 500 12'])
   await backend.sql(`update rn_invoice_lines set unit_price = null where account_id = $1`, [store.id])
   await become(call, 'product', signed())
   expect(told(await save(call, { '002310': 6, '77A': 3, '500': 12 }))).toEqual({})

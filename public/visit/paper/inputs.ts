@@ -30,13 +30,16 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
     ),
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
+  const prodBy = new Map(products.data.map(product => [product.id, product]))
+  const list = settings.data?.price_list_id ?? null
+  const isListed = ({ part_no, product_id }: Wanted) =>
+    !!list && !!product_id && !prodBy.get(product_id)?.oem && !priceBy.has(keyOf(part_no))
   const isValued =
-    !page.THROW.has(account.id) ||
-    (await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null))
+    !(page.THROW.has(account.id) || lines.some(isListed)) || (await withListPrices(account.id, priceBy, lines, list))
   return {
     account,
     priceBy,
-    prodBy: new Map(products.data.map(product => [product.id, product])),
+    prodBy,
     st: settings.data,
     error:
       (prices.error ?? settings.error ?? products.error)?.message ??
@@ -44,7 +47,7 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
   }
 }
 
-/** A write-off is worth what the list says: the territory's own account has no prices of its own. Answers whether all of the list is known. */
+/** What isn't on the shelf costs what the store's list says. Answers whether all of the list is known. */
 async function withListPrices(
   account: string,
   priceBy: Map<string, Price>,

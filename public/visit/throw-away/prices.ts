@@ -1,4 +1,5 @@
-// The territory's own account has no shelf pricing: what is written off is valued from the list that most of its stores use.
+// What a part costs that has no price on the store's shelf: what the store's list says. The territory's own account has neither: what is written off is
+// valued from the list that most of its stores use.
 import { isLive, lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -31,7 +32,7 @@ async function usualList(account: string): Promise<string | null> {
 export async function loadThrowPrices(account: string, ownList: string | null): Promise<void> {
   if (valuation.LISTPRICE_ACC === account) return
   assign(valuation, { LISTPRICE: new Map(), LISTPRICE_NAME: '', LISTPRICE_ACC: null })
-  const list = ownList ?? (await usualList(account))
+  const list = ownList ?? (page.THROW.has(account) ? await usualList(account) : null)
   if (list) {
     const [prices, named] = await Promise.all([
       rnFetchAll(() => client.from('rn_current_prices').select('id, product_id, price').eq('price_list_id', list)),
