@@ -460,7 +460,7 @@ begin
     order by i.status = 'signed', i.created_at, i.id);
   free := array(
     select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
-    where private.state_of_lines(i.id) = 'open' and not private.is_again(i) order by nth);
+    where private.state_of_lines(i.id) = 'open' and not (made and private.is_again(i)) order by nth);
   -- Paper that somebody has signed for is made whatever stands, and more is billed beside what is fixed. Where nothing more is ordered, somebody
   -- has agreed to a second set.
   if made and (standing = '{}' or asked -> 'ink' <> 'null' or free = '{}' and private.is_owed(call, head)) then

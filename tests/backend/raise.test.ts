@@ -507,6 +507,26 @@ test.each<[name: string, standing: Standing]>([
     },
   ],
   [
+    'a second one that was made by consent goes to the warehouse as it is',
+    {
+      async meanwhile(visit) {
+        await invoice(signed)(visit)
+        await backend.sql(
+          `insert into rn_invoices (id, distributor_id, account_id, visit_id, kind, again)
+           select md5(id::text)::uuid, distributor_id, account_id, id, 'product', true from rn_visits where id = $1`,
+          [visit],
+        )
+      },
+      async more({ p_visit, p_docs }) {
+        const [row] = await backend.sql('select md5($1)::uuid as id', [p_visit])
+        const head = { id: row!.id, status: 'ordered', ordered_at: moment }
+        p_docs.splice(0, 1, { head, lines: [], ink: null })
+      },
+      paper: ['product draft 002310×6, 77A×3', slip, 'product ordered –'],
+      doc: { made: false, sent: true },
+    },
+  ],
+  [
     'of several drafts of a kind none is written',
     {
       meanwhile: visit =>

@@ -5,6 +5,7 @@ import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
 import { sumAction } from '../summary/action.ts'
 import { isShowing } from '../views.ts'
+import { isAgain } from './owed.ts'
 import { inOthersHands, isFree, linesOf, paperOf } from './standing.ts'
 
 const link = (doc: Paper): Markup =>
@@ -15,7 +16,7 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
-  const ours = docs.filter(doc => doc.ordered_at && isFree(doc)).map(({ kind }) => kind)
+  const ours = docs.filter(doc => doc.ordered_at && isFree(doc) && !isAgain(doc, docs)).map(({ kind }) => kind)
   const what = docs.some(inOthersHands) ? `The ${linesOf(ours)} lines are` : 'The order is'
   return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
     docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'

@@ -31,7 +31,9 @@ const isFor = (doc: Paper, line: OrderOf) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookOf(line)
 const holds = (docs: Paper[], line: OrderOf) => docs.some(doc => isFor(doc, line))
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
-export const submittedFor = (line: Line): boolean => holds(submitted(), line)
+/** A second set that was made by consent keeps what it was raised with. */
+const follows = (doc: Paper) => !isAgain(doc, page.PAPER)
+export const submittedFor = (line: Line): boolean => holds(submitted().filter(follows), line)
 /** The document that carries it, whatever its kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
@@ -108,7 +110,7 @@ interface Standing {
 /** What the sheet says of its paper under the store's name. */
 export function paperStanding(): Standing | null {
   const [all, fixed] = [submitted(), locked()]
-  const docs = fixed.length ? fixed : all
+  const docs = fixed.length ? fixed : all.filter(follows)
   if (!docs.length) return null
   const names = docs.map(rnDocTitle).join(' and ')
   const have = docs.length > 1 ? 'have been' : 'has been'

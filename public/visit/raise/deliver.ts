@@ -1,7 +1,8 @@
 // Submitting an order hands it to the warehouse: the rep hears first what goes, and to whom.
-import { rnDocTitle } from '../../session/index.ts'
+import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
+import { isAgain } from '../paper/owed.ts'
 import { isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
@@ -21,6 +22,13 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         : 'Nothing was ordered on this call, so there is nothing to submit.',
     )
   }
+  const signed = page.PAPER.filter(doc => doc.status === 'draft' && doc.kind !== 'credit' && isInked(doc))
+  if (!rest.length && signed.length) {
+    throw refuse(
+      `${signed.map(rnDocTitle).join(' and ')} ${signed.length > 1 ? 'are' : 'is'} signed already, so nothing goes to the warehouse. ` +
+        'Submit it on its own page, or clear the signature there first.',
+    )
+  }
   const stays =
     orders.length < all.length &&
     `The ${linesOf(all.filter(line => !rest.includes(line)).map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
@@ -36,7 +44,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
           ? 'Send the paper already raised on this call to the warehouse?'
           : 'Update the paper already raised on this call?',
         own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
-        `What the sheet says now is written onto it, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+        `${own.some(doc => !isAgain(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It says what it was raised with'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
         stays,
       ]
         .filter(Boolean)

@@ -146,11 +146,11 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   stayOn(visit)
   const { billed, asked } = toRaise()
   const requests = requestsFor(visit, asked, inputs)
+  const before = page.PAPER
   if (open) {
     const raised = await openStanding(open, forDelivery, requests)
-    return openedOutcome(raised, requestNote(asked, raised))
+    return openedOutcome(raised, before, requestNote(asked, raised))
   }
-  const before = page.PAPER
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
   let stopped: Ended | null = null

@@ -4,6 +4,7 @@ import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
+import { isAgain } from '../paper/owed.ts'
 import { unaskedWords, wordsOf } from '../paper/sync.ts'
 import { arrivedFor } from '../requests/known.ts'
 import type { Line, Paper } from '../state.ts'
@@ -32,7 +33,7 @@ interface Press {
 }
 
 /** No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. */
-export function openedOutcome({ docs = [], followed, paper }: Raised, asked = ''): Outcome {
+export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = ''): Outcome {
   const { note, failed } = wordsOf(followed && { ...followed, unasked: [] })
   const agrees = !failed && !followed?.several.length && !followed?.missing.length
   const sent = docs
@@ -41,9 +42,11 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, asked = ''
     .map(rnDocTitle)
   const said = sent.length
     ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
-    : agrees
-      ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
-      : `Saved.${note}`
+    : docs.some(({ id }) => before.some(doc => doc.id === id && isAgain(doc, before)))
+      ? `Saved. The second set of paper says what it was raised with.${note}`
+      : agrees
+        ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
+        : `Saved.${note}`
   const still = followed?.unasked.length ? ` ${unaskedWords(followed.unasked)}` : ''
   return { said: `${said}${asked}${still}`, isGood: true, paper }
 }
@@ -85,7 +88,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
   }
   if (!stood.length || stood.some(({ changes }) => !changes))
     return { said: `Nothing new to raise.${rest}`, isGood: true }
-  return openedOutcome(raised, note)
+  return openedOutcome(raised, before, note)
 }
 
 /** Arrived special orders are billed by now; the database marks them with their paper. Where the call was over before, they wait for the next one. */

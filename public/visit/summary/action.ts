@@ -1,6 +1,7 @@
 // The summary's main button says what a press will do next.
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
+import { isAgain } from '../paper/owed.ts'
 import { inOthersHands, kindOfLine, toRaise } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { toCount } from '../sheet/van.ts'
@@ -57,8 +58,11 @@ function labelOf(over: Short[]): Label {
         }
       : {
           words,
-          title:
-            'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.',
+          title: `Every document this order needs already stands; this one is not signed yet. ${
+            isAgain(next, page.PAPER)
+              ? 'Changes on the sheet are not written onto it.'
+              : 'Changes on the sheet are written onto it first.'
+          }`,
         }
   }
   if (asked.length) {
