@@ -9,8 +9,8 @@ export interface OwedCase {
     free?: boolean
     lines: [part: string, qty: number, asked?: number][]
   }[]
-  /** Special orders that this call has asked for; `here`: billed on its first document. */
-  requests?: [qty: number, status: string, here?: 'here'][]
+  /** Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it. */
+  requests?: [qty: number, status: string, lies?: 'billed' | 'away'][]
   /** As `3 A, ask 2 S`. */
   owes: string
 }
@@ -79,10 +79,40 @@ export const owedCases: Record<string, OwedCase> = {
   'what is ordered beyond one that came and was billed here': {
     order: [['S', 5]],
     paper: [{ lines: [['S', 2]] }],
-    requests: [[2, 'fulfilled', 'here']],
+    requests: [[2, 'fulfilled', 'billed']],
     owes: 'ask 3 S',
   },
-  'what has arrived, to be billed': { order: [['S', 5]], requests: [[2, 'fulfilled']], owes: '5 S' },
+  'what has arrived, and the rest of it to be asked for': {
+    order: [['S', 5]],
+    requests: [[2, 'fulfilled']],
+    owes: '2 S, ask 3 S',
+  },
+  'what has arrived on several lines, in their order': {
+    order: [
+      ['S', 2],
+      ['S', 3],
+    ],
+    requests: [
+      [1, 'fulfilled'],
+      [2, 'fulfilled'],
+      [1, 'requested'],
+    ],
+    owes: '2 S, 1 S, ask 1 S',
+  },
+  'nothing of what has arrived and lies elsewhere': {
+    order: [['S', 6]],
+    requests: [[6, 'fulfilled', 'away']],
+    owes: '',
+  },
+  'what has come since some of it was billed': {
+    order: [['S', 5]],
+    paper: [{ lines: [['S', 2]] }],
+    requests: [
+      [2, 'fulfilled', 'billed'],
+      [3, 'fulfilled'],
+    ],
+    owes: '3 S',
+  },
   'nothing that has arrived before its second set of paper': {
     order: [
       ['A', 2],

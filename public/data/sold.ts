@@ -12,7 +12,7 @@ const key = 'rn.soldSince'
 /** The goods that were handed over with a call's paper. */
 export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
   docs
-    .filter(({ head, submit }) => submit && head.kind !== 'oem')
+    .filter(({ submit }) => submit)
     .flatMap(({ lines }) => lines.map(({ part_no, qty }) => ({ part_no, qty: Number(qty) })))
 
 /** By the job that it went with: that may be sent twice. */

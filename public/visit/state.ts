@@ -100,8 +100,12 @@ export type SpecialOrder = Pick<
 >
 export type Arrival = Pick<
   Row<'rn_special_orders'>,
-  'id' | 'part_no' | 'description' | 'qty' | 'status' | 'fulfilled_at' | 'invoiced_at' | 'invoice_id'
-> & { turndown: { status: string } | null }
+  'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'van_id'
+> & {
+  turndown: { status: string } | null
+  /** The store has it, with paper of this call. */
+  isHanded: boolean
+}
 
 /** Previous visits beside each line, and how many more at a time. */
 export const HISTORY_STEP = 10
@@ -156,10 +160,12 @@ export const page = {
   /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
-  /** By the part's key the latest special order that was asked for on this call, how many were in all, and what has arrived for the store. */
+  /** By the part's key the latest special order that was asked for on this call. */
   REQS: new Map<string, SpecialOrder>(),
-  ASKED: new Map<string, number>(),
-  ARRIVED: new Map<string, Arrival>(),
+  /** What this call has asked for; without end where that was declined. */
+  ASKED: [] as Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[],
+  /** What has arrived for the store, wherever it lies, and is on no paper but this call's. */
+  ARRIVED: [] as Arrival[],
   /** Why they are not known, when they could not be read. */
   REQS_ERROR: null as string | null,
 
@@ -183,6 +189,9 @@ export const page = {
 /** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
 export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
 
+/** What the open store orders a driver brings, unless its rep has taken that over. */
+export const isDriven = (): boolean =>
+  page.ACCT_DELIVERS && page.DELIVERY === 'rep_orders' && !page.VISIT?.carried_by_rep
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ACCTS.find(account => account.id === id)

@@ -172,7 +172,12 @@ declare
   doc rn_stock_docs;
 begin
   -- Void paper gives its goods back now.
-  if move.invoice_id is not null then return (select signed_at from rn_invoices where id = move.invoice_id and status <> 'void'); end if;
+  if move.invoice_id is not null then
+    return (
+      select case when exists (select from rn_stock_locations where id = move.location_id and kind = 'warehouse') then coalesce(pulled_at, signed_at)
+        else signed_at end
+      from rn_invoices where id = move.invoice_id and status <> 'void');
+  end if;
   select * into doc from rn_stock_docs where id = move.stock_doc_id;
   return case
     when doc.kind in ('load', 'transfer') and move.qty < 0 then (
@@ -414,6 +419,9 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   missed record;
 begin
+  -- Of one that came short the rest waits in the warehouse, for the van's next ticket.
+  perform private.split_special_order(special_order_id, qty_received)
+  from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id is not null and qty_received > 0;
   update rn_special_orders o set van_id = new.location_id
   from rn_stock_doc_lines l where l.stock_doc_id = new.id and l.special_order_id = o.id and l.qty_received > 0;
   perform private.open_calls((
@@ -529,6 +537,12 @@ begin
       join rn_stock_doc_lines l on l.stock_doc_id = d.id,
       lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
       where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
+      union all
+      select l.part_no, l.qty, true, true
+      from rn_stock_locations w
+      join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null
+      join rn_invoice_lines l on l.invoice_id = i.id
+      where w.id = p_location and w.kind = 'warehouse'
     ), part as (
       select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2
     )

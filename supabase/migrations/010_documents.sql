@@ -557,27 +557,52 @@ begin
 end $$;
 create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
 
--- A slip moves nothing; a credit memo's quantities are negative, so its goods come back onto the van. A number that only the accounting system
--- knows would stand beside the van's stock of the part, so such goods move under the catalogue's own.
-create function private.move_van_stock() returns trigger
+-- Goods leave as they are handed over: the rep's from his van, a driver's from the building, and a special order's from where they lie. A credit memo's
+-- quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that place has it on its books. A number that
+-- only the accounting system knows would stand beside the stock of the part, so such goods move under the catalogue's own.
+create function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  place uuid;
 begin
-  if old.status = 'draft' and new.status = 'issued' and new.kind <> 'oem' then
-    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-    select new.distributor_id, van.id, l.product_id, coalesce(p.part_no, l.part_no), -l.qty,
-           case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
-    from rn_stock_locations van, rn_invoice_lines l
-    left join rn_products p on p.id = l.product_id and p.part_no <> l.part_no
-      and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text
-    where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
-  elsif new.status = 'void' then
+  if new.status = 'void' then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
     select distributor_id, location_id, product_id, part_no, -qty, 'return', invoice_id, auth.uid() from rn_stock_moves where invoice_id = new.id;
+    return null;
   end if;
+  if (old.status, new.status) not in (('draft', 'issued'), ('ordered', 'signed'))
+    -- It may be signed again.
+    or exists (select from rn_stock_moves where invoice_id = new.id) then return null; end if;
+
+  perform private.serve_special_orders(new.id);
+  select id into place from rn_stock_locations
+  where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+  with special_order as (
+    select coalesce(o.van_id, w.id) as lies, private.part_of(o.product_id, o.part_no, o.distributor_id) as part, o.product_id, o.part_no, o.qty
+    from rn_special_orders o left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
+    where o.invoice_id = new.id
+  ), line as (
+    select l.product_id, coalesce(p.part_no, l.part_no) as part_no, g.part, l.qty, sum(l.qty) over (partition by g.part order by l.sort, l.id) as upto
+    from rn_invoice_lines l
+    cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) g
+    left join rn_products p on p.id = l.product_id and p.part_no <> l.part_no
+      and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text
+    where l.invoice_id = new.id and l.qty <> 0
+  ), moved as (
+    select place as lies, product_id, part_no, case when qty < 0 then qty else least(qty, greatest(0, upto - coalesce((
+      select sum(s.qty) from special_order s where s.part = line.part and s.lies <> place), 0))) end as qty
+    from line where new.kind <> 'oem' or private.stock_of(place, part, new.distributor_id) is not null
+    union all
+    select s.lies, p.id, coalesce(p.part_no, s.part_no), s.qty
+    from special_order s left join rn_products p on p.id::text = s.part where s.lies <> place
+  )
+  select new.distributor_id, lies, product_id, part_no, -qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
+  from moved where lies is not null and qty <> 0;
   return null;
 end $$;
 create trigger rn_invoices_40_stock after update on rn_invoices for each row
-  when (old.status <> new.status) execute function private.move_van_stock();
+  when (old.status <> new.status) execute function private.move_stock();
 
 -- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
 create function private.hand_over_machines() returns trigger
@@ -609,8 +634,8 @@ end $$;
 create trigger rn_invoices_50_machines after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.hand_over_machines();
 
--- A special order that has arrived goes to its store on a line of its part: the oldest one whole, whatever the line's quantity, further ones
--- while some of the quantity is left. When its line goes, another document of the call that has the part takes it over; without one the
+-- A special order that is at hand goes to its store on a line of its part: the oldest first, further ones while some of the line's quantity is left.
+-- How many of it, the line says as it is handed over. When its line goes, another document of the call that has the part takes it over; without one the
 -- order counts as arrived again. So goods are never billed twice, nor ordered again.
 create function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -634,7 +659,7 @@ begin
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
     cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) p
-    where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
+    where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and private.is_at_hand(o))
   ), settled as (
     select w.id, case
       when here.part is not null then case when w.invoice_id = document or w.before < here.qty then document end

@@ -86,8 +86,8 @@ begin
   if tg_op = 'INSERT' and sent ? 'account_name' then
     select territory_id, name into new.territory_id, new.account_name from accounts where id = new.account_id;
   end if;
-  -- Without a login the values given stand.
-  if me is not null then
+  -- Without a login the values given stand, and so does what was decided of a request that is written as two.
+  if me is not null and (tg_op = 'UPDATE' or new.approved_by is null) then
     if tg_op = 'INSERT' then new.requested_at := now(); new.raised_by := me; new.updated_at := now(); end if;
     if new.approved_at is distinct from old.approved_at then new.approved_at := now(); new.approved_by := me; end if;
     if new.declined_at is distinct from old.declined_at then new.declined_at := now(); new.declined_by := me; end if;
@@ -198,6 +198,11 @@ begin
   elsif new.fulfilled_at is distinct from old.fulfilled_at and auth.uid() is not null then
     new.fulfilled_at := now();
     new.fulfilled_by := auth.uid();
+  end if;
+  -- Without a warehouse it has come to the rep.
+  if new.fulfilled_at is distinct from old.fulfilled_at and new.van_id is null
+    and not exists (select from rn_stock_locations where distributor_id = new.distributor_id and kind = 'warehouse' and active) then
+    new.van_id := private.van_of(new.account_id);
   end if;
   return new;
 end $$;

@@ -229,8 +229,56 @@ end $$;
 create function private.is_driven_to(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
-  return exists (select from rn_account_settings where account_id = store and is_delivery)
-    and not exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
+  return private.is_driven(store) and not exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
+end $$;
+
+-- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. The page has the same rule in
+-- `requests/known.ts`.
+create function private.is_at_hand(special rn_special_orders) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return special.status = 'fulfilled' and special.refused_at is null
+    and (special.van_id is not distinct from private.van_of(special.account_id) or private.is_driven_to(special.account_id));
+end $$;
+
+-- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper, with all that was decided of it.
+create function private.split_special_order(special uuid, goes numeric) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into rn_special_orders
+  select (jsonb_populate_record(o, jsonb_build_object('id', gen_random_uuid(), 'qty', o.qty - goes,
+    'loaded_at', null, 'invoice_id', null, 'invoiced_at', null))).*
+  from rn_special_orders o where id = special and qty > goes;
+  update rn_special_orders set qty = goes where id = special and qty > goes;
+end $$;
+
+-- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store.
+create function private.serve_special_orders(document uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  special record;
+begin
+  for special in
+    select o.id, l.qty - o.before as goes
+    from (
+      select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
+      from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part where invoice_id = document
+    ) o,
+    lateral (
+      select coalesce(sum(qty), 0) as qty from rn_invoice_lines where invoice_id = document and private.part_of(product_id, part_no, distributor_id) = o.part
+    ) l
+    where l.qty < o.before + o.qty
+  loop
+    if special.goes > 0 then
+      perform private.split_special_order(special.id, special.goes);
+    else
+      update rn_special_orders set invoice_id = null, invoiced_at = null where id = special.id;
+    end if;
+  end loop;
+  if found then
+    perform private.carry_special_orders(o.id) from rn_invoices d join rn_invoices o on o.visit_id = d.visit_id
+    where d.id = document and o.id <> document and o.status in ('draft', 'ordered');
+  end if;
 end $$;
 
 create function private.rides(special uuid) returns boolean
@@ -244,6 +292,22 @@ create function private.load_special_orders(ticket rn_stock_docs, only_this uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   with riding as (
+-- The van that serves a store.
+create function private.van_of(store uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (select v.id from accounts a join rn_stock_locations v on v.territory_id = a.territory_id where a.id = store);
+end $$;
+
+-- Stores that are marked for it are delivered to where the territory has drivers.
+create function private.is_driven(store uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from accounts a join rn_account_settings s on s.account_id = a.id join rn_territory_settings t on t.territory_id = a.territory_id
+    where a.id = store and s.is_delivery and t.delivery_mode = 'rep_orders');
+end $$;
+
     update rn_special_orders o set loaded_at = now()
     from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
     where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
@@ -252,10 +316,36 @@ begin
       and o.loaded_at is null
       and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
       and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
+-- Special orders change vans with their goods, where that takes them to the one that serves their store.
+create function private.hand_special_orders_on() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  special record;
+begin
+  for special in
+    select o.id, l.qty - o.before as goes
+    from (
+      select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
+      from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part
+      where van_id = new.location_id and invoice_id is null and private.van_of(account_id) = new.counterparty_location_id
+    ) o,
+    lateral (
+      select sum(qty_requested) as qty from rn_stock_doc_lines where stock_doc_id = new.id and private.part_of(product_id, part_no, distributor_id) = o.part
+    ) l
+    where l.qty > o.before
+  loop
+    perform private.split_special_order(special.id, special.goes);
+    update rn_special_orders set van_id = new.counterparty_location_id where id = special.id;
+  end loop;
+  return null;
+end $$;
+create trigger rn_stock_docs_31_specials after update on rn_stock_docs
+  for each row when (new.kind = 'transfer' and new.status = 'posted' and old.status = 'draft') execute function private.hand_special_orders_on();
+
     returning o.*, a.name as store
   )
   insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
-  select r.distributor_id, ticket.id, p.id, coalesce(p.part_no, r.part_no), r.qty,
+  select r.distributor_id, ticket.id, p.id, coalesce(p.part_no, r.part_no), ceil(r.qty),
          -- Last, also on a ticket that its rep is just writing.
          (select coalesce(max(sort), 999) from rn_stock_doc_lines where stock_doc_id = ticket.id) + row_number() over (order by r.requested_at, r.id),
          'Special order for ' || r.store, case when ticket.created_at < now() then now() end, r.id
@@ -308,18 +398,33 @@ begin
   return null;
 end $$;
 
--- What the warehouse holds of a part and nobody waits for. The catalogue is asked only about numbers that may well be the same.
-create function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
+-- What a place holds of a part; null where it doesn't have it on its books. The catalogue is asked only about numbers that may well be the same.
+create function private.stock_of(place uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
   names constant text[] := array(
     select private.part_name(null, written) from rn_products p, unnest(array[p.part_no, p.part_short]) written where p.id::text = part) || part;
 begin
-  return (select coalesce(sum(qty), 0) from private.stock
-          where location_id = warehouse and name = any (names) and private.part_of(null, part_no, distributor) = part)
+  return (select sum(qty) from private.stock
+          where location_id = place and name = any (names) and private.part_of(null, part_no, distributor) = part having bool_or(known));
+end $$;
+
+-- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them.
+create function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return coalesce(private.stock_of(warehouse, part, distributor), 0)
     - (select coalesce(sum(qty), 0) from rn_special_orders o
        where distributor_id = distributor and status = 'fulfilled' and private.is_set_aside(o)
-         and private.part_of(product_id, part_no, distributor_id) = part);
+         and private.part_of(product_id, part_no, distributor_id) = part
+         and not exists (select from rn_invoices where id = o.invoice_id and pulled_at is not null))
+    - (select coalesce(sum(coalesce(l.qty_received, l.qty_requested)), 0)
+       from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id and l.special_order_id is null
+       where d.counterparty_location_id = warehouse and d.kind = 'load' and d.status = 'draft' and private.left_at(d, l) is not null
+         and private.part_of(l.product_id, l.part_no, l.distributor_id) = part)
+    - (select coalesce(sum(l.qty), 0) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null
+         and private.part_of(l.product_id, l.part_no, l.distributor_id) = part);
 end $$;
 
 -- Whoever sets something aside waits for the others who do, and then sees what is left.
@@ -351,29 +456,20 @@ end $$;
 create trigger rn_special_orders_40_shelf after update on rn_special_orders
   for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();
 
--- A delivery takes its special orders from where they lie: out of the warehouse, or off the van that they were loaded on.
-create function private.hand_over_specials() returns trigger
+-- A delivery that isn't made puts back what was pulled for it. The ledger has it there still, unless somebody has counted without it meanwhile.
+create function private.bring_delivery_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-  select o.distributor_id, coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), -least(o.qty, l.qty - o.before), 'sale', new.id, auth.uid()
-  from (
-    -- Where less goes out than several of them come to, the oldest are served first.
-    select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
-    from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part where invoice_id = new.id
-  ) o
-  left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
-  left join rn_products p on p.id::text = o.part,
-  lateral (
-    select sum(qty) as qty from rn_invoice_lines where invoice_id = new.id and private.part_of(product_id, part_no, distributor_id) = o.part
-  ) l
-  where l.qty > o.before and coalesce(o.van_id, w.id) is not null
-    -- It may be signed again.
-    and not exists (select from rn_stock_moves where invoice_id = new.id);
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by)
+  select l.distributor_id, w.id, l.product_id, l.part_no, l.qty, 'return', 'Back from a delivery that was not made', auth.uid()
+  from rn_invoice_lines l join rn_stock_locations w on w.distributor_id = l.distributor_id and w.kind = 'warehouse' and w.active
+  where l.invoice_id = old.id and l.qty > 0 and not exists (select from rn_stock_moves where invoice_id = old.id)
+    and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, l.distributor_id) is not null;
   return null;
 end $$;
-create trigger rn_invoices_41_specials after update on rn_invoices
-  for each row when (old.status = 'ordered' and new.status = 'signed') execute function private.hand_over_specials();
+create trigger rn_invoices_41_back after update on rn_invoices for each row
+  when (old.status = 'ordered' and old.pulled_at is not null and (new.pulled_at is null or new.status = 'void'))
+  execute function private.bring_delivery_back();
 
 -- The stock order
 

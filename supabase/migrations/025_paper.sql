@@ -169,9 +169,9 @@ begin
     where i.visit_id = call and i.status <> 'void' and i.id <> all (free) and not private.is_again(i);
 end $$;
 
--- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. `awaited` is what no van carries and has not
--- arrived: that is asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes with the next one, also where
--- a second set of paper opens it again.
+-- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. Of what no van carries that much is billed as has
+-- arrived and is at hand; the rest is `awaited`: asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes
+-- with the next one, also where a second set of paper opens it again.
 create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -185,23 +185,31 @@ begin
         l.ordered > 0 and coalesce(p.special_order, false) and not private.is_thrown_away(visit.account_id) as special
       from rn_visit_lines l left join rn_products p on p.id = l.product_id
       where l.visit_id = call and l.ordered <> 0
-    ), special_order as materialized (
-      select private.part_of(s.product_id, s.part_no, s.distributor_id) as part, s.qty, s.status in ('declined', 'revoked') as is_off,
-        s.visit_id = call and (i.visit_id = call) is not true as is_asked,
-        not is_over and s.status = 'fulfilled' and s.refused_at is null and (i.id is null or i.id = any (free)) as has_arrived
-      from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
-      where s.account_id = visit.account_id and exists (select from ordered where special)
+    ), special_order as (
+      select s.part, coalesce(sum(s.qty) filter (where is_here), 0) as here,
+        case when bool_or(s.status in ('declined', 'revoked')) then 'infinity' else coalesce(sum(s.qty) filter (where is_asked), 0) end as asked
+      from (
+        select private.part_of(s.product_id, s.part_no, s.distributor_id) as part, s.qty, s.status, h.is_here,
+          not h.is_here and (s.visit_id = call or i.id is null and s.status = 'fulfilled' and s.refused_at is null) as is_asked
+        from rn_special_orders s left join rn_invoices i on i.id = s.invoice_id
+        cross join lateral (select coalesce(i.visit_id = call or i.id is null and not is_over and private.is_at_hand(s), false) as is_here) h
+        where s.account_id = visit.account_id and exists (select from ordered where special)) s
+      where is_here or is_asked
+      group by s.part
     ), billed as (
       select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
     ), settled as (
-      select o.*, o.special and not exists (select from special_order s where s.part = o.part and s.has_arrived) as awaited, coalesce(b.qty, 0) as billed
-      from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0)
+      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those beyond `asked` to be asked for.
+      select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
+        case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here, 0)) else 'infinity' end as ready, coalesce(s.asked, 0) as asked
+      from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
     )
-    select s.id, s.part, sign(s.ordered) * greatest(0, least(abs(s.ordered),
-        sum(abs(s.ordered)) over (partition by s.part, s.ordered < 0 order by s.sort, s.id) - s.billed - case when s.awaited then coalesce((
-          select case when bool_or(a.is_off) then 'infinity' else sum(a.qty) end from special_order a where a.part = s.part and a.is_asked), 0) else 0 end)),
-      s.awaited
-    from settled s;
+    select s.id, s.part, u.qty, u.awaited
+    from settled s
+    cross join lateral (values
+      (sign(s.ordered) * greatest(0, least(s.upto, s.ready) - greatest(s.upto - abs(s.ordered), s.billed)), false),
+      (greatest(0, s.upto - greatest(s.upto - abs(s.ordered), s.ready + s.asked)), true)) u (qty, awaited)
+    where s.special or not u.awaited;
 end $$;
 
 -- Who bought something did not leave without a sale, and who gave something back still waits for the credit.
@@ -238,9 +246,12 @@ begin
   perform private.settle_call(coalesce(new.visit_id, old.visit_id));
   return null;
 end $$;
-create trigger rn_special_orders_60_settle after insert or delete on rn_special_orders for each row execute function private.settle_request();
-create trigger rn_special_orders_61_settle after update on rn_special_orders for each row
-  when (old.qty <> new.qty or old.status <> new.status and new.status in ('declined', 'revoked')) execute function private.settle_request();
+create trigger rn_special_orders_60_settle after delete on rn_special_orders for each row execute function private.settle_request();
+create trigger rn_special_orders_61_settle after insert on rn_special_orders for each row
+  when (new.status = 'requested') execute function private.settle_request();
+create trigger rn_special_orders_62_settle after update on rn_special_orders for each row
+  when (old.status = 'requested' and old.qty <> new.qty or old.status <> new.status and new.status in ('declined', 'revoked'))
+  execute function private.settle_request();
 
 create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,

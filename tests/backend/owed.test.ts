@@ -1,15 +1,17 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { owedCases } from '../owed.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aCall, aCounter, aDocument, aRow, type Counter } from './make.ts'
+import { aCall, aCounter, aDocument, aRow, aTerritory, aVan, type Counter } from './make.ts'
 
 let backend: TestBackend
 let at: Counter
+let otherVan: string
 const products: Record<string, string> = {}
 
 beforeAll(async () => {
   backend = await testBackend()
   at = await aCounter(backend)
+  otherVan = (await aVan(backend, await aTerritory(backend, at.distributor_id))).id
   for (const [part_no, more] of Object.entries({ A: {}, B: {}, Q: { oem: 'Northfield' }, S: { special_order: true } }))
     products[part_no] = (await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no, ...more })).id
 })
@@ -21,11 +23,11 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
   await backend.sql('delete from rn_special_orders where distributor_id = $1', [distributor_id])
   const call = await aCall(backend, store)
   const line = (part_no: string) => ({ distributor_id, part_no, product_id: products[part_no] })
-  // One part is written in two ways where it goes out and comes back.
+  // One part is written in two ways where it stands on two lines.
   for (const [sort, [part, ordered]] of order.entries())
     await aRow(backend, 'rn_visit_lines', {
       ...line(part),
-      part_no: ordered < 0 ? `0${part}` : part,
+      part_no: ordered < 0 || order.slice(0, sort).some(([before]) => before === part) ? `0${part}` : part,
       visit_id: call.id,
       ordered,
       sort,
@@ -38,7 +40,7 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
     await backend.sql('update rn_invoices set status = $2 where id = $1', [id, status])
     docs.push(id)
   }
-  for (const [qty, status, here] of requests)
+  for (const [qty, status, lies] of requests)
     await aRow(backend, 'rn_special_orders', {
       ...line('S'),
       account_id: store.id,
@@ -47,13 +49,14 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
       qty,
       ...(status === 'declined' && { declined_at: '2026-03-02' }),
       ...(status === 'fulfilled' && { approved_at: '2026-03-02', fulfilled_at: '2026-03-02' }),
-      ...(here && { invoice_id: docs[0] }),
+      ...(lies === 'billed' && { invoice_id: docs[0] }),
+      ...(lies === 'away' && { van_id: otherVan }),
     })
   const free = docs.filter((_id, i) => paper[i]!.free)
   await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
   const left = await backend.sql(
     `select case when awaited then 'ask ' else '' end || trim_scale(qty) || ' ' || ltrim(l.part_no, '0') as words
-     from private.owed($1, $2) o join rn_visit_lines l on l.id = o.line where qty <> 0 order by l.sort`,
+     from private.owed($1, $2) o join rn_visit_lines l on l.id = o.line where qty <> 0 order by l.sort, awaited`,
     [call.id, free],
   )
   expect(left.map(({ words }) => words).join(', ')).toBe(owes)

@@ -283,14 +283,14 @@ test('of two arrivals the one that is still to be billed counts, and a van that 
   await arrives(12, '10')
   await ordered('S', 12, await aPaper({ kind: 'product' }))
   await arrives(5, '12')
-  await ordered('Q', 24)
+  await ordered('B', 24)
   await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
   await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
-  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'Q', qty: 1, reason: 'count' })
+  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'B', qty: 1, reason: 'count' })
   await onSummary()
   expect(await words('#sumRows [data-id*=" S"] .van')).toMatch(/^special order arrived — 5 filled 10\/12/)
   expect(await words('#sumBlock')).toBe(
-    "Van is short by more than the 0 allowed on Q (short 23) — Invoice is refused until the van's count is corrected. " +
+    "Van is short by more than the 0 allowed on B (short 23) — Invoice is refused until the van's count is corrected. " +
       'Submit for delivery still works: the warehouse pulls it.',
   )
 })

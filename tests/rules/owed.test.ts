@@ -10,16 +10,20 @@ test.each(Object.entries(owedCases))(
       .filter(({ status }) => status !== 'void')
       .map(({ kind = 'product', again = false, ...doc }) => ({ ...doc, kind, product_kind: null, again }))
     const counted = docs.filter(doc => !doc.free && !isAgain(doc, docs))
-    const waiting = requests.filter(([, , here]) => !here)
     const isOver = docs.some(doc => isAgain(doc, docs))
-    const isAwaited = (part: string) =>
-      part === 'S' && (isOver || !waiting.some(([, status]) => status === 'fulfilled'))
+    const units = (isHere: boolean) =>
+      requests
+        .filter(([, status, lies]) => isHere === (lies === 'billed' || (status === 'fulfilled' && !lies && !isOver)))
+        .reduce((sum, [qty, status]) => sum + (status === 'declined' ? Infinity : qty), 0)
     const left = owed(
-      order.map(([part, ordered]) => ({ part, ordered, isAwaited: isAwaited(part) })),
+      order.map(([part, ordered]) => ({ part, ordered })),
       counted.flatMap(({ lines }) => lines.map(([part, qty, asked]) => ({ part, qty: asked ?? qty }))),
-      new Map([['S', waiting.reduce((sum, [qty, status]) => sum + (status === 'declined' ? Infinity : qty), 0)]]),
+      new Map([['S', { here: units(true), asked: units(false) }]]),
     )
-    const words = order.flatMap(([part], i) => (left[i] ? `${isAwaited(part) ? 'ask ' : ''}${left[i]} ${part}` : []))
+    const words = order.flatMap(([part], i) => [
+      ...(left[i]!.bill ? [`${left[i]!.bill} ${part}`] : []),
+      ...(left[i]!.ask ? [`ask ${left[i]!.ask} ${part}`] : []),
+    ])
     expect(words.join(', ')).toBe(owes)
   },
 )

@@ -15,8 +15,8 @@ import {
 } from '../backend/make.ts'
 import { dice } from './dice.ts'
 
-/** Two of them differ by zeros alone, and one is written in two ways. */
-const parts = ['A', '12', '0012', '0470']
+/** Two of them differ by zeros alone, one is written in two ways, one is billed by its maker, and one rides only where somebody has asked for it. */
+const parts = ['A', '12', '0012', '0470', 'Q', 'S']
 const spellings: Record<string, string[]> = { '0470': ['0470', '470'] }
 
 interface Place {
@@ -57,13 +57,15 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     allow_negative_stock: true,
   })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order')
+  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order', 'pull_orders')
+  await aGrant(backend, distributor_id, 'driver', 'deliver')
   await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
   const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
-  const [keeper, checker, admin] = [
+  const [keeper, checker, admin, driver] = [
     await login('warehouse_manager'),
     await login('warehouse_manager'),
     await login('distributor_admin'),
+    await login('driver'),
   ]
   const aPlace = ({ id }: Row, name: string, by: Login): Place => ({
     id,
@@ -78,12 +80,29 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const territory = await aTerritory(backend, distributor_id, { name })
     const rep = await login('fieldhand', { territory_id: territory.id })
     vans.push({ ...aPlace(await aVan(backend, territory), name, rep), store: await aStore(backend, territory) })
+    await aRow(backend, 'rn_territory_settings', {
+      distributor_id,
+      territory_id: territory.id,
+      delivery_mode: 'rep_orders',
+    })
   }
   const places = [warehouse, ...vans]
+  // What this one orders a driver brings.
+  const [{ by: taker, store: neighbour }] = vans as [(typeof vans)[0]]
+  const driven = await aStore(backend, { id: neighbour.territory_id, distributor_id })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
+  /** What stores have asked for, and may wait for. */
+  let wanted = 0
   const products: Record<string, string> = {}
   for (const part_no of parts)
     products[part_no] = (
-      await aRow(backend, 'rn_products', { distributor_id, part_no, part_short: part_no === '0470' ? '470' : null })
+      await aRow(backend, 'rn_products', {
+        distributor_id,
+        part_no,
+        part_short: part_no === '0470' ? '470' : null,
+        oem: part_no === 'Q' ? 'Northfield' : null,
+        special_order: part_no === 'S',
+      })
     ).id
 
   let open: Paper[] = []
@@ -243,7 +262,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
 
   /** A store asks for a part, which is approved: off the shelf where there is enough of it, else by the next stock order. */
   async function special(): Promise<string> {
-    const [{ by, store }, part, qty] = [oneOf(vans), oneOf(parts), 1 + below(3)]
+    const [{ by, store }, part, qty] = [oneOf([...vans, { by: taker, store: driven }]), oneOf(parts), 1 + below(3)]
     const asked = { id: randomUUID(), distributor_id, account_id: store.id, requested_by: by.id, qty }
     const part_no = oneOf(spellings[part] ?? [part])
     await by.client
@@ -251,6 +270,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       .insert({ ...asked, part_no })
       .throwOnError()
     await admin.client.from('rn_special_orders').update({ approved_at: now() }).eq('id', asked.id).throwOnError()
+    wanted += qty
     return `${part_no} ${qty}`
   }
 
@@ -274,7 +294,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return written(goods)
   }
 
-  /** What has arrived for a store reaches its van, whatever became of the tickets that it rode on. */
+  /** What has arrived for a store reaches it, whatever became of the tickets and the paper that it was on, and nothing of it is lost on the way. */
   async function findStranded(): Promise<void> {
     for (const part of parts) {
       const lacks = Math.max(0, 50 - has(warehouse, part))
@@ -287,11 +307,25 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       const next = await paper.next[0]![1]()
       if (next) open.unshift(next)
     }
-    const stranded = await backend.sql(
-      `select part_no, qty::float from rn_special_orders o where distributor_id = $1 and private.is_set_aside(o)`,
+    const waiting = (store: Row) =>
+      backend.sql(
+        `select p.part_no, sum(qty)::float as qty from rn_special_orders o join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+         where account_id = $1 and fulfilled_at is not null and invoice_id is null group by 1`,
+        [store.id],
+      )
+    for (const store of [driven, ...vans.map(van => van.store)])
+      for (let left = await waiting(store), tries = 0; left.length; left = await waiting(store)) {
+        if (++tries > 9) throw new Error(`Nobody brings ${JSON.stringify(left)}.`)
+        const goods: Goods = { [left[0]!.part_no]: left[0]!.qty }
+        const van = vans.find(one => one.store === store)
+        let paper: Paper | undefined | void = van ? await sale(false, van, goods) : await delivery(goods)
+        while (paper) paper = await paper.next[0]![1]()
+      }
+    const [{ qty }] = (await backend.sql(
+      'select coalesce(sum(qty), 0)::float as qty from rn_special_orders where distributor_id = $1',
       [distributor_id],
-    )
-    if (stranded.length) throw new Error(`Nobody brings ${JSON.stringify(stranded)}.`)
+    )) as [Row]
+    if (qty !== wanted) throw new Error(`Stores have asked for ${wanted}, and ${qty} are on file.`)
   }
 
   async function transfer(): Promise<Paper | undefined> {
@@ -329,12 +363,14 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
   }
 
-  /** Signed on the device, and sent at once or when the signal is back. A test's goods stay where they are. */
-  async function sale(isTest: boolean): Promise<Paper | undefined> {
-    const van = oneOf(vans)
-    const { store, by } = van
-    const goods = some(part => Math.min(5, has(van, part)))
-    if (!Object.keys(goods).length) return
+  /** What the maker bills goes on a slip of its own, and what somebody has to ask for on no paper by chance. */
+  const onOnePaper = (goods: Goods): Goods => {
+    const isSlip = 'Q' in goods && throws() < 0.5
+    return Object.fromEntries(Object.entries(goods).filter(([part]) => part !== 'S' && (part === 'Q') === isSlip))
+  }
+
+  /** A call at a store, and the document of all that it orders. */
+  function paperFor(store: Row, by: Login, goods: Goods) {
     const [id, visit_id, day] = [randomUUID(), randomUUID(), now().slice(0, 10)]
     const at = { distributor_id, account_id: store.id, territory_id: store.territory_id }
     const visit = {
@@ -357,7 +393,15 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       part_no: oneOf(spellings[part] ?? [part]),
     }))
     const paper = {
-      head: { id, kind: 'product', ...at, visit_id, week_ending: day, doc_date: day, raised_by: by.id },
+      head: {
+        id,
+        kind: 'Q' in goods ? 'oem' : 'product',
+        ...at,
+        visit_id,
+        week_ending: day,
+        doc_date: day,
+        raised_by: by.id,
+      },
       lines: rows.map(({ id: visit_line_id, part_no, product_id, ordered, sort }) => ({
         id: randomUUID(),
         distributor_id,
@@ -368,8 +412,72 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         sort,
         qty: ordered,
       })),
-      ink: { ink_id: randomUUID(), signature: 'data:image/png;base64,', signed_at: now(), received_by: 'Joe' },
+      ink: null,
       payment: null,
+      submit: null,
+    }
+    return { id, visit_id, day, visit, rows, paper }
+  }
+
+  /** Out of the building: pulled there, and signed for at the store's door. */
+  async function delivery(
+    goods = onOnePaper(some(part => Math.min(5, has(warehouse, part)))),
+  ): Promise<Paper | undefined> {
+    if (!Object.keys(goods).length) return
+    const { id, visit_id, day, visit, rows, paper } = paperFor(driven, taker, goods)
+    const head = { ...paper.head, status: 'ordered', ordered_at: now() }
+    const p_save = { visit, lines: rows, seen: '-infinity', gone: [] }
+    const said = (await sent(() =>
+      taker.client.rpc('rn_paper_raise', { p_visit: visit_id, p_docs: [{ ...paper, head }], p_save }),
+    )) as Row
+    if (said.refused) throw new Error(`A delivery is refused: ${JSON.stringify(said.refused)}`)
+    const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
+    const delivered: Paper = { id, goods, places: [warehouse], next: [] }
+    const pull = async () => {
+      if (Object.entries(goods).some(([part, qty]) => has(warehouse, part) < qty))
+        return void (await of(taker, { status: 'void' }))
+      await of(keeper, { pulled_by: keeper.id })
+      put(warehouse, goods, -1)
+      delivered.next = [
+        ['signed for', sign],
+        ['signed for', sign],
+        ['put back', putBack],
+      ]
+      return delivered
+    }
+    const putBack = async () => {
+      await of(keeper, { pulled_by: null })
+      put(warehouse, goods)
+      delivered.next = [['pulled', pull]]
+      return delivered
+    }
+    const sign = async () => {
+      const { mark } = (await driver.client.rpc('rn_paper', { p_id: id }).throwOnError()).data as Row
+      const ink = { ink_id: randomUUID(), signed_on_paper: true, signed_at: now(), received_by: 'Joe' }
+      const submit = { delivered_at: now(), delivered_by: driver.id, doc_date: day, week_ending: day }
+      await sent(() =>
+        driver.client.rpc('rn_sign', { p_docs: [{ id, mark }], p_ink: ink, p_payment: null, p_submit: submit }),
+      )
+      if (throws() > 0.2) return
+      await of(taker, { status: 'void' })
+      put(warehouse, goods)
+    }
+    delivered.next = [['pulled', pull]]
+    return delivered
+  }
+
+  /** Signed on the device, and sent at once or when the signal is back. A test's goods stay where they are. */
+  async function sale(
+    isTest: boolean,
+    van = oneOf(vans),
+    goods = onOnePaper(some(part => Math.min(5, has(van, part)))),
+  ): Promise<Paper | undefined> {
+    const { store, by } = van
+    if (!Object.keys(goods).length) return
+    const { id, visit_id, day, visit, rows, paper: drawn } = paperFor(store, by, goods)
+    const paper = {
+      ...drawn,
+      ink: { ink_id: randomUUID(), signature: 'data:image/png;base64,', signed_at: now(), received_by: 'Joe' },
       submit: { delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: day },
     }
     if (!isTest) put(van, goods, -1)
@@ -439,6 +547,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     async () => begin('a transfer', await transfer()),
     async () => begin('a sale', await sale(false)),
     async () => begin('a test', await sale(true)),
+    async () => begin('a delivery', await delivery()),
     async () => {
       const [place, part] = [oneOf(places), oneOf(parts)]
       if (!has(place, part)) return

@@ -29,7 +29,7 @@ function submitHint(doc: Doc): string {
   if (!isInked(doc)) return 'Capture the signature first — Submit is the last step.'
   if (doc.status !== 'draft') return 'Record the handover: this is signed and its stock moved when it was submitted.'
   return doc.kind === 'oem'
-    ? 'Commit this OEM slip. OEM stock is the OEM’s, so nothing moves in our inventory.'
+    ? 'Commit this OEM slip. Its goods come off the van; the OEM bills them.'
     : 'Commit this invoice: the goods leave the territory’s inventory, one movement per line.'
 }
 

@@ -43,7 +43,9 @@ function whereItIs(order: SpecialOrder): string {
   if (refused_at) return ' · turned down by the customer'
   if (invoiced_at)
     return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
-  return van_id ? ' · on your van' : loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
+  const whose = rnIsAdmin(page.ME!.role) ? "the rep's" : 'your'
+  if (van_id) return van_id === page.LOC?.id ? ` · on ${whose} van` : ' · on another van'
+  return loaded_at ? ` · on ${whose} load ticket` : ' · in the warehouse, to deliver'
 }
 
 const tones: Record<string, string> = { requested: ' gold', approved: ' good', declined: ' bad', revoked: ' bad' }

@@ -121,9 +121,9 @@ function lay(
     READONLY: false,
     OPEN_FROM_COPY: copyAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    ARRIVED: new Map(),
+    ARRIVED: [],
     REQS: new Map(),
-    ASKED: new Map(),
+    ASKED: [],
   })
   // Only what was just read says to which state of the call it belongs.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)

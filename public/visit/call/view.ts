@@ -42,8 +42,8 @@ export async function viewVisit(id: string): Promise<void> {
       BILLED: [],
       PAPER_LIVE_EMPTY: false,
       REQS: new Map(),
-      ASKED: new Map(),
-      ARRIVED: new Map(),
+      ASKED: [],
+      ARRIVED: [],
       LINES: recordOf(lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
     drawHead()

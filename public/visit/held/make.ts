@@ -96,8 +96,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
     throw refuse(
       `${isBilledByMaker.join(', ')}: OEM product is billed by the manufacturer, so it cannot go on a credit memo. Set it to 0 here.`,
     )
-  const asked = ordered.filter(isAwaited).map(({ part_no }) => part_no)
-  return { inputs, paperOf: papers({ inputs, asked, forDelivery: false }) }
+  return { inputs, paperOf: papers({ inputs, forDelivery: false }) }
 }
 
 async function make(sent?: Sent): Promise<Outcome> {

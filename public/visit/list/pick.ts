@@ -1,7 +1,7 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnDocName, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
+import { rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { metWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
@@ -28,13 +28,21 @@ const openOf = (account: string) => callsOf(account).filter(({ status }) => stat
 function arrivedRow(order: Arrived): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
   const isOpen = openOf(account_id).length > 0
-  const lies = van_id ? 'on your van' : loaded_at ? 'on your load ticket' : 'in the warehouse'
+  const isHere = van_id === page.STOCK_LOC
+  const whose = rnIsAdmin(page.ME?.role) ? "the rep's" : 'your'
+  const lies = isHere
+    ? `on ${whose} van`
+    : van_id
+      ? 'on another van'
+      : loaded_at
+        ? `on ${whose} load ticket`
+        : 'in the warehouse'
   const next = doc
     ? ` — ${rnDocName(doc)} has it`
-    : isOpen && van_id
+    : isOpen && isHere
       ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
       : ''
-  const where = van_id ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
+  const where = isHere ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>

@@ -11,7 +11,7 @@ import { paperInputs } from '../paper/inputs.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
-import { backToSheet, openSummary } from '../summary/open.ts'
+import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
 
 interface LoadPage {
   kind: 'product' | 'oem'
@@ -114,7 +114,7 @@ async function compose(): Promise<void> {
         ),
     },
   })
-  tell('sumMsg', 'Saved — it will show up when you build a load.', 'ok')
+  tell('sumMsg', savedWords(), 'ok')
 }
 
 async function emailWarehouseOrder(): Promise<void> {

@@ -4,8 +4,12 @@ export interface Ordered {
   part: string
   /** Below nothing it comes back. */
   ordered: number
-  /** No van carries it and none has arrived: it is asked for, not billed. */
-  isAwaited: boolean
+}
+
+/** Of a part that no van carries: how many are here for this call, and how many more are on their way; without end where that was declined. */
+export interface Special {
+  here: number
+  asked: number
 }
 
 export interface Bill {
@@ -24,21 +28,29 @@ export const isAgain = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
 
 const keyOf = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
 
-/** Of each line how many are left. `asked`: by part, what the distributor has been asked for; without end where that was declined. */
+/** Of each line how many are to be billed, and how many to be asked for. */
 export function owed(
   lines: Ordered[],
   billed: { part: string; qty: number }[],
-  asked = new Map<string, number>(),
-): number[] {
-  const settled = new Map<string, number>()
-  const settle = (key: string, qty: number) => settled.set(key, (settled.get(key) ?? 0) + qty)
-  for (const { part, qty } of billed) settle(keyOf(part, qty), Math.abs(qty))
-  for (const part of new Set(lines.filter(({ isAwaited }) => isAwaited).map(line => line.part)))
-    settle(keyOf(part, 1), asked.get(part) ?? 0)
+  specials = new Map<string, Special>(),
+): { bill: number; ask: number }[] {
+  const onPaper = new Map<string, number>()
+  for (const { part, qty } of billed) {
+    const key = keyOf(part, qty)
+    onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
+  }
+  const counted = new Map<string, number>()
   return lines.map(({ part, ordered }) => {
     const key = keyOf(part, ordered)
-    const done = Math.min(Math.abs(ordered), settled.get(key) ?? 0)
-    settle(key, -done)
-    return ordered - Math.sign(ordered) * done
+    const from = counted.get(key) ?? 0
+    const to = from + Math.abs(ordered)
+    counted.set(key, to)
+    const done = onPaper.get(key) ?? 0
+    const special = ordered > 0 ? specials.get(part) : undefined
+    const ready = special ? Math.max(done, special.here) : Infinity
+    return {
+      bill: Math.sign(ordered) * Math.max(0, Math.min(to, ready) - Math.max(from, done)),
+      ask: special ? Math.max(0, to - Math.max(from, ready + special.asked)) : 0,
+    }
   })
 }

@@ -1,7 +1,7 @@
 // The paper that a call stands on, and what of the call it fixes.
 import { isInked, rnCanonRow, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '../../session/index.ts'
 import { isOem, keyOf } from '../catalogue.ts'
-import { isAwaited } from '../requests/known.ts'
+import { specialsOf } from '../requests/known.ts'
 import { isThrowCall, page, type Line, type Paper } from '../state.ts'
 import { isAgain, isSameKind, owed } from './owed.ts'
 
@@ -72,14 +72,20 @@ export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
   // A part may be billed under another number than the sheet's.
   const keys = new Map(all.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
   const left = owed(
-    all.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered!, isAwaited: isAwaited(line) })),
+    all.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered! })),
     page.BILLED.filter(({ invoice_id }) => !uncounted.has(invoice_id)).map(one => ({
       part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
       qty: Number(one.qty_asked ?? one.qty),
     })),
-    page.ASKED,
+    specialsOf(all),
   )
-  return all.flatMap((line, i) => (left[i] ? { line, qty: left[i], isAwaited: isAwaited(line) } : []))
+  return all.flatMap((line, i) => {
+    const { bill, ask } = left[i]!
+    return [
+      { line, qty: bill, isAwaited: false },
+      { line, qty: ask, isAwaited: true },
+    ].filter(({ qty }) => qty)
+  })
 }
 
 /** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */

@@ -2,18 +2,18 @@
 import { callLine, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
+import { specialsOf } from '../requests/known.ts'
+import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
 interface Order {
   inputs: PaperInputs
-  /** Parts that are asked for, and go on no paper. */
-  asked: string[]
   /** For the warehouse to pull, and a driver to hand over. */
   forDelivery: boolean
 }
 
-export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) => HeldDocument[] {
+export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDocument[] {
   const ids = new Map<string, string>()
   const idOf = (...what: (string | undefined)[]): string => {
     const name = what.join(' ')
@@ -21,14 +21,24 @@ export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) =>
     ids.set(name, id)
     return id
   }
-  const left = new Set(asked.map(keyOf))
+  const specials = specialsOf(page.LINES)
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
     const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
+    // Of what no van carries only what is here is billed.
+    const left = new Map([...specials].map(([key, { here }]) => [key, here]))
+    const goes = ({ ordered, part_no }: Saved['rows'][number]): number => {
+      const [qty, key] = [Number(ordered), keyOf(part_no)]
+      const most = left.get(key)
+      if (qty <= 0 || most === undefined) return qty
+      left.set(key, Math.max(0, most - qty))
+      return Math.min(qty, most)
+    }
     const lines = rows
-      .filter(({ ordered, part_no }) => Number(ordered) && !left.has(keyOf(part_no)))
-      .map((row, i) => docLineOf(callLine(row), i, inputs))
+      .map(row => ({ ...callLine(row), ordered: goes(row) }))
+      .filter(({ ordered }) => ordered)
+      .map((line, i) => docLineOf(line, i, inputs))
     const shared = docHeadOf({ id: visit_id, visit_date, week_ending }, inputs)
     return docGroupsOf(lines, inputs).map(({ kind, product_kind, lines: own }) => {
       const id = idOf(kind, product_kind)

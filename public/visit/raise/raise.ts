@@ -169,7 +169,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   stayOn(visit)
   tell('sumMsg', 'Raising…', 'busy')
-  const make = papers({ inputs, asked: awaited.map(({ part_no }) => part_no), forDelivery })
+  const make = papers({ inputs, forDelivery })
   const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
   if (!page.READONLY && !saved) throw ended()
@@ -180,7 +180,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? ended()
   const note = requestNote(
-    awaited.map(line => asked.find(one => one.line === line) ?? { line, qty: 0 }),
+    ordered().flatMap(line => asked.find(one => one.line === line) ?? (awaited.includes(line) ? { line, qty: 0 } : [])),
     raised,
   )
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)

@@ -1,7 +1,7 @@
 // What became of a call's paper, for whoever pressed the button.
 import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
-import { capital, counted } from '../../theme/index.ts'
+import { capital, counted, grouped } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { isAgain } from '../paper/owed.ts'
@@ -93,11 +93,12 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
 
 /** Arrived special orders are billed by now; the database marks them with their paper. Where the call was over before, they wait for the next one. */
 function arrivedWords(billable: Line[], billed: CallPaper['lines']): string {
-  const parts = new Set(billed.map(({ part_no }) => keyOf(part_no)))
-  const arrived = billable
-    .filter(({ ordered, part_no }) => ordered! > 0 && parts.has(keyOf(part_no)))
-    .flatMap(line => arrivedFor(line) ?? [])
-    .filter(({ invoice_id }) => !invoice_id)
-  if (!arrived.length) return ''
-  return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidy(Number(qty))} × ${part_no}`).join('; ')}.`
+  const parts = grouped(billed, ({ part_no }) => keyOf(part_no))
+  const arrived = billable.flatMap(line => {
+    const [arrival, lines] = [arrivedFor(line), parts.get(keyOf(line.part_no))]
+    if (line.ordered! <= 0 || !arrival || arrival.invoice_id || !lines) return []
+    const units = lines.reduce((sum, { qty }) => sum + Number(qty), 0)
+    return `${tidy(Math.min(units, arrival.qty))} × ${arrival.part_no}`
+  })
+  return arrived.length ? ` Special order delivered off the request: ${arrived.join('; ')}.` : ''
 }

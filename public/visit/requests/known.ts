@@ -1,14 +1,56 @@
-// Special orders that have arrived for the store: from then on they are ordinary product, and go on its next invoice.
+// Special orders that have arrived for the store: once they are at hand they are ordinary product, and go on its next invoice.
+import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { isAgain } from '../paper/owed.ts'
-import { isThrowCall, page, type Arrival, type Line } from '../state.ts'
+import { isAgain, type Special } from '../paper/owed.ts'
+import { isDriven, isThrowCall, page, type Arrival, type Line } from '../state.ts'
 
-/** By part. After a call is over an arrival goes with the next one, also where a second set of paper opens it again. */
-export const arrivals = (): Map<string, Arrival> =>
-  page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)) ? new Map() : page.ARRIVED
+const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
-export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>): Arrival | null => arrivals().get(keyOf(part_no)) ?? null
+/**
+ * On this call's paper, or to be billed on it: it lies on this van, or a driver brings it. The database has the same rule (`private.is_at_hand`).
+ * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
+ */
+function isHere({ invoice_id, van_id }: Arrival): boolean {
+  if (invoice_id) return true
+  const isOver = page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER))
+  return !isOver && (isDriven() || van_id === page.STOCK_LOC)
+}
 
-/** Ordered from the distributor and not here yet: that is a request, and never goes on paper. What is thrown away has been here. */
-export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
-  (line.ordered ?? 0) > 0 && isSpecial(line) && !arrivedFor(line) && !isThrowCall()
+/** By part, those of one part together. */
+export const arrivals = (): Map<string, Arrival & { all: Arrival[] }> =>
+  new Map(
+    [
+      ...grouped(
+        page.ARRIVED.filter(one => isHere(one) && !one.isHanded),
+        ({ part_no }) => keyOf(part_no),
+      ),
+    ].map(([key, all]) => {
+      // What is still to be billed comes before what is on this call's paper, or was turned down.
+      const wanted = all.filter(({ turndown }) => !turndown)
+      const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
+      return [key, { ...shown[0]!, qty: sum(shown), all: shown }]
+    }),
+  )
+
+export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get(keyOf(part_no)) ?? null
+
+/** What is thrown away has been here. */
+const isAsked = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
+  (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
+
+/** Ordered from the distributor and not at hand: that is a request, and never goes on paper. */
+export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean => isAsked(line) && !arrivedFor(line)
+
+/** Of the parts that no van carries, what is here and what is on its way. */
+export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[]): Map<string, Special> {
+  const here = page.ARRIVED.filter(isHere)
+  const ids = new Set(here.map(({ id }) => id))
+  const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
+  const [isHereBy, comesBy] = [here, [...coming.values()]].map(all => grouped(all, ({ part_no }) => keyOf(part_no)))
+  return new Map(
+    lines.filter(isAsked).map(({ part_no }) => {
+      const key = keyOf(part_no)
+      return [key, { here: sum(isHereBy!.get(key)), asked: sum(comesBy!.get(key)) }]
+    }),
+  )
+}

@@ -28,40 +28,39 @@ async function turnDown(line: Line): Promise<void> {
     '',
   )
   if (reason === null) return
+  const orders = arrival.all.map(({ id }) => id)
   const table = () => client.from('rn_special_order_turndowns')
   const made = await table()
-    .insert({
-      special_order_id: arrival.id,
-      account_id: account.id,
-      distributor_id: distributorOf(account),
-      requested_by: page.ME!.id!,
-      reason: reason.trim() || null,
-    })
-    .select('id, status')
-    .maybeSingle()
+    .insert(
+      orders.map(special_order_id => ({
+        special_order_id,
+        account_id: account.id,
+        distributor_id: distributorOf(account),
+        requested_by: page.ME!.id!,
+        reason: reason.trim() || null,
+      })),
+    )
+    .select('status')
   // Turned down already: by a first try whose answer was lost, or on another device.
   const { data, error, status } =
     made.error?.code !== '23505'
       ? made
-      : await table()
-          .select('id, status')
-          .eq('special_order_id', arrival.id)
-          .in('status', ['requested', 'approved'])
-          .maybeSingle()
+      : await table().select('status').in('special_order_id', orders).in('status', ['requested', 'approved'])
   if (!status) {
     return rnSay(
       'No signal',
       'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.',
     )
   }
-  if (!data) return rnSay('Not turned down', error?.message)
-  arrival.turndown = data
+  const turndown = data?.[0]
+  if (!turndown) return rnSay('Not turned down', error?.message)
+  for (const one of arrival.all) one.turndown = turndown
   if (!page.LINES.includes(line)) return
   order(line, 0)
   // With its last line at 0 the summary is left for the sheet.
   tell(
     isShowing('sum') ? 'sumMsg' : 'sheetMsg',
-    data.status === 'approved'
+    turndown.status === 'approved'
       ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
       : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`,
     'ok',

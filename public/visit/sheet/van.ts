@@ -1,7 +1,7 @@
 // What the van holds of a part, and what the call orders beyond that.
 import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { isSpecial, keyOf } from '../catalogue.ts'
+import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../list/held.ts'
 import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
@@ -33,9 +33,9 @@ export function shortBy(line: Line): number {
   return Math.min(lines[at]?.qty ?? 0, lacking(lines.slice(0, at + 1)))
 }
 
-/** More than the distributor allows. Where that was not read, the database stops it before anybody signs. */
+/** More than the distributor allows. Where that was not read, the database stops it before anybody signs. What is on a slip stops nobody. */
 export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
-  page.ALLOW_SHORT !== null && lacking(served(part)) > page.ALLOW_SHORT
+  page.ALLOW_SHORT !== null && !isOem(part) && lacking(served(part)) > page.ALLOW_SHORT
 
 /** What a rep can do about a van that holds more than its ledger knows. */
 export const toCount = (): string =>

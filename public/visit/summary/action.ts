@@ -5,7 +5,7 @@ import { isAgain } from '../paper/owed.ts'
 import { inOthersHands, kindOfLine, toRaise } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { toCount } from '../sheet/van.ts'
-import { page } from '../state.ts'
+import { isDriven, page } from '../state.ts'
 import { sumLines } from './order.ts'
 
 /** Of each part that the van lacks, how many. */
@@ -94,6 +94,7 @@ export function sumAction(over = SUM_OVER): void {
   if (button.textContent !== words) button.textContent = words
   button.title = title
   const isImported = page.VISIT?.source === 'import'
-  $('sumWh').hidden = page.READONLY || isImported || page.PAPER.length > 0 || !order.some(({ ordered }) => ordered! > 0)
+  $('sumWh').hidden =
+    page.READONLY || isImported || isDriven() || page.PAPER.length > 0 || !order.some(({ ordered }) => ordered! > 0)
   button.classList.toggle('go', $('sumDeliver').hidden && !button.disabled)
 }

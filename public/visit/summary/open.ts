@@ -6,7 +6,7 @@ import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
-import { isThrowCall, page } from '../state.ts'
+import { isDriven, isThrowCall, page } from '../state.ts'
 import { asking, crumb, isShowing, show } from '../views.ts'
 import { renderSummary } from './draw.ts'
 import { sayRoaFits } from './more.ts'
@@ -21,7 +21,7 @@ export function backToSheet(): void {
 function offerDelivery(): void {
   const isWorked = !page.READONLY && page.VISIT!.source !== 'import' && page.ACCT_DELIVERS
   const takesOrders = page.DELIVERY === 'rep_orders'
-  $('sumDeliver').hidden = !isWorked || !takesOrders || page.VISIT!.carried_by_rep
+  $('sumDeliver').hidden = !isWorked || !isDriven()
   $('sumNoDeliver').hidden = !isWorked || takesOrders
   $('sumNoDeliver').textContent = $('sumNoDeliver').hidden
     ? ''
@@ -30,6 +30,12 @@ function offerDelivery(): void {
       } does not have the delivery workflow turned on, so Submit for delivery is not offered. A distributor admin sets it on Home › the territory › Deliveries: ` +
       '“The rep takes the order, a driver delivers”.'
 }
+
+/** Where a saved order goes next. */
+export const savedWords = (): string =>
+  isDriven()
+    ? 'Saved — Submit for delivery sends it to the warehouse.'
+    : 'Saved — it will show up when you build a load.'
 
 const nothingYet = 'Nothing is ordered yet — the summary is the order.'
 /** It is no longer true once somebody goes on with the sheet. */

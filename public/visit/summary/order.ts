@@ -5,7 +5,9 @@ import { page, type Line } from '../state.ts'
 
 /** How many of a line the next press bills: what is on paper in somebody else's hands is none of them. */
 export const toBill = (line: Line): number =>
-  isFixed(line) ? (owedOf(page.LINES, ownPaper()).find(one => one.line === line)?.qty ?? 0) : (line.ordered ?? 0)
+  isFixed(line)
+    ? owedOf(page.LINES, ownPaper()).reduce((sum, one) => sum + (one.line === line ? one.qty : 0), 0)
+    : (line.ordered ?? 0)
 
 /** Each ordering what is to bill of it. */
 export const sumLines = (): Line[] =>

@@ -39,7 +39,9 @@ function vanWords(shorts: Short[], over: Short[]): string {
     .join(', ')}) — ${
     page.ALLOW_SHORT === null
       ? 'what the distributor allows could not be read'
-      : `within the ${page.ALLOW_SHORT} the distributor allows`
+      : shorts.some(({ by }) => by > page.ALLOW_SHORT!)
+        ? 'which stops no OEM slip'
+        : `within the ${page.ALLOW_SHORT} the distributor allows`
   }; you will be asked when you invoice.`
 }
 

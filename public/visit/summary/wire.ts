@@ -7,7 +7,7 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { wireMore } from './more.ts'
-import { backToSheet, openSummary, wireOpening } from './open.ts'
+import { backToSheet, openSummary, savedWords, wireOpening } from './open.ts'
 import { wireSummaryRows } from './typed.ts'
 
 async function save(): Promise<void> {
@@ -24,11 +24,7 @@ async function save(): Promise<void> {
   if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
   if (isLeft()) return
-  tell(
-    'sumMsg',
-    saved.paper.note ? `Saved.${saved.paper.note}` : 'Saved — it will show up when you build a load.',
-    saved.paper.failed ? 'bad' : 'ok',
-  )
+  tell('sumMsg', saved.paper.note ? `Saved.${saved.paper.note}` : savedWords(), saved.paper.failed ? 'bad' : 'ok')
 }
 
 export function wireSummary(): void {
