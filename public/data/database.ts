@@ -6278,7 +6278,8 @@ Functions: {
 { Args: { "p_days": number,
 "p_from": string,
 "p_pct": number,
-"p_territory": string }; Returns: Json
+"p_territory": string,
+"p_ticket"?: string }; Returns: Json
 },
 "rn_token_set":
 { Args: { "p_account": string,

@@ -1,31 +1,43 @@
 -- What the vans need for the calls ahead, the warehouse's two queues, and what the distributor buys from the supplier.
 set local check_function_bodies = off;
 
--- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them.
-create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
+-- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them. Of the stores that its
+-- van serves, or of those that a driver brings their goods.
+create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
   with store as materialized (
-    select a.id, s.is_delivery is true as is_driven
+    select a.id, private.is_driven(a.id) as is_driven
     from accounts a
     left join rn_account_settings s on s.account_id = a.id
     where a.territory_id = p_territory and a.archived_at is null and s.internal_kind is null
   ),
-  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried.
+  call as materialized (
+    select v.account_id, v.id, exists (select from rn_invoices where visit_id = v.id and status not in ('draft', 'void')) as is_billed
+    from store s join rn_visits v on v.account_id = s.id and v.status = 'open' and (s.is_driven and not v.carried_by_rep) = p_driven
+  ),
+  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is reckoned
+  -- only where that makes a difference, because it takes a while.
   open as materialized (
-    select v.account_id, v.id as visit_id, l.part_no, l.ordered as qty
-    from store s
-    join rn_visits v on v.account_id = s.id and v.status = 'open' and (v.carried_by_rep or not s.is_driven)
-    join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    where not exists (select from rn_invoices i where i.visit_id = v.id and i.status not in ('draft', 'void'))
-      or exists (select from rn_invoices i join rn_invoice_lines b on b.invoice_id = i.id
-                 where i.visit_id = v.id and i.status = 'draft' and b.visit_line_id = l.id)
+    select c.account_id, c.id as visit_id, l.part_no, l.ordered as qty
+    from call c join rn_visit_lines l on l.visit_id = c.id and l.ordered > 0
+    where not c.is_billed
+    union all
+    select c.account_id, c.id, l.part_no, o.qty
+    from (select * from call where is_billed offset 0) c
+    cross join lateral private.owed(c.id, array(select id from rn_invoices where visit_id = c.id and status = 'draft')) o
+    join rn_visit_lines l on l.id = o.line
+    where o.qty > 0 and not o.awaited
+    union all
+    select i.account_id, i.visit_id, l.part_no, l.qty
+    from store s join rn_invoices i on i.account_id = s.id and i.status = 'ordered' join rn_invoice_lines l on l.invoice_id = i.id
+    where p_driven
   ),
   planned as materialized (
     select c.account_id, count(*) as calls
     from store s
     join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
-    where not s.is_driven
+    where s.is_driven = p_driven
     group by c.account_id
   ),
   usual as materialized (
@@ -42,7 +54,7 @@ language sql stable set search_path = public, pg_temp as $$
     select a.account_id, l.part_no from planned a join rn_account_products l on l.account_id = a.account_id and l.active
   ),
   van as materialized (
-    select m.part_no, m.qty from rn_stock_locations l cross join private.stock_at(l.id) m where l.territory_id = p_territory
+    select m.part_no, m.qty from rn_stock_locations l cross join private.stock_at(l.id) m where l.territory_id = p_territory and not p_driven
   ),
   product as materialized (
     select w.part_no, private.part_name(p.part_no, w.part_no) as part, p.special_order
@@ -66,8 +78,13 @@ language sql stable set search_path = public, pg_temp as $$
     from expected e
     cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
     where calls > 1 or a_call > already
+    union all
+    -- What is set aside for a store has been bought.
+    select private.part_name(p.part_no, o.part_no), -o.qty, null, 0, 0
+    from store s join rn_special_orders o on p_driven and o.account_id = s.id and o.status = 'fulfilled' and private.is_set_aside(o)
+    left join private.product_of(o.part_no) p on true
   )
-  select n.part, p.description, p.case_qty, n.committed, n.orders, round(n.forecast, 3), n.calls, coalesce(v.on_hand, 0)
+  select n.part, p.description, p.case_qty, greatest(0, n.committed), n.orders, round(n.forecast, 3), n.calls, coalesce(v.on_hand, 0)
   from (
     select part, sum(committed) as committed, count(distinct visit_id) as orders, sum(forecast) as forecast, sum(calls) as calls
     from need group by part
@@ -82,17 +99,28 @@ create function private.load_qty(need numeric, case_qty integer) returns numeric
     when case_qty >= 2 and need % case_qty > case_qty / 2.0 then ceil(need / case_qty) * case_qty
     else ceil(need) end $$;
 
-create function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
+-- `p_ticket`: the one that is being written. What the van's others ask for already is on its way.
+create function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
     'part_no', part_no, 'committed', committed, 'forecast', forecast, 'on_hand', on_hand, 'case_qty', case_qty,
     'why', concat_ws(' · ',
       case when committed > 0 then format('%s ordered on %s call%s', trim_scale(committed), orders, case when orders > 1 then 's' end) end,
       case when forecast > 0 then format('%s expected on %s call%s ahead', trim_scale(forecast), calls, case when calls > 1 then 's' end) end,
-      case when on_hand <> 0 then format('%s on the van', trim_scale(on_hand)) end),
+      case when on_hand <> 0 then format('%s on the van', trim_scale(on_hand)) end,
+      case when coming > 0 then format('%s on a ticket that waits', trim_scale(coming)) end),
     'load_qty', private.load_qty(need, case_qty)) order by part_no), '[]')
-  from private.load_demand(p_territory, p_from, p_days, p_pct),
-  lateral (select committed + forecast - greatest(on_hand, 0) as need) n
+  from private.load_demand(p_territory, p_from, p_days, p_pct)
+  left join (
+    select coalesce(p.part_no, private.part_name(null, l.part_no)) as part_no, sum(coalesce(l.qty_received, l.qty_requested)) as coming
+    from rn_stock_locations v
+    join rn_stock_docs d on d.location_id = v.id and d.kind = 'load' and d.status = 'draft' and d.id is distinct from p_ticket
+    join rn_stock_doc_lines l on l.stock_doc_id = d.id and l.special_order_id is null
+    left join private.product_of(l.part_no) p on true
+    where v.territory_id = p_territory
+    group by 1
+  ) t using (part_no),
+  lateral (select committed + forecast - greatest(on_hand, 0) - coalesce(coming, 0) as need) n
   where need > 0 $$;
 
 -- What was ordered last time, and what an order of the part usually comes to. Stores that a driver serves only fill in where nobody else
@@ -100,10 +128,9 @@ language sql stable set search_path = public, pg_temp as $$
 create function rn_load_previous(p_accounts uuid[]) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   with ordered as materialized (
-    select v.account_id, v.visit_date, v.created_at, l.id, l.part_no, l.ordered as qty, s.is_delivery is not true as mine
+    select v.account_id, v.visit_date, v.created_at, l.id, l.part_no, l.ordered as qty, not private.is_driven(v.account_id) as mine
     from rn_visits v
     join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
-    left join rn_account_settings s on s.account_id = v.account_id
     where v.account_id = any (p_accounts)
   ),
   spelling as materialized (
@@ -225,6 +252,22 @@ begin
     and not exists (select from rn_invoices where id = special.invoice_id and status in ('issued', 'signed'));
 end $$;
 
+-- The van that serves a store.
+create function private.van_of(store uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return (select v.id from accounts a join rn_stock_locations v on v.territory_id = a.territory_id where a.id = store);
+end $$;
+
+-- Stores that are marked for it are delivered to where the territory has drivers.
+create function private.is_driven(store uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (
+    select from accounts a join rn_account_settings s on s.account_id = a.id join rn_territory_settings t on t.territory_id = a.territory_id
+    where a.id = store and s.is_delivery and t.delivery_mode = 'rep_orders');
+end $$;
+
 -- A driver brings what such a store has ordered straight from the warehouse, unless its rep has taken that over.
 create function private.is_driven_to(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
@@ -281,41 +324,6 @@ begin
   end if;
 end $$;
 
-create function private.rides(special uuid) returns boolean
-language plpgsql stable security definer set search_path = public, pg_temp as $$
-begin
-  return exists (select from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id where l.special_order_id = special and d.status = 'draft');
-end $$;
-
--- Puts onto a ticket what is set aside for the stores of its van and rides on no other; or only this one.
-create function private.load_special_orders(ticket rn_stock_docs, only_this uuid default null) returns void
-language plpgsql security definer set search_path = public, pg_temp as $$
-begin
-  with riding as (
--- The van that serves a store.
-create function private.van_of(store uuid) returns uuid
-language plpgsql stable security definer set search_path = public, pg_temp as $$
-begin
-  return (select v.id from accounts a join rn_stock_locations v on v.territory_id = a.territory_id where a.id = store);
-end $$;
-
--- Stores that are marked for it are delivered to where the territory has drivers.
-create function private.is_driven(store uuid) returns boolean
-language plpgsql stable security definer set search_path = public, pg_temp as $$
-begin
-  return exists (
-    select from accounts a join rn_account_settings s on s.account_id = a.id join rn_territory_settings t on t.territory_id = a.territory_id
-    where a.id = store and s.is_delivery and t.delivery_mode = 'rep_orders');
-end $$;
-
-    update rn_special_orders o set loaded_at = now()
-    from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
-    where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
-      and private.is_set_aside(o) and not private.is_driven_to(a.id)
-      -- Of the row itself: so the second of two tickets that are begun at once sees that the first one has it.
-      and o.loaded_at is null
-      and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
-      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
 -- Special orders change vans with their goods, where that takes them to the one that serves their store.
 create function private.hand_special_orders_on() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -342,6 +350,25 @@ end $$;
 create trigger rn_stock_docs_31_specials after update on rn_stock_docs
   for each row when (new.kind = 'transfer' and new.status = 'posted' and old.status = 'draft') execute function private.hand_special_orders_on();
 
+create function private.rides(special uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id where l.special_order_id = special and d.status = 'draft');
+end $$;
+
+-- Puts onto a ticket what is set aside for the stores of its van and rides on no other; or only this one.
+create function private.load_special_orders(ticket rn_stock_docs, only_this uuid default null) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  with riding as (
+    update rn_special_orders o set loaded_at = now()
+    from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
+    where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
+      and private.is_set_aside(o) and not private.is_driven_to(a.id)
+      -- Of the row itself: so the second of two tickets that are begun at once sees that the first one has it.
+      and o.loaded_at is null
+      and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
+      and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
     returning o.*, a.name as store
   )
   insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
@@ -473,17 +500,22 @@ create trigger rn_invoices_41_back after update on rn_invoices for each row
 
 -- The stock order
 
--- A van's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well.
+-- A territory's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well. What
+-- drivers deliver comes on top: no more of the van's stock is told then than its own calls use.
 create function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  its constant uuid := (select id from territories where id = p_territory and distributor_id = private.my_distributor());
 begin
   perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
   return (
     select coalesce(jsonb_agg(jsonb_build_object(
-      'part_no', part_no, 'description', description, 'committed', committed, 'forecast', forecast, 'on_hand', on_hand, 'case_qty', case_qty)
+      'part_no', part_no, 'description', coalesce(v.description, d.description), 'case_qty', coalesce(v.case_qty, d.case_qty),
+      'committed', coalesce(v.committed, 0) + coalesce(d.committed, 0), 'forecast', coalesce(v.forecast, 0) + coalesce(d.forecast, 0),
+      'on_hand', case when d.part_no is null then v.on_hand else least(coalesce(v.on_hand, 0), coalesce(v.committed + v.forecast, 0)) end)
       order by part_no), '[]')
-    from territories t, private.load_demand(t.id, p_from, p_days, p_pct)
-    where t.id = p_territory and t.distributor_id = private.my_distributor() and (committed > 0 or forecast > 0));
+    from private.load_demand(its, p_from, p_days, p_pct) v full join private.load_demand(its, p_from, p_days, p_pct, true) d using (part_no)
+    where coalesce(v.committed, 0) + coalesce(v.forecast, 0) + coalesce(d.committed, 0) + coalesce(d.forecast, 0) > 0);
 end $$;
 
 -- The special orders that somebody still has to buy, and those whose goods are set aside in the warehouse: nobody else may have them.
@@ -591,7 +623,9 @@ begin
   where stock_doc_id = doc.id;
   update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
 
-  select jsonb_object_agg(part, qty) into arrived
+  -- Together with what lies free on the shelf.
+  perform private.lock_shelf(mine);
+  select jsonb_object_agg(part, qty + greatest(0, private.free_stock(doc.location_id, part, mine))) into arrived
   from (
     select private.part_of(product_id, part_no, mine) as part, sum(qty_received) as qty
     from rn_stock_doc_lines where stock_doc_id = doc.id group by part
@@ -608,7 +642,8 @@ begin
     said := jsonb_build_object('qty', special.qty, 'part', special.part_no, 'account', special.account);
     if coalesce((arrived ->> special.part)::numeric, 0) < special.qty then
       update rn_special_orders set stock_order_id = null where id = special.id;
-      skipped := skipped || (said || '{"why": "it did not arrive"}');
+      skipped := skipped || (said || jsonb_build_object('why', coalesce(
+        'only ' || trim_scale(nullif(greatest(0, (arrived ->> special.part)::numeric), 0)) || ' of it are there', 'it did not arrive')));
       continue;
     end if;
     arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);

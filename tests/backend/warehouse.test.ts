@@ -38,6 +38,11 @@ beforeEach(async () => {
     'build_stock_order',
   )
   await aGrant(backend, distributor_id, 'driver', 'deliver')
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
   keeper = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Kim Keeper' })
 })
@@ -120,25 +125,44 @@ describe('a suggested load', () => {
     const billed = await shelved()
     const paid = await aCall(backend, billed, { status: 'open' })
     await ordered(paid, 'K7-5', 100)
-    await aDocument(backend, billed, { visit_id: paid.id, status: 'issued' })
+    const bill = await aDocument(backend, billed, { visit_id: paid.id, status: 'issued' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: bill.id, part_no: 'K7-5', qty: 99 })
     await stocked(van, 'K7-5', 3)
     await stocked(van, 'K7', -0.5)
 
     expect((await ask(rep, 'rn_suggest_load', 1.5)).data).toEqual([
       {
         part_no: 'K7-5',
-        committed: 7,
+        committed: 8,
         forecast: 12.5,
         on_hand: 2.5,
         case_qty: 12,
-        load_qty: 17,
-        why: '7 ordered on 3 calls · 12.5 expected on 3 calls ahead · 2.5 on the van',
+        load_qty: 18,
+        why: '8 ordered on 4 calls · 12.5 expected on 3 calls ahead · 2.5 on the van',
       },
     ])
 
+    // What another ticket asks for is on its way.
+    const ticket = await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      kind: 'load',
+      status: 'draft',
+    })
+    await aRow(backend, 'rn_stock_doc_lines', {
+      distributor_id,
+      stock_doc_id: ticket.id,
+      part_no: 'K7',
+      qty_requested: 16,
+    })
+    expect((await ask(rep, 'rn_suggest_load', 1.5)).data).toMatchObject([{ on_hand: 2.5, load_qty: 2 }])
+    const own = { p_territory: territory.id, p_from: '2026-03-09', p_days: 5, p_pct: 1.5, p_ticket: ticket.id }
+    expect((await rep.client.rpc('rn_suggest_load', own)).data).toMatchObject([{ load_qty: 18 }])
+
     await stocked(van, 'K7-5', 100)
     expect((await ask(rep)).data).toEqual([])
-    const covered = [{ part_no: 'K7-5', description: null, committed: 7, forecast: 8, on_hand: 102.5, case_qty: 12 }]
+    // What a driver brings is bought, too, and the van's stock doesn't cover it.
+    const covered = [{ part_no: 'K7-5', description: null, committed: 108, forecast: 8, on_hand: 16, case_qty: 12 }]
     expect((await ask(keeper, 'rn_stock_order_suggest')).data).toEqual(covered)
     expect((await ask(rep, 'rn_stock_order_suggest')).error?.message).toBe('Your role does not build the stock order.')
     const stranger = await backend.login({ role: 'admin', distributor_id: (await aDistributor(backend)).id })
@@ -416,7 +440,7 @@ describe('a stock order', () => {
       units: 10,
       loaded: [{ qty: 4, part: 'K7', account: store.name }],
       skipped: [
-        { qty: 8, part: 'K7-5', account: store.name, why: 'it did not arrive' },
+        { qty: 8, part: 'K7-5', account: store.name, why: 'only 6 of it are there' },
         { qty: 3, part: 'k7-5', account: homeless.name, why: 'there is no van to load it on' },
       ],
     })
@@ -660,7 +684,58 @@ describe('a stock order', () => {
         [distributor_id],
       ),
     ).toEqual([{ location_id: warehouse.id, qty: 1 }])
-    expect(await toBuy()).toEqual([])
+    // The store still waits for that.
+    expect(await toBuy()).toEqual([['X1', 'fulfilled']])
+  })
+
+  test('goes to its store in parts where less was pulled, sold or handed on, and none of it is lost', async () => {
+    const store = await aStore(backend, territory)
+    await special(store, 'X1', 6, { fulfilled_at: '2026-03-02' })
+    const stands = () =>
+      backend.sql(
+        `select qty::float, van_id = $2 as here, loaded_at is not null as rides, invoice_id is not null as billed
+         from rn_special_orders where account_id = $1 order by qty, van_id`,
+        [store.id, van.id],
+      )
+    const first = await aTicket()
+    await backend.sql('update rn_stock_doc_lines set qty_received = 3 where stock_doc_id = $1', [first])
+    await backend.sql(`update rn_stock_docs set status = 'posted' where id = $1`, [first])
+    const [left, onVan] = [
+      { here: null, rides: false, billed: false },
+      { here: true, rides: true, billed: false },
+    ]
+    expect(await stands()).toEqual([
+      { qty: 3, ...onVan },
+      { qty: 3, ...left },
+    ])
+    expect((await linesOf(await aTicket())).map(line => [line.part_no, line.qty_requested])).toEqual([['X1', 3]])
+
+    const bill = await aDocument(backend, store)
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: bill.id, part_no: 'X1', qty: 1 })
+    await backend.sql(`update rn_invoices set status = 'issued' where id = $1`, [bill.id])
+    expect(await stands()).toEqual([
+      { qty: 1, ...onVan, billed: true },
+      { qty: 2, ...onVan, rides: false },
+      { qty: 3, ...left, rides: true },
+    ])
+
+    // Its store is served by another van from now on, which gets one of the two.
+    const other = await aTerritory(backend, distributor_id)
+    const next = await aVan(backend, other)
+    await backend.sql('update accounts set territory_id = $2 where id = $1', [store.id, other.id])
+    const transfer = await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      counterparty_location_id: next.id,
+      kind: 'transfer',
+      status: 'draft',
+    })
+    const goes = { distributor_id, stock_doc_id: transfer.id, part_no: 'X1', qty_requested: 1 }
+    await aRow(backend, 'rn_stock_doc_lines', goes)
+    await backend.sql(`update rn_stock_docs set status = 'posted' where id = $1`, [transfer.id])
+    const atHand =
+      'select qty::float from rn_special_orders o where account_id = $1 and invoice_id is null and private.is_at_hand(o)'
+    expect(await backend.sql(atHand, [store.id])).toEqual([{ qty: 1 }])
   })
 
   test('opens calls only for what came, is still wanted and has no call or paper yet', async () => {
@@ -779,7 +854,7 @@ describe('a stock order', () => {
       lines: 1,
       units: 6,
       loaded: [],
-      skipped: [{ qty: 8, part: 'B5', account: store.name, why: 'it did not arrive' }],
+      skipped: [{ qty: 8, part: 'B5', account: store.name, why: 'only 6 of it are there' }],
     }
     for (const [given, otherwise] of [
       [arrived, false],

@@ -523,6 +523,11 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
     await aStore(backend, territory, { name: 'Far Out' }),
   ]
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: far.id, is_delivery: true })
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
   const ordered = async (account: Row, visit_date: string, quantities: Record<string, number>) => {
     const call = await aCall(backend, account, { visit_date })
     for (const [part_no, qty] of Object.entries(quantities))
@@ -638,6 +643,11 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     await aStore(backend, territory, { name: 'Far Out' }),
   ]
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
   const orders = async (account: Row, quantities: Record<string, number>, values: Row = {}) => {
     const call = await aCall(backend, account, { status: 'open', visit_date: '2026-10-12', ...values })
     for (const [part_no, ordered] of Object.entries(quantities))

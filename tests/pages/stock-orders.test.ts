@@ -170,7 +170,7 @@ test('what came up short is named, a figure below none is refused, and of two pe
   way.open()
   await shows(page, 'hand')
   expect(await words(page, '#stockMsg')).toBe(
-    'Received 1 line, 9 units. Not loaded: 10 × P for Main St. Motors — it did not arrive.',
+    'Received 1 line, 9 units. Not loaded: 10 × P for Main St. Motors — only 9 of it are there.',
   )
 
   await post(late)

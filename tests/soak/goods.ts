@@ -434,8 +434,10 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
     const delivered: Paper = { id, goods, places: [warehouse], next: [] }
     const pull = async () => {
-      if (Object.entries(goods).some(([part, qty]) => has(warehouse, part) < qty))
-        return void (await of(taker, { status: 'void' }))
+      if (Object.entries(goods).some(([part, qty]) => has(warehouse, part) < qty)) {
+        await of(taker, { status: 'void' })
+        return
+      }
       await of(keeper, { pulled_by: keeper.id })
       put(warehouse, goods, -1)
       delivered.next = [

@@ -101,7 +101,13 @@ export async function suggestLoad(): Promise<void> {
   await inTime(planAhead(page.TERR!.id))
   const [carried, { data, error }] = await Promise.all([
     carriedDemand(),
-    client.rpc('rn_suggest_load', { p_territory: page.TERR!.id, p_from: from, p_days: days, p_pct: pctNow().times }),
+    client.rpc('rn_suggest_load', {
+      p_territory: page.TERR!.id,
+      p_from: from,
+      p_days: days,
+      p_pct: pctNow().times,
+      ...(load?.id && { p_ticket: load.id }),
+    }),
   ])
   if (mine !== asked) return
   button.disabled = false
