@@ -264,6 +264,18 @@ test('what a line stands on is written under it from the first drawing, so that 
   expect(await last.boundingBox()).toEqual(before)
 })
 
+test('what is signed already does not go to the warehouse, and the press says why', async () => {
+  const doc = await aPaper({ kind: 'product' })
+  await ordered('A', 2, doc)
+  await site.backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [doc.id])
+  await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await onSummary()
+  expect(await pressed('#sumDeliver')).toMatch(
+    /^Invoice VOD-000001 is signed already, so nothing goes to the warehouse\./,
+  )
+  expect(await papers()).toEqual(['VOD-000001 draft A×2'])
+})
+
 test('of two arrivals the one that is still to be billed counts, and a van that is too short names the ways out that there are', async () => {
   const { backend } = site
   const arrival = {
