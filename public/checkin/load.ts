@@ -32,15 +32,19 @@ export const askAround = early(async (territory: string) => ({
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = closesOf(period)
   const [first] = filedWithin(period)
-  const wanted = `week_ending.gte.${rnAddDays(first, -1)},claim_week.gte.${first}`
+  const before = rnAddDays(first, -1)
   const [sheets, items] = await Promise.all([
-    client.from('rn_week_checkins').select('*').eq('territory_id', territory).or(wanted),
+    client
+      .from('rn_week_checkins')
+      .select('*')
+      .eq('territory_id', territory)
+      .or(`week_ending.gte.${before},claim_week.gte.${first}`),
     rnFetchAll(() =>
       client
         .from('rn_week_checkin_items')
         .select('*, rn_week_checkins!inner(id)')
         .eq('rn_week_checkins.territory_id', territory)
-        .or(wanted, { referencedTable: 'rn_week_checkins' })
+        .or(`week_ending.gte.${before},claim_week.gte.${first}`, { referencedTable: 'rn_week_checkins' })
         .order('sort'),
     ),
   ])

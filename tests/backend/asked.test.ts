@@ -44,8 +44,14 @@ function filled({ method, args }: Step, fitting: (column: string) => string): un
       return [row(first === anything ? [] : Object.keys(first), fitting)]
     case 'in':
       return [first, [fitting(first)]]
-    case 'or':
-      return [first.replaceAll(/(\w+)(\.\w+\.)\0/g, (_, column: string, is: string) => column + is + fitting(column))]
+    case 'or': {
+      const [{ referencedTable: other = '' } = {}] = rest as { referencedTable?: string }[]
+      const there = (column: string) => fitting(other ? `${other}.${column}` : column)
+      return [
+        first.replaceAll(/(\w+)(\.\w+\.)\0/g, (_, column: string, is: string) => column + is + there(column)),
+        ...rest,
+      ]
+    }
     case 'range':
       return [0, 9]
     case 'rpc':

@@ -2,6 +2,7 @@
 // there, printed, signed and cleared. Each machine is in one place, and paper that was signed lists what was signed for.
 import { randomUUID } from 'node:crypto'
 import type { Login, TestBackend } from '../backend/kit.ts'
+import { inkOf } from '../ink.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, wrongStock, type Row } from '../backend/make.ts'
 import { dice } from './dice.ts'
 
@@ -21,6 +22,7 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
   const throws = dice(seed)
   const oneOf = <T>(list: readonly T[]): T | undefined => list[Math.floor(throws() * list.length)]
   const log: string[] = []
+  let inks = 0
 
   const { id: distributor_id } = await aDistributor(backend)
   const territory = await aTerritory(backend, distributor_id)
@@ -72,7 +74,7 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
         const p_seen = machines
           .filter(({ agreement_id, return_id }) => [agreement_id, return_id].includes(paper.id))
           .map(({ id, cost, returned_condition }) => (paper.jurisdiction ? { id, cost } : { id, returned_condition }))
-        const p_ink = { signature: `data:image/png;base64,${randomUUID().replaceAll('-', '')}`, signed_name: 'Sam' }
+        const p_ink = { signature: inkOf(inks++ % 130), signed_name: 'Sam' }
         return [`sign ${paper.id}`, () => client.rpc('rn_equipment_sign', { p_paper: paper.id, p_seen, p_ink })]
       },
       () => {

@@ -59,7 +59,7 @@ interface Seen {
   p_cash: number
 }
 
-async function turnIn(claimed: Seen): Promise<void> {
+async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   const { WEEK: week, PER: seen } = page
   say('Closing…', 'busy')
   if (!(await saveSheet())) return say('Could not save the sheet, so nothing was closed.')
@@ -78,7 +78,7 @@ async function turnIn(claimed: Seen): Promise<void> {
   if (isTyped()) return say('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
   const { id: p_sheet } = page.SHEET
-  const { error } = await writing(() => client.rpc('rn_sheet_turn_in', { p_sheet, ...claimed }))
+  const { error } = await writing(() => client.rpc('rn_sheet_turn_in', { p_sheet, p_total, p_cash }))
   await readAgain()
   if (error && !page.SHEET?.submitted_at) return say(error.message)
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
