@@ -678,7 +678,8 @@ describe('held work', () => {
     let calls = 0
     let lost = 0
     site.line.by(async (call, go) => {
-      if (call.method === 'OPTIONS') return go()
+      // A slow machine has the page ask whether anything answers.
+      if (call.method === 'OPTIONS' || call.path.endsWith('/health')) return go()
       calls += 1
       const answer = lost && calls > lost && dies ? undefined : await go()
       return calls === lost ? undefined : answer
