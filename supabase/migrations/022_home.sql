@@ -140,15 +140,25 @@ end $$;
 create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
 create trigger rn_invoices_05_store before insert on rn_invoices for each row execute function private.hold_store();
 
--- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that are not on file there, too.
+-- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that don't say the same there, line by line. Stores
+-- that are called on the same days are no copies, and calls without a line prove nothing.
 create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
+  with calls as materialized (
+    select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says
+    from rn_visits v
+    cross join lateral (
+      select jsonb_agg(line order by line) as lines
+      from (
+        select jsonb_build_array(private.part_of(product_id, part_no, distributor_id), trim_scale(par_at_visit), trim_scale(counted),
+                                 trim_scale(ordered), trim_scale(delivered), trim_scale(lost_qty), coalesce(note, '')) as line
+        from rn_visit_lines where visit_id = v.id) said) l
+    where v.account_id in (p_id, p_kept))
   select jsonb_build_object(
-    'calls', count(*),
-    'kept', (select count(*) from rn_visits where account_id = p_kept),
-    'alone', coalesce(jsonb_agg(v.visit_date order by v.visit_date) filter (where p_kept = p_id or not exists (
-      select from rn_visits k
-      where k.account_id = p_kept and k.visit_date = v.visit_date and k.week_ending is not distinct from v.week_ending)), '[]'))
-  from rn_visits v where v.account_id = p_id $$;
+    'calls', case when bool_or(lines is not null) then count(*) else 0 end,
+    'kept', (select count(*) from calls where account_id = p_kept),
+    'alone', coalesce(jsonb_agg(visit_date order by visit_date) filter (
+      where p_kept = p_id or says not in (select says from calls where account_id = p_kept)), '[]'))
+  from calls where account_id = p_id $$;
 
 -- What somebody is shown before they retire or delete a store: how many rows of each table, what forbids that it goes (`committed`, `logins`, and
 -- `needed`, which exists only there), and what is still open. `mark` changes with every write to any of these rows, a signature included.

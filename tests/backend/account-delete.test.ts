@@ -30,8 +30,20 @@ beforeEach(async () => {
   const { distributor_id, territory, call } = counter
   admin = await backend.login({ role: 'distributor_admin', distributor_id })
   kept = await aStore(backend, territory)
-  await aCall(backend, kept, { visit_date: call.visit_date, week_ending: call.week_ending })
+  await backend.sql('update rn_visit_lines set counted = 4, ordered = null where visit_id = $1', [call.id])
+  await saysTheSame(kept)
 })
+
+/** A call at another store that says what the first one does. */
+async function saysTheSame(store: Row): Promise<void> {
+  const { id, visit_date, week_ending } = counter.call
+  const copy = await aCall(backend, store, { visit_date, week_ending })
+  await backend.sql(
+    `insert into rn_visit_lines (distributor_id, visit_id, part_no, counted)
+    select distributor_id, $1, part_no, counted from rn_visit_lines where visit_id = $2`,
+    [copy.id, id],
+  )
+}
 
 const remove = async (who: Login, { id }: Row, copy?: Row, seen?: string) => {
   const asked = { p_id: id, ...(copy && { p_copy_of: copy.id }), ...(seen && { p_seen: seen }) }
@@ -106,6 +118,37 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   ])
   expect(await wrongStock(backend)).toEqual([])
   expect(await remove(admin, store, kept)).toBeNull()
+})
+
+test('a store that is called on the same days is no copy, and ink or an open order keeps one that is', async () => {
+  const { store, call, invoice } = counter
+  const line = (figures: string) =>
+    backend.sql(`update rn_visit_lines set ${figures} where visit_id = $1 and part_no like '00231%'`, [call.id])
+  const alone = { ...proven, alone: ['2026-10-14'] }
+  for (const [other, same] of [
+    ['counted = 5', 'counted = 4.0'],
+    ['ordered = 2', 'ordered = null'],
+    [`part_no = '002311'`, `part_no = '002310'`],
+  ]) {
+    await line(other!)
+    expect([other, await remove(admin, store, kept)]).toEqual([other, alone])
+    await line(same!)
+  }
+  // Two empty calls say the same of any two stores.
+  const [bare, other] = [await aStore(backend, counter.territory), await aStore(backend, counter.territory)]
+  for (const at of [bare, other]) await aCall(backend, at)
+  expect(await remove(admin, bare, other)).toEqual({ ...proven, calls: 0 })
+
+  await backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [invoice.id])
+  await backend.sql('update rn_visit_lines set ordered = 2')
+  expect((await attached(store)).needed).toEqual([
+    ['signed_drafts', 1],
+    ['open_orders', 1],
+  ])
+  expect(await remove(admin, store, kept)).toBe(
+    "This account can't go: 1 × signed drafts, 1 × open orders exist only there.",
+  )
+  expect([await stands(store), await left('rn_visits', store), await left('rn_invoices', store)]).toEqual([true, 1, 2])
 })
 
 test('what happens at the same moment counts: a call, a signature, a payment', async () => {
@@ -229,7 +272,7 @@ test('what a device still holds of a copy lands at the store that was kept, sent
 
   // The copy of a copy: by now both are gone.
   const between = await aStore(backend, territory)
-  await aCall(backend, between, { visit_date: '2026-10-14', week_ending: '2026-10-16' })
+  await saysTheSame(between)
   expect([await remove(admin, store, between), await remove(admin, between, kept)]).toEqual([null, null])
   // Entered twice, and never called on but by the device.
   const fresh = await aStore(backend, territory)

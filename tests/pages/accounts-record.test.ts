@@ -604,11 +604,22 @@ describe('deleting', () => {
   })
 
   test('takes an account with calls only as the proven copy of another', async () => {
-    await aCall(site.backend, acme)
-    await aCall(site.backend, birch)
     const cedar = await aStore(site.backend, territory, { name: 'Cedar Ford' })
+    const { distributor_id } = territory
+    // All on one day, and one of them with other goods.
+    for (const [at, counted] of [
+      [acme, 4],
+      [birch, 4],
+      [cedar, 5],
+    ] as const) {
+      const { id: visit_id } = await aCall(site.backend, at)
+      await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'A-1', counted })
+    }
+    const people = { distributor_id, account_id: acme.id, name: 'Pat', kind: 'advisor' }
+    await aRow(site.backend, 'rn_account_employees', people)
     const page = await open()
     await press(page)
+    expect(await text(page, '#mRemove')).toContain('goes, too, prices and payout accounts included: 1 employee.')
     const choose = (account: Row) => page.locator('#duplicateOf').selectOption(String(account.id))
     await choose(cedar)
     await settles(() => text(page, '#proof')).toMatch(

@@ -49,6 +49,11 @@ export async function accountAttachments(id: string): Promise<Attachments> {
 }
 
 const words: Record<string, string> = {
+  rn_account_products: 'shelf line',
+  rn_account_contacts: 'contact',
+  rn_account_employees: 'employee',
+  rn_account_spiff_columns: 'incentive column',
+  rn_spiff_rates: 'token value',
   rn_payments: 'payment',
   rn_spiff_runs: 'incentive payout run',
   rn_account_equipment: 'machine',

@@ -38,7 +38,7 @@ async function deleteAccount(): Promise<void> {
       backToList('deleted', account.name)
     }).catch(stopped)
   const history = historyOf(attached)
-  if (history.length) duplicateDialog(account, history, staysOf(attached), run)
+  if (history.length) duplicateDialog(account, attached, run)
   else
     confirmThenTyped(
       `Delete ${account.name}?`,
@@ -118,8 +118,13 @@ function pickKept({ id }: Account, none: string): Markup {
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>`
 }
 
-function duplicateDialog(account: Account, history: string[], stays: string[], run: (copyOf: string) => unknown): void {
+/** What a copy takes along besides its history. */
+const goesToo = ({ counts }: Attachments): string[] =>
+  inWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
+
+function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
+  const [history, stays, also] = [historyOf(attached), staysOf(attached), goesToo(attached)]
   ask(
     `Delete ${name}?`,
     html`
@@ -132,7 +137,10 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
       }
       ${stays.length > 0 && `${stays.join(' and ')} in Servatra would stay.`}</p>
     <p><b>If it is a DUPLICATE</b>, pick the account it duplicates and I will check every call against it. Nothing is deleted unless the copy is
-      provably redundant.</p>
+      provably redundant.${
+        also.length > 0 &&
+        html` What it has besides its calls isn't compared and goes, too, prices and payout accounts included: ${bold(also, ', ')}.`
+      }</p>
     <p>Bogus test data is cleared on <a href="tools.html?t=${page.TERR?.id}&a=${id}" target="_blank" rel="noopener">Test data</a> — clear its calls,
       documents, payments and payout runs there, and this account will then delete cleanly.</p>
     ${pickKept(account, '— pick the account to keep —')}

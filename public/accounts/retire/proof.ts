@@ -1,4 +1,4 @@
-// Whether an account is nothing but a copy of another, in words: every call of it must stand there too.
+// Whether an account is nothing but a copy of another, in words: every call of it must say the same there.
 import { counted } from '../../theme/index.ts'
 
 /** What the backend found: the calls here, those on the account to keep, and the days of those that stand here alone. */
