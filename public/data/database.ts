@@ -5795,6 +5795,8 @@ Row: {
 "needed_by": string | null,
 "requested_at": string | null,
 "requested_by": string | null,
+"since": string | null,
+"stands": Json | null,
 "summary": string | null,
 "territory_id": string | null,
 "updated_at": string | null

@@ -27,6 +27,7 @@ declare
   correctable text[] := tg_argv[1];
   brought text[] := tg_argv[2];
   final text := tg_argv[3];
+  seen text[] := tg_argv[4];
   sent jsonb := to_jsonb(new);
   stored jsonb := to_jsonb(old);
   act text;
@@ -50,7 +51,7 @@ begin
     if (sent -> 'invoice_id', sent -> 'invoiced_at') is distinct from (stored -> 'invoice_id', stored -> 'invoiced_at') then return old; end if;
     -- Decided meanwhile, or nothing here can be corrected: no row comes back, and the page says so.
     if old.status <> 'requested' or correctable = '{}' then return null; end if;
-    written := correctable;
+    written := correctable || seen;
   elsif act = 'revoked' then
     perform private.check(private.is_admin(), 'Only a distributor admin takes an approval back.');
     perform private.check(old.status = 'approved', 'There is no approval to take back.');
@@ -65,7 +66,7 @@ begin
       perform private.check(old.status = 'requested', 'This request has already been decided.');
       if act = 'approved' then
         perform private.check(old.requested_by <> auth.uid(), 'You raised this one, so somebody else has to approve it.');
-        written := brought || '{approved_at}';
+        written := brought || seen || '{approved_at}';
       else
         written := '{declined_at,decline_reason}';
       end if;
@@ -109,11 +110,12 @@ end $$;
 --   correctable the columns to correct while it waits
 --   brought     the columns that an approval brings along
 --   final       why an approval is not taken back, where it is not
+--   seen        the columns with what it changes, as whoever asks or approves has read that
 --   colleagues  whoever works the store may withdraw a request, not the asker alone
 --   asker, buyers, removes: what only special orders have, in whose name to ask and who else sees all of the distributor's
 create procedure private.request_table(request text, asked_for text, decided_by text, correctable text default '{}', brought text default '{}',
-  final text default '', colleagues boolean default false, asker text default 'requested_by = (select auth.uid())', buyers text default 'false',
-  removes text default 'removes')
+  final text default '', seen text default '{}', colleagues boolean default false,
+  asker text default 'requested_by = (select auth.uid())', buyers text default 'false', removes text default 'removes')
 language plpgsql as $$
 declare
   tenant text := 'distributor_id = (select private.my_distributor())';
@@ -121,16 +123,16 @@ declare
   reach text := case asked_for
     when 'store' then '(account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts()))'
     else 'territory_id = any ((select private.worked_territories())::uuid[])' end;
-  seen text := format('%s and ((select private.is_admin()) or %s or %s or %s)', tenant, own, reach, buyers);
+  readers text := format('%s and ((select private.is_admin()) or %s or %s or %s)', tenant, own, reach, buyers);
 begin
-  execute format('create trigger %I before insert or update on %I for each row execute function private.request_guard(%L, %L, %L, %L)',
-    request || '_10_guard', request, decided_by, correctable, brought, final);
+  execute format('create trigger %I before insert or update on %I for each row execute function private.request_guard(%L, %L, %L, %L, %L)',
+    request || '_10_guard', request, decided_by, correctable, brought, final, seen);
   execute format('create trigger %I before insert or update on %I for each row execute function private.request_stamp()',
     request || '_20_stamp', request);
 
   execute format('alter table %I enable row level security', request);
-  execute format('create policy reads on %I for select using (%s)', request, seen);
-  execute format('create policy changes on %I for update using (%s)', request, seen);
+  execute format('create policy reads on %I for select using (%s)', request, readers);
+  execute format('create policy changes on %I for update using (%s)', request, readers);
   execute format('create policy adds on %I for insert with check (private.check(%s and %s, %L) and private.check(%s, %L))', request,
     tenant, reach, format('That %s is outside your reach.', asked_for), asker, 'This can only be recorded under your own login.');
   execute format('create policy %I on %I for delete using (%s and ((select private.is_admin()) or status = %L and (%s)))', removes, request,

@@ -1,5 +1,12 @@
 -- Requests that change what is on file once they are approved: incentives, terms, stores and their logins. Then one queue over all kinds.
+-- Each says what it changes as that stood when it was asked for. An approval names what stands by then, and is refused when that has changed.
 -- Taking an approval back gives back only what still stands as that approval left it. What was set since is named in `kept`.
+
+-- `since` names what an approver has read and somebody has set anew.
+create function private.refuse_unseen(since text) returns void language plpgsql as $$
+begin
+  perform private.check(since is null, 'What this would change has been set since you read it. Look at it again, then decide.');
+end $$;
 
 -- Incentive changes: the three figures of a shelf line, while the distributor holds them for approval
 
@@ -24,7 +31,8 @@ create index on rn_spiff_changes (account_id, status);
 create index on rn_spiff_changes (account_product_id);
 create unique index rn_spiff_changes_one_open on rn_spiff_changes (account_product_id) where status = 'requested';
 
-call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', correctable => '{new_advisor,new_tech,new_alt}', colleagues => true);
+call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', correctable => '{new_advisor,new_tech,new_alt}',
+  seen => '{old_advisor,old_tech,old_alt}', colleagues => true);
 
 -- Whoever approves reads which goods it is for, however their line is written.
 create function private.stands_for(line rn_account_products) returns text
@@ -32,20 +40,43 @@ language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce((
     select part_no from rn_products
     where id = line.product_id and private.part_of(null, line.part_no, line.distributor_id) <> id::text), line.part_no) $$;
+-- The request as it would be made now. A figure that was to stay as it was read is not asked for, and follows its line.
+create function private.as_it_stands(asked rn_spiff_changes) returns rn_spiff_changes
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  line constant rn_account_products := (select l from rn_account_products l where id = asked.account_product_id);
+begin
+  if asked.new_advisor is not distinct from asked.old_advisor then asked.new_advisor := line.advisor_incentive; end if;
+  if asked.new_tech is not distinct from asked.old_tech then asked.new_tech := line.tech_incentive; end if;
+  if asked.new_alt is not distinct from asked.old_alt then asked.new_alt := line.alt_incentive; end if;
+  asked.old_advisor := line.advisor_incentive; asked.old_tech := line.tech_incentive; asked.old_alt := line.alt_incentive;
+  return asked;
+end $$;
+-- "advisor $2.00": what somebody has read of the figures to change, where others stand by now.
+create function private.set_since(read rn_spiff_changes, stands rn_spiff_changes) returns text language plpgsql stable as $$
+begin
+  return private.joined(' · ',
+    private.figure_kept('advisor', stands.new_advisor, stands.old_advisor, read.old_advisor),
+    private.figure_kept('tech', stands.new_tech, stands.old_tech, read.old_tech),
+    private.figure_kept('alt', stands.new_alt, stands.old_alt, read.old_alt));
+end $$;
 create function private.spiff_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  select advisor_incentive, tech_incentive, alt_incentive, private.stands_for(l) into new.old_advisor, new.old_tech, new.old_alt, new.part_no
-  from rn_account_products l where id = new.account_product_id and account_id = new.account_id;
+  select private.stands_for(l) into new.part_no from rn_account_products l where id = new.account_product_id and account_id = new.account_id;
   perform private.check(found, 'That part is not on this store''s shelf.');
-  return new;
+  return private.as_it_stands(new);
 end $$;
 create function private.spiff_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   line rn_account_products;
+  stands rn_spiff_changes;
 begin
   select * into line from rn_account_products where id = new.account_product_id for update;
   if new.status = 'approved' then
-    new.old_advisor := line.advisor_incentive; new.old_tech := line.tech_incentive; new.old_alt := line.alt_incentive;
+    stands := private.as_it_stands(old);
+    perform private.refuse_unseen(private.set_since(new, stands));
+    new.old_advisor := stands.old_advisor; new.old_tech := stands.old_tech; new.old_alt := stands.old_alt;
+    new.new_advisor := stands.new_advisor; new.new_tech := stands.new_tech; new.new_alt := stands.new_alt;
     line.advisor_incentive := new.new_advisor; line.tech_incentive := new.new_tech; line.alt_incentive := new.new_alt;
   else
     new.kept := private.joined(' · ',
@@ -63,6 +94,9 @@ begin
 end $$;
 create trigger rn_spiff_changes_15_stamp before insert on rn_spiff_changes
   for each row execute function private.spiff_change_stamp();
+create trigger rn_spiff_changes_15_corrected before update on rn_spiff_changes for each row
+  when (new.approved_at is null and (new.new_advisor, new.new_tech, new.new_alt) is distinct from (old.new_advisor, old.new_tech, old.new_alt))
+  execute function private.spiff_change_stamp();
 create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();
 
@@ -100,7 +134,7 @@ create table rn_token_changes (
 create index on rn_token_changes (account_id, status);
 create unique index rn_token_changes_one_open on rn_token_changes (account_id, colour) where status = 'requested';
 
-call private.request_table('rn_token_changes', 'store', 'approve_spiff_change', correctable => '{new_value}', colleagues => true);
+call private.request_table('rn_token_changes', 'store', 'approve_spiff_change', correctable => '{new_value}', seen => '{old_value}', colleagues => true);
 
 -- What a store pays for a token: its own value wins over the distributor's.
 create function private.token_value(distributor uuid, store uuid, token text) returns numeric language plpgsql stable as $$
@@ -110,10 +144,19 @@ begin
     where distributor_id = distributor and (account_id = store or account_id is null) and kind = 'token' and colour = token
     order by account_id limit 1);
 end $$;
+create function private.as_it_stands(asked rn_token_changes) returns rn_token_changes
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  asked.old_value := private.token_value(asked.distributor_id, asked.account_id, asked.colour);
+  return asked;
+end $$;
+create function private.set_since(read rn_token_changes, stands rn_token_changes) returns text language plpgsql stable as $$
+begin
+  return btrim(private.figure_kept('', stands.new_value, stands.old_value, read.old_value));
+end $$;
 create function private.token_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  new.old_value := private.token_value(new.distributor_id, new.account_id, new.colour);
-  return new;
+  return private.as_it_stands(new);
 end $$;
 -- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
 create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
@@ -145,9 +188,12 @@ begin
 end $$;
 create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  stands numeric := private.token_value(new.distributor_id, new.account_id, new.colour);
+  stands numeric;
 begin
+  perform pg_advisory_xact_lock(hashtextextended('tokens ' || new.account_id, 0));
+  stands := private.token_value(new.distributor_id, new.account_id, new.colour);
   if new.status = 'approved' then
+    perform private.refuse_unseen(private.set_since(new, private.as_it_stands(old)));
     new.old_value := stands;
   elsif stands is distinct from new.new_value then
     new.kept := private.money(stands) || ' a token';
@@ -159,6 +205,8 @@ begin
 end $$;
 create trigger rn_token_changes_15_stamp before insert on rn_token_changes
   for each row execute function private.token_change_stamp();
+create trigger rn_token_changes_15_corrected before update on rn_token_changes
+  for each row when (new.approved_at is null and new.new_value <> old.new_value) execute function private.token_change_stamp();
 create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
 
@@ -172,7 +220,8 @@ begin
   perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
   select * into ask from rn_token_changes where account_id = p_account and colour = p_colour and status = 'requested' for update;
   if ask.new_value = p_value and ask.requested_by <> auth.uid() then
-    update rn_token_changes set approved_at = now() where id = ask.id;
+    update rn_token_changes
+    set approved_at = now(), old_value = private.token_value(distributor_id, account_id, colour) where id = ask.id;
     return 'approved';
   end if;
   perform private.put_token_value(a, p_colour, p_value) from accounts a where a.id = p_account;
@@ -197,12 +246,22 @@ create table rn_term_changes (
 create index on rn_term_changes (account_id, status);
 create unique index rn_term_changes_one_open on rn_term_changes (account_id) where status = 'requested';
 
-call private.request_table('rn_term_changes', 'store', 'approve_term_change', correctable => '{new_terms}', colleagues => true);
+call private.request_table('rn_term_changes', 'store', 'approve_term_change', correctable => '{new_terms}', seen => '{old_terms}', colleagues => true);
 
+create function private.as_it_stands(asked rn_term_changes) returns rn_term_changes
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  asked.old_terms := (select terms from rn_account_settings where account_id = asked.account_id);
+  return asked;
+end $$;
+create function private.set_since(read rn_term_changes, stands rn_term_changes) returns text language plpgsql stable as $$
+begin
+  return case when coalesce(stands.old_terms, '') not in (coalesce(read.old_terms, ''), stands.new_terms)
+    then coalesce(private.joined('', read.old_terms), '(none)') end;
+end $$;
 create function private.term_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  new.old_terms := (select terms from rn_account_settings where account_id = new.account_id);
-  return new;
+  return private.as_it_stands(new);
 end $$;
 create function private.term_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -210,6 +269,7 @@ declare
 begin
   select terms into stands from rn_account_settings where account_id = new.account_id for update;
   if new.status = 'approved' then
+    perform private.refuse_unseen(private.set_since(new, private.as_it_stands(old)));
     new.old_terms := stands;
   elsif stands is distinct from new.new_terms then
     new.kept := coalesce(private.joined('', stands), 'no terms');
@@ -222,6 +282,8 @@ begin
 end $$;
 create trigger rn_term_changes_15_stamp before insert on rn_term_changes
   for each row execute function private.term_change_stamp();
+create trigger rn_term_changes_15_corrected before update on rn_term_changes
+  for each row when (new.approved_at is null and new.new_terms <> old.new_terms) execute function private.term_change_stamp();
 create trigger rn_term_changes_30_settings before update on rn_term_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();
 
@@ -355,41 +417,46 @@ language sql immutable parallel safe as $$
 create function private.joined(separator text, variadic pieces text[]) returns text language sql immutable parallel safe as $$
   select string_agg(btrim(piece), separator order by place) from unnest(pieces) with ordinality p (piece, place) where piece ~ '\S' $$;
 
+-- `stands` is what an approval names: the values in force now. `since` names those that it was asked for, where they were others.
 create view rn_open_requests with (security_invoker = true) as
 select id, 'special_order' as kind, distributor_id, territory_id, account_name,
-       private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at,
+       null::jsonb as stands, null::text as since
 from rn_special_orders where status = 'requested'
 union all
 select id, 'turn_down', distributor_id, territory_id, account_name,
-       private.joined(' — ', trim_scale(qty) || ' × ' || part_no || ' turned down', reason), null, requested_at, requested_by, updated_at
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no || ' turned down', reason), null, requested_at, requested_by, updated_at, null, null
 from rn_special_order_turndowns where status = 'requested'
 union all
 select id, 'time_off', distributor_id, territory_id, null,
        private.joined(' · ', private.joined(' – ', to_char(from_date, 'MM/DD/YYYY'), to_char(nullif(to_date, from_date), 'MM/DD/YYYY')), reason),
-       null, requested_at, requested_by, updated_at
+       null, requested_at, requested_by, updated_at, null, null
 from rn_time_off where status = 'requested'
 union all
-select id, 'spiff_change', distributor_id, territory_id, account_name,
-       private.joined(' · ', part_no, private.figure_change('advisor', old_advisor, new_advisor), private.figure_change('tech', old_tech, new_tech),
-                      private.figure_change('alt', old_alt, new_alt)), null, requested_at, requested_by, updated_at
-from rn_spiff_changes where status = 'requested'
+select r.id, 'spiff_change', r.distributor_id, r.territory_id, r.account_name,
+       private.joined(' · ', r.part_no, coalesce(private.joined(' · ', private.figure_change('advisor', s.old_advisor, s.new_advisor),
+         private.figure_change('tech', s.old_tech, s.new_tech), private.figure_change('alt', s.old_alt, s.new_alt)), 'no change')),
+       null, r.requested_at, r.requested_by, r.updated_at,
+       jsonb_build_object('old_advisor', s.old_advisor, 'old_tech', s.old_tech, 'old_alt', s.old_alt), private.set_since(r, s)
+from rn_spiff_changes r cross join lateral private.as_it_stands(r) s where r.status = 'requested'
 union all
-select id, 'token_change', distributor_id, territory_id, account_name,
-       case when colour in ('black', 'platinum') then 'black/platinum' when colour in ('orange', 'green') then 'orange/green' else colour end
-       || ' tokens ' || private.money(old_value) || ' → ' || private.money(new_value), null, requested_at, requested_by, updated_at
-from rn_token_changes where status = 'requested'
+select r.id, 'token_change', r.distributor_id, r.territory_id, r.account_name,
+       case when r.colour in ('black', 'platinum') then 'black/platinum' when r.colour in ('orange', 'green') then 'orange/green' else r.colour end
+       || ' tokens ' || private.money(s.old_value) || ' → ' || private.money(s.new_value), null, r.requested_at, r.requested_by, r.updated_at,
+       jsonb_build_object('old_value', s.old_value), private.set_since(r, s)
+from rn_token_changes r cross join lateral private.as_it_stands(r) s where r.status = 'requested'
 union all
-select id, 'term_change', distributor_id, territory_id, account_name,
-       'terms ' || coalesce(private.joined('', old_terms), '(none)') || ' → ' || coalesce(private.joined('', new_terms), '(none)'),
-       null, requested_at, requested_by, updated_at
-from rn_term_changes where status = 'requested'
+select r.id, 'term_change', r.distributor_id, r.territory_id, r.account_name,
+       'terms ' || coalesce(private.joined('', s.old_terms), '(none)') || ' → ' || coalesce(private.joined('', s.new_terms), '(none)'),
+       null, r.requested_at, r.requested_by, r.updated_at, jsonb_build_object('old_terms', s.old_terms), private.set_since(r, s)
+from rn_term_changes r cross join lateral private.as_it_stands(r) s where r.status = 'requested'
 union all
 select id, 'new_account', distributor_id, territory_id, name,
        coalesce(private.joined(' · ', private.joined(', ', settings ->> 'address', settings ->> 'city', settings ->> 'state'),
-                               'terms ' || private.joined('', settings ->> 'terms')), 'name only'), null, requested_at, requested_by, updated_at
+                               'terms ' || private.joined('', settings ->> 'terms')), 'name only'), null, requested_at, requested_by, updated_at, null, null
 from rn_account_requests where status = 'requested'
 union all
 select id, 'login_request', distributor_id, territory_id, account_name,
        case role when 'manager' then 'Account manager' when 'advisor' then 'Advisor' else 'Parts' end || ' login for ' || email,
-       null, requested_at, requested_by, updated_at
+       null, requested_at, requested_by, updated_at, null, null
 from rn_login_requests where status = 'requested';

@@ -327,6 +327,7 @@ test('an approved incentive change is in force on the shelf line until it is tak
     account_product_id: line.id,
     part_no: 'K7-5',
     new_advisor: 2.5,
+    old_tech: 1,
     new_tech: null,
     new_alt: 0.5,
   }
@@ -382,9 +383,63 @@ test('an approval that is taken back gives back only what nobody has set since, 
   // What was set while the request waited is what the approval took away.
   const { id } = await asked('rn_term_changes', { account_id: store.id, new_terms: 'Net 30' })
   await backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
-  await approve(admin, 'rn_term_changes', id)
+  await approve(admin, 'rn_term_changes', id, { old_terms: 'COD' })
   await takeBack(admin, 'rn_term_changes', id)
   expect((await backend.sql(stands, [line.id]))[0]!.terms).toBe('COD')
+})
+
+test('only what was changed is asked for, and an approval names what stands by then', async () => {
+  const { id } = await aLine({ advisor_incentive: 2, tech_incentive: 1, alt_incentive: 1 })
+  await make('rn_account_settings', { account_id: store.id, terms: 'Net 30' })
+  await make('rn_spiff_rates', { colour: 'red', unit_value: 1, payout_type: 'Ford', method: 'card', funded_by: 'oem' })
+  const read = { old_advisor: 2, old_tech: 1, old_alt: 1 }
+  const spiff = { account_product_id: id, part_no: 'K7-5', ...read, new_advisor: 2.5, new_tech: 1, new_alt: 1 }
+  const requests = {
+    rn_spiff_changes: await asked('rn_spiff_changes', { account_id: store.id, ...spiff }),
+    rn_token_changes: await asked('rn_token_changes', { account_id: store.id, colour: 'red', new_value: 1.5 }),
+    rn_term_changes: await asked('rn_term_changes', { account_id: store.id, new_terms: 'Net 15' }),
+  }
+  const queue = async (request: Row) =>
+    (await admin.client.from('rn_open_requests').select('summary, stands, since').eq('id', request.id)).data![0]!
+  expect((await queue(requests.rn_spiff_changes)).since).toBeNull()
+
+  // The office sets the same, and a share that nobody asked about.
+  await backend.sql('update rn_account_products set advisor_incentive = 3, tech_incentive = 1.75 where id = $1', [id])
+  await backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
+  await backend.sql('update rn_spiff_rates set unit_value = 2 where distributor_id = $1', [distributor])
+  const reads = {
+    rn_spiff_changes: ['K7-5 · advisor $3.00 → $2.50', 'advisor $2.00'],
+    rn_token_changes: ['red tokens $2.00 → $1.50', '$1.00'],
+    rn_term_changes: ['terms COD → Net 15', 'Net 30'],
+  }
+  for (const [table, request] of Object.entries(requests)) {
+    const { summary, since, stands } = await queue(request)
+    expect([summary, since]).toEqual(reads[table as keyof typeof reads])
+    expect(await approve(admin, table, request.id)).toBe(
+      'What this would change has been set since you read it. Look at it again, then decide.',
+    )
+    expect(await approve(admin, table, request.id, stands as Row)).toMatchObject([
+      { status: 'approved', ...(stands as Row) },
+    ])
+  }
+  const sharesOf = `select advisor_incentive::float as advisor, tech_incentive::float as tech, alt_incentive::float as alt
+    from rn_account_products where id = $1`
+  expect(await backend.sql(sharesOf, [id])).toEqual([{ advisor: 2.5, tech: 1.75, alt: 1 }])
+  await takeBack(admin, 'rn_spiff_changes', requests.rn_spiff_changes.id)
+  expect(await backend.sql(sharesOf, [id])).toEqual([{ advisor: 3, tech: 1.75, alt: 1 }])
+
+  // Corrected, a request is one about what stands by then.
+  const again = await asked('rn_spiff_changes', {
+    account_id: store.id,
+    ...spiff,
+    old_advisor: 3,
+    old_tech: 1.75,
+    new_tech: 1.75,
+  })
+  await backend.sql('update rn_account_products set advisor_incentive = 4 where id = $1', [id])
+  const typed = { old_advisor: 4, new_advisor: 4, old_alt: 1, new_alt: null }
+  expect(await change(rep, 'rn_spiff_changes', again.id, typed)).toMatchObject([{ old_advisor: 4, new_advisor: 4 }])
+  expect(await queue(again)).toMatchObject({ summary: 'K7-5 · alt $1.00 → —', since: null })
 })
 
 test('a token value is paid at the store for both colours of its pair, until the store follows the distributor again', async () => {
@@ -724,7 +779,7 @@ test('the queue says in one line what is asked', async () => {
       await spiff({ new_advisor: 2.5, new_tech: 1.25 }),
       'K7-5 · advisor $2.00 → $2.50 · tech $1.00 → $1.25',
     ],
-    ['rn_spiff_changes', await spiff({ new_alt: null }), 'K7-5 · alt $1.00 → —'],
+    ['rn_spiff_changes', await spiff({ old_alt: 1, new_alt: null }), 'K7-5 · alt $1.00 → —'],
     [
       'rn_token_changes',
       { account_id: store.id, colour: 'black', new_value: 0.6 },

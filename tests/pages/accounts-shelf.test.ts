@@ -276,6 +276,39 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   ])
 })
 
+test('an incentive that was asked for leaves the shares that the office sets meanwhile', async () => {
+  const { distributor_id } = territory
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id, spiff_approval: true })
+  await aGrant(site.backend, distributor_id, 'distributor_admin', 'approve_spiff_change')
+  await aLine('A1', { advisor_incentive: 5, tech_incentive: 2 })
+  const page = await open(rep, { face: 'Pricing' })
+  await box(page, 'advisor_incentive').fill('6')
+  await save(page)
+  const office = await open(admin, { face: 'Pricing' })
+  await box(office, 'advisor_incentive').fill('7')
+  await box(office, 'tech_incentive').fill('3')
+  expect(await save(office)).toBe('Saved.')
+
+  await page.reload()
+  await page.locator('#cardShelf h2').click()
+  await page.locator('[data-sview=pricing]').click()
+  const shown = ['advisor_incentive', 'tech_incentive'].map(key => box(page, key).inputValue())
+  expect([...(await Promise.all(shown)), await box(page, 'advisor_incentive').getAttribute('title')]).toEqual([
+    '6',
+    '3',
+    'Waiting for approval — invoicing still uses $7.00 until it is approved',
+  ])
+  await office.goto('app.html?v=orgreq')
+  const asked = office.locator('#reqWaiting tbody tr')
+  await settles(() => asked.locator('.what').innerText()).toBe(
+    'A1 · advisor $7.00 → $6.00\nadvisor $5.00 when this was asked',
+  )
+  await asked.getByRole('button', { name: 'Approve' }).click()
+  await office.locator('#rnConfYes').click()
+  await settles(() => words(office, '#reqMsg')).toContain('now approved')
+  expect(await stored('advisor_incentive::float, tech_incentive::float')).toEqual([[6, 3]])
+})
+
 test('an incentive change that was declined meanwhile shows no longer, and goes out with no other', async () => {
   await aRow(site.backend, 'rn_distributor_settings', {
     distributor_id: territory.distributor_id,

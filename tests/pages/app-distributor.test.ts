@@ -449,6 +449,32 @@ describe('requests', () => {
     expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
   })
 
+  test('an approval asks first when what it changes was set since, and goes by what it has shown', async () => {
+    const { id: account_id } = marsh.alder
+    const set = (terms: string) =>
+      sql('update rn_account_settings set terms = $1 where account_id = $2', terms, account_id)
+    await aRow(site.backend, 'rn_account_settings', { distributor_id: marsh.id, account_id, terms: 'Net 30' })
+    await ask('rn_term_changes', marsh.rae, { account_id, new_terms: 'Net 15' })
+    await set('COD')
+    const page = await open(marsh.ann, 'orgreq')
+    await soon(() => row(page, 'Alder').locator('.what').innerText()).toBe(
+      'terms COD → Net 15\nNet 30 when this was asked',
+    )
+    const yes = () => page.locator('#rnConfYes').click()
+    await pressIn(page, 'Alder', 'Approve')
+    await soon(() => says(page, 'rnConfirm')).toContain('terms COD → Net 15')
+    // While the question stands there, too.
+    await set('Check')
+    await yes()
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'What this would change has been set since you read it. Look at it again, then decide.',
+    )
+    await soon(() => row(page, 'Alder').locator('.what').innerText()).toContain('terms Check → Net 15')
+    await pressIn(page, 'Alder', 'Approve')
+    await yes()
+    await soon(() => says(page, 'reqMsg')).toContain('(Check → Net 15) (on the account now) — now approved.')
+  })
+
   test('a special order that was turned down stays closed, and nobody is offered to take that back', async () => {
     const now = new Date().toISOString()
     const arrival = await ask('rn_special_orders', marsh.rae, {

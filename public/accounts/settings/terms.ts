@@ -9,6 +9,7 @@ import { choose, controlOf, offer } from './form.ts'
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
+const keeps = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
@@ -42,7 +43,7 @@ function markTerms(): void {
   box.title = !TERM_PENDING
     ? ''
     : page.TERM_HOLD
-      ? `Waiting for approval — the account keeps ${TERM_PENDING.old_terms || 'no terms'} until it is approved`
+      ? `Waiting for approval — ${keeps(settingsOf(TERM_PENDING.account_id)?.terms)}`
       : `A change to ${TERM_PENDING.new_terms} is waiting for approval on the Requests card`
 }
 
@@ -104,8 +105,8 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
   if (failed !== null) return { failed }
   const pending = answer.data![0]!
   if (page.CURRENT?.id === account.id) TERM_PENDING = pending
-  const kept = pending.old_terms || 'no terms'
-  return { note: `Terms change to ${new_terms} sent for approval — the account keeps ${kept} until it is approved.` }
+  const kept = open ? settingsOf(account.id)?.terms : pending.old_terms
+  return { note: `Terms change to ${new_terms} sent for approval — ${keeps(kept)}.` }
 }
 
 async function withdraw({ id }: { id: string }): Promise<Step> {

@@ -9,7 +9,7 @@ import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
-import { INC_KEYS, incTriplet, keyOf, resolveProduct, shelf } from './lines.ts'
+import { INC_KEYS, incAsked, incTriplet, keyOf, resolveProduct, shelf } from './lines.ts'
 import { markOf, takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
 import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
@@ -96,7 +96,8 @@ function seedShelf(account: Account): void {
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
     const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
-    if (request) for (const [i, key] of INC_KEYS.entries()) line[key] = request.new[i] ?? null
+    const asked = request && incAsked(request, incTriplet(line))
+    if (asked) for (const [i, key] of INC_KEYS.entries()) line[key] = asked[i] ?? null
   }
   fillCosts(account)
   renderShelf()

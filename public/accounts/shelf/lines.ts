@@ -83,6 +83,9 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
 export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
   INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
+/** The shares with a request put in force: one that it leaves as it was stays as it is by now. */
+export const incAsked = (request: Pick<Request, 'old' | 'new'>, inForce: Triplet): Triplet =>
+  inForce.map((share, i) => (request.new[i] === request.old[i] ? share : request.new[i]!))
 export const incMoney = (share: number | null | undefined): string =>
   share === null || share === undefined ? '—' : `$${inCents(share)}`
 

@@ -27,8 +27,9 @@ function pendingMark(line: Line, key: string): Mark | null {
   const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
   const share = INC_KEYS.indexOf(key as (typeof INC_KEYS)[number])
   if (!request || share < 0 || request.old[share] === request.new[share]) return null
+  const inForce = (shelf.SHELF_LIVE.get(line.id ?? '') ?? request.old)[share]
   const title = page.SPIFF_HOLD
-    ? `Waiting for approval — invoicing still uses ${incMoney(request.old[share])} until it is approved`
+    ? `Waiting for approval — invoicing still uses ${incMoney(inForce)} until it is approved`
     : `A change to ${incMoney(request.new[share])} is waiting for approval on the Requests card`
   return { cls: 'pending', title, isFact: true }
 }

@@ -15,6 +15,7 @@ import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
 import {
   INC_KEYS,
+  incAsked,
   incSame,
   incTriplet,
   keyOf,
@@ -123,7 +124,7 @@ function planShelf(
     if (inForce) {
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
       // What the boxes show besides may have been decided meanwhile.
-      const stays = request?.new ?? inForce
+      const stays = request ? incAsked(request, inForce) : inForce
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
@@ -180,15 +181,13 @@ const raised = new Map<string, string>()
 
 async function send(account: Account, { line, part_no, triplet, inForce, request }: Ask): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
+  const [old_advisor, old_tech, old_alt] = inForce as [number | null, number | null, number | null]
+  // What stays as it was read is not asked for.
+  const shares = { new_advisor, new_tech, new_alt, old_advisor, old_tech, old_alt }
   const table = () => client.from('rn_spiff_changes')
-  const show = (id: string) =>
-    void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? inForce, new: triplet })
+  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
   const correct = async (id: string) => {
-    const corrected = await table()
-      .update({ new_advisor, new_tech, new_alt })
-      .eq('id', id)
-      .eq('status', 'requested')
-      .select('id')
+    const corrected = await table().update(shares).eq('id', id).eq('status', 'requested').select('id')
     if (corrected.data?.length === 0)
       return 'the one before it was decided meanwhile. Press Save again to ask for this one'
     if (!corrected.error) show(id)
@@ -205,9 +204,7 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
       account_product_id: line,
       part_no,
       requested_by: page.ME!.id!,
-      new_advisor,
-      new_tech,
-      new_alt,
+      ...shares,
     })
     .select('id')
   if (!made.error || made.error.code === '23505') raised.delete(line)

@@ -1,9 +1,10 @@
 // Approving, declining, taking back and marking as filled: one stamp on the request's own row.
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
+import { rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { UNHEARD } from './approve.ts'
-import { askLater, loadRequests, tableOf } from './queue.ts'
+import { askLater, loadRequests, queue, tableOf } from './queue.ts'
 import { inWords, type Act, type Kind, type Request } from './words.ts'
 
 export const nameOf = (id: string | null): string | undefined =>
@@ -50,11 +51,15 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
 
 /** `seen`: the request's `updated_at` as it was drawn. What was corrected since is not decided. */
 export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
+  // An approval names what it changes, as that was drawn.
+  const { summary, since, stands } = (does === 'approve' && queue.waiting.find(row => row.id === id)) || {}
+  const asks = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has set it since.`
+  if (since && !(await rnConfirm(asks))) return
   const change = changeFor(does)
   if (!change) return
   const [columns, done] = change
   const answer = await tableOf(kind)
-    .update({ ...columns, updated_at: seen })
+    .update({ ...columns, ...(stands as object | null), updated_at: seen })
     .eq('id', id)
     .select()
   const row = answer.data?.[0] ?? (await lookAgain(does, kind, id, answer))

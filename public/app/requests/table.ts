@@ -41,7 +41,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territory(row.territory_id)}</td>
     <td class="account" data-v="${row.account_name}">${row.account_name || '—'}</td>
-    <td class="what">${row.summary}</td>
+    <td class="what">${row.summary}${small(!!row.since && `${row.since} when this was asked`)}</td>
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${by(request ?? row)}</td>
