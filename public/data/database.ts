@@ -6082,6 +6082,16 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
+"rn_group_hand":
+{ Args: { "p_group": string,
+"p_name": string,
+"p_person": string,
+"p_stores": (string)[] }; Returns: undefined
+},
+"rn_groups_seen":
+{ Args: { "p_group"?: string,
+"p_person"?: string }; Returns: Json
+},
 "rn_history_bundle":
 { Args: { "p_part": string }; Returns: Json
 },

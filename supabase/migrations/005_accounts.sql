@@ -50,9 +50,10 @@ begin
     when new.archived_at is null then null
     when new.archived_at is distinct from old.archived_at then auth.uid()
     else old.archived_by end;
-  -- The group hands the store to further logins. Whoever put several stores into one sees from the ids that come back which were left out.
-  if new.group_id is distinct from old.group_id and not (old.group_id is null and private.may('manage_groups')
-      and exists (select from account_groups where id = new.group_id and distributor_id = new.distributor_id)) then
+  -- The group hands the store to further logins. A store is put into one and taken out, and never goes from one to another. No row comes back
+  -- where that was refused.
+  if new.group_id is distinct from old.group_id and not (private.may('manage_groups') and (new.group_id is null
+      or old.group_id is null and exists (select from account_groups where id = new.group_id and distributor_id = new.distributor_id))) then
     if tg_op = 'UPDATE' then return null; end if;
     new.group_id := null;
   end if;
@@ -60,6 +61,57 @@ begin
 end $$;
 create trigger rn_accounts_10_columns before insert or update on accounts
   for each row when (private.from_page()) execute function private.guard_account();
+
+-- Who sees which stores through a group: one that is named, or those that a login was handed. Whoever hands out stores reads all of them.
+create function rn_groups_seen(p_group uuid default null, p_person uuid default null) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  ours constant uuid := private.my_distributor();
+begin
+  return (
+    with login as (
+      select distinct s.scope_id, p.id, p.dealer_id, coalesce(private.joined('', p.name), p.email) as name
+      from role_assignments s join profiles p on p.id = s.person_id and p.role = s.role and p.distributor_id = s.distributor_id
+      where s.distributor_id = ours and s.scope_kind = 'group' and p.retired_at is null
+        and private.today(ours) between s.starts_on and coalesce(s.ends_on, 'infinity')
+    )
+    select coalesce(jsonb_agg(jsonb_build_object('id', g.id, 'name', g.name, 'managed', private.may('manage_groups'),
+      'stores', (select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name) order by name), '[]') from accounts where group_id = g.id),
+      'logins', (select coalesce(jsonb_agg(jsonb_build_object('name', name, 'home', dealer_id) order by name), '[]') from login where scope_id = g.id))
+      order by g.name), '[]')
+    from account_groups g
+    where g.distributor_id = ours and (private.manages() or private.may('manage_groups'))
+      and (g.id = p_group or g.id in (select scope_id from login where id = p_person)));
+end $$;
+
+-- Hands a store login the stores of a group: a new one, or one that others may oversee as well. `p_stores` are all that it holds from then on, as
+-- whoever decides has read them. All of it happens or nothing does.
+create function rn_group_hand(p_person uuid, p_group uuid, p_name text, p_stores uuid[]) returns void language plpgsql as $$
+declare
+  changed constant text := 'The groups of these stores have changed since you read them. Look at them again.';
+  joining integer;
+  joined integer;
+begin
+  perform private.hold();
+  perform pg_advisory_xact_lock(hashtextextended('group ' || p_group, 0));
+  if not exists (select from account_groups where id = p_group) then
+    perform private.check(not exists (select from account_groups where name = btrim(p_name)),
+      'Could not create the group: a group of that name exists; pick its stores or another name.');
+    insert into account_groups (id, distributor_id, name) values (p_group, private.my_distributor(), btrim(p_name));
+  end if;
+  perform private.check(not exists (select from accounts where id = any (p_stores) and group_id <> p_group), changed);
+  select count(*) into joining from accounts where id = any (p_stores) and group_id is null;
+  update accounts set group_id = p_group where id = any (p_stores) and group_id is null;
+  get diagnostics joined = row_count;
+  perform private.check(joined = joining,
+    format('Only %s of %s stores could be put in the group — nothing was written. Ask whoever manages groups.', joined, joining));
+  perform private.check((
+    select array_agg(store ->> 'id' order by store ->> 'id') from jsonb_array_elements(rn_groups_seen(p_group) #> '{0,stores}') store)
+    = array(select distinct id::text from unnest(p_stores) id order by 1), changed);
+  insert into role_assignments (person_id, person_name, role, scope_kind, scope_id, distributor_id)
+  select id, coalesce(private.joined('', name), email), role, 'group', p_group, distributor_id from profiles where id = p_person;
+  perform private.check(found, 'Your login may not give this login further stores.');
+end $$;
 
 -- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
 -- refusal that its first try landed. Nobody learns of a store by trying names where the row rules would refuse the row.

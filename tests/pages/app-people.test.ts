@@ -387,11 +387,8 @@ describe('logins', () => {
     expect(await says(page, 'u_msg')).toBe('Name the group these stores make.')
     await page.locator('#u_gname').fill('Cedar and Dunn')
     await press(page, 'Create login', '#mUser')
-    await soon(() => says(page, 'u_msg')).toBe(
-      'That email already has a login. The group Cedar and Dunn was set up and stands; try again and it is reused.',
-    )
-
-    // It is not for other stores.
+    await soon(() => says(page, 'u_msg')).toBe('That email already has a login.')
+    expect(await sql('select 1 from account_groups where distributor_id = $1', marsh.distributor)).toEqual([])
     await page.locator('#u_email').fill('bea@example.com')
     for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).uncheck()
     for (const name of ['Alder Ford', 'Birch Auto']) await stores.getByLabel(name).check()
@@ -591,32 +588,71 @@ describe('what is typed', () => {
   })
 })
 
-test('a group whose making got no answer takes its corrected name; once stores sit in it, it has no box for one', async () => {
-  await aStore(site.backend, marsh.t12, { name: 'Cedar Kia' })
+test('a login that joins a group is told of with all who will see more; a store is taken out of it again', async () => {
+  const { backend } = site
+  const { id: group_id } = await aRow(backend, 'account_groups', {
+    distributor_id: marsh.distributor,
+    name: 'Thistledown',
+  })
+  await aStore(backend, marsh.t05, { name: 'Birch Auto', group_id })
+  const cedar = await aStore(backend, marsh.t12, { name: 'Cedar Kia', group_id })
+  const bea = await backend.login({
+    role: 'manager',
+    name: 'Bea',
+    distributor_id: marsh.distributor,
+    dealer_id: cedar.id,
+  })
+  await aRow(backend, 'role_assignments', {
+    distributor_id: marsh.distributor,
+    person_id: bea.id,
+    role: 'manager',
+    scope_kind: 'group',
+    scope_id: group_id,
+  })
+  const sees = async (who: Login) =>
+    (await who.client.from('accounts').select('name').order('name')).data!.map(({ name }) => name)
   const page = await open(marsh.admin, 'orgusers')
   await press(page, '+ Add a login')
   await page.locator('#u_role').selectOption('manager')
   await page.locator('#u_email').fill(marsh.rae.email)
   await page.locator('#u_terrs').getByLabel('12').check()
   for (const name of ['Alder Ford', 'Cedar Kia']) await page.locator('#u_list').getByLabel(name).check()
-  await page.locator('#u_gname').fill('Thisteldown')
-  // The group is made, and nobody hears of it.
-  site.line.by(async ({ method, path }, pass) => {
-    const reply = await pass()
-    return path.startsWith('/rest/v1/account_groups') && (method === 'POST' || path.includes('id=eq'))
-      ? undefined
-      : reply
-  })
+  await soon(() => says(page, 'u_picked')).toContain('It will see Birch Auto, Cedar Kia and Alder Ford.')
+  expect(await says(page, 'u_picked')).toContain('Bea will see Alder Ford, too.')
+  const readAgain = page.waitForResponse(/rn_groups_seen/)
   await press(page, 'Create login', '#mUser')
-  await soon(() => says(page, 'u_msg')).toMatch(/^Could not create the group: /)
-  site.line.by()
-  await page.locator('#u_gname').fill('Thistledown')
+  await soon(() => says(page, 'u_msg')).toBe('That email already has a login.')
+  await (await readAgain).finished()
+  expect(await sees(bea)).toEqual(['Birch Auto', 'Cedar Kia'])
+
+  // A store joins while the dialog names the others.
+  const dunn = await aStore(backend, marsh.t05, { name: 'Dunn Auto', group_id })
+  await page.locator('#u_email').fill('cal@example.com')
   await press(page, 'Create login', '#mUser')
   await soon(() => says(page, 'u_msg')).toBe(
-    'That email already has a login. The group Thistledown was set up and stands; try again and it is reused.',
+    'The groups of these stores have changed since you read them. Look at them again.',
   )
-  expect(await says(page, 'u_picked')).toContain('The login joins Thistledown, the group these already sit in.')
-  expect(await page.locator('#u_gname').count()).toBe(0)
+  expect([await sees(bea), await sql(`select 1 from auth.users where email = 'cal@example.com'`)]).toEqual([
+    ['Birch Auto', 'Cedar Kia', 'Dunn Auto'],
+    [],
+  ])
+  await soon(() => says(page, 'u_picked')).toContain('It will see Birch Auto, Cedar Kia, Dunn Auto and Alder Ford.')
+  await press(page, 'Create login', '#mUser')
+  await soon(() => says(page, 'u_msg')).toContain(
+    'It oversees 4 stores through the group Thistledown (1 put in it just now).',
+  )
+  await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto, Cedar Kia, Dunn Auto.')
+
+  await page.locator('#u_who select').selectOption('Dunn Auto')
+  await press(page, 'Take out of Thistledown', '#u_who')
+  await soon(() => says(page, 'rnConfirm')).toContain('Bea and cal@example.com will no longer see it.')
+  await page.locator('#rnConfYes').click()
+  await soon(() => says(page, 'u_who')).toContain('Dunn Auto is out of the group Thistledown.')
+  await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto, Cedar Kia.')
+  expect([await sees(bea), await sql('select group_id from accounts where id = $1', dunn.id)]).toEqual([
+    ['Alder Ford', 'Birch Auto', 'Cedar Kia'],
+    [{ group_id: null }],
+  ])
 })
 
 test('a territory’s throw-away account follows its name, and makes room for the next territory’s', async () => {

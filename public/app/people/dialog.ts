@@ -1,5 +1,5 @@
 // One login: issuing it, and what can be done to it afterwards.
-import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
+import { boxOf, tell, typedIn, working } from '../../page/index.ts'
 import {
   closeModal,
   isOther,
@@ -10,26 +10,26 @@ import {
   passwordProblem,
   pwCopyHtml,
   rnRoleLabel,
-  rnToday,
   suggestPw,
   wireCopy,
   type AdminAnswer,
 } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { refreshPeople } from '../load.ts'
+import { loadTerritories, refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
 import { askAdmin, doReset } from './logins.ts'
+import { readOverseen, takeOut, UNREAD, waysOut } from './overseen.ts'
 import {
-  assignGroup,
   drawStorePicker,
+  groupAsked,
+  handed,
   pickedHome,
   pickProblem,
   planForPicked,
+  readJoined,
   resetPicker,
-  setUpGroup,
-  type ReadyGroup,
 } from './picker.ts'
 import { nameOf } from './places.ts'
 import { holds } from './reach.ts'
@@ -96,27 +96,28 @@ function showLogin(person: Person): void {
 /** Adds the stores that a store login reaches through a group. */
 async function addOverseen(person: Person): Promise<void> {
   const above = $('u_who').lastElementChild!
-  const { data } = await client
-    .from('role_assignments')
-    .select('scope_id, starts_on, ends_on')
-    .eq('person_id', person.id)
-    .eq('scope_kind', 'group')
-    .lte('starts_on', rnToday())
-  const groups = new Set(
-    data?.filter(({ ends_on }) => !ends_on || ends_on >= rnToday()).map(({ scope_id }) => scope_id),
-  )
+  const groups = await readOverseen({ p_person: person.id })
   // The dialog may show somebody else by now.
-  if (!groups.size || !above.isConnected) return
-  const others = [...page.ACCT_BY.values()]
-    .flat()
-    .filter(({ id, group_id }) => id !== person.dealer_id && group_id && groups.has(group_id))
-  const names =
-    others
-      .map(({ name }) => name)
-      .sort((a, b) => a.localeCompare(b))
-      .join(', ') || 'no other store yet'
-  const through = groups.size === 1 ? 'a group' : `${groups.size} groups`
-  above.after(element(html`<p class="muted">Also oversees, through ${through}: ${names}.</p>`))
+  if (!groups?.length || !above.isConnected) return
+  const others = groups.flatMap(({ stores }) => stores).filter(({ id }) => id !== person.dealer_id)
+  const names = others.map(({ name }) => name).join(', ') || 'no other store yet'
+  const through = groups.length === 1 ? 'a group' : `${groups.length} groups`
+  above.after(
+    element(html`<div><p class="sub">Also oversees, through ${through}: ${names}.</p>${groups.map(waysOut)}</div>`),
+  )
+}
+
+async function leaveGroup(button: HTMLElement): Promise<void> {
+  const said = await takeOut(button)
+  if (!said) return
+  if (!page.LOGIN) {
+    await readJoined()
+    return tell('u_msg', said)
+  }
+  for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
+  await addOverseen(page.LOGIN)
+  // The dialog's own line may still show a password.
+  $('u_who').append(element(said))
 }
 
 /** What keeps a new login from being made as the form stands, or null. */
@@ -134,6 +135,7 @@ async function createLogin(): Promise<void> {
   const kind = scopeKind(role)
   const problem = formProblem(kind)
   if (problem !== null) {
+    if (problem === UNREAD) void readJoined()
     // The stores may have pushed the box that it asks for out of sight.
     if (kind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
     return tell('u_msg', problem)
@@ -148,15 +150,12 @@ async function createLogin(): Promise<void> {
   const before = onFile()
   await working('mUser', async () => {
     const plan = kind === 'account' ? planForPicked() : null
-    let ready: ReadyGroup | null = null
-    if (plan?.needed && plan.conflict === null) {
-      tell('u_msg', 'Setting up the group…', 'busy')
-      ready = await setUpGroup(plan)
-      if (ready.error !== null) return tell('u_msg', ready.error)
-    }
+    const joining = plan?.needed && plan.conflict === null ? plan : null
+    const group = joining && groupAsked(joining)
     tell('u_msg', 'Creating…', 'busy')
     const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
-    const answer = await askAdmin({ action: 'create', email, role, ...named, ...(password && { password }), ...place })
+    const asked = { ...named, ...(password && { password }), ...place, ...group }
+    const answer = await askAdmin({ action: 'create', email, role, ...asked })
     await refreshPeople()
     const made = onFile()
     // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
@@ -165,10 +164,12 @@ async function createLogin(): Promise<void> {
     )
     const isLost = answer.error && made && !before && isAsAsked
     if (answer.error && !isLost) {
-      const stands = ready && ` The group ${ready.group.name} was set up and stands; try again and it is reused.`
-      return tell('u_msg', answer.error + (stands ?? ''))
+      tell('u_msg', answer.error)
+      if (!group) return
+      await loadTerritories()
+      return readJoined()
     }
-    const note = ready ? await assignGroup(made, role, ready) : ''
+    const note = joining && group ? handed(joining, group) : ''
     if (made) openUserDialog(made.id)
     else markClean('u_new')
     if (isLost) {
@@ -250,6 +251,12 @@ export const loginDialog: Card = {
   wire() {
     wireCopy($('u_msg'))
     $('u_role').addEventListener('change', syncUserScope)
+    // Which store to take out of a group is nobody's work.
+    $('u_who').addEventListener('change', () => markClean('u_who'))
+    $('mUser').addEventListener('click', event => {
+      const button = (event.target as Element).closest<HTMLElement>('[data-group]')
+      if (button) void leaveGroup(button)
+    })
     $('u_cancel').addEventListener('click', () => void leave())
     $('u_save').addEventListener('click', () => void createLogin())
     for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {

@@ -1,12 +1,11 @@
 // The stores of a new store login. Two or more make a group, through which the login reaches them.
-import { lots, rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, refusal, tell } from '../../page/index.ts'
-import { rnToday } from '../../session/index.ts'
+import { rnFetchAll } from '../../data/index.ts'
+import { boxOf, client, tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { page, type Person, type Store, type Territory } from '../state.ts'
+import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
-import { nameOf } from './places.ts'
+import { namesOf, putInGroup, readOverseen, UNREAD, waysOut, type Overseen } from './overseen.ts'
 import { reaches } from './reach.ts'
 
 const nothingPicked = () => ({
@@ -17,8 +16,10 @@ const nothingPicked = () => ({
   home: null as string | null,
   q: '',
   gname: '',
-  /** The id that a new group of just these stores will have, whichever press makes it. */
+  /** The id that a new group will have, whichever press makes it. */
   group: crypto.randomUUID(),
+  /** Who sees what by now through the group that the login would join. */
+  joins: null as Overseen | null,
 })
 
 /** Kept apart from the boxes: they are redrawn with every keystroke. */
@@ -88,6 +89,19 @@ const several =
   'The home store is the one the login is made on; the rest come through the group. ' +
   'Reporting opens on all of them.'
 
+/** Draws what is picked, and reads once more who sees the group that the login would join. */
+export async function readJoined(): Promise<void> {
+  const from = picked
+  drawPicked()
+  const plan = planForPicked()
+  if (!plan.needed || plan.conflict !== null || !plan.reuse) return
+  const read = await readOverseen({ p_group: plan.reuse.id })
+  if (picked !== from) return
+  from.joins = read?.[0] ?? null
+  if (!read) tell('u_msg', UNREAD)
+  drawPicked()
+}
+
 function drawPicked(): void {
   const stores = pickedStores()
   if (!stores.length) return draw($('u_picked'), html`<p class="muted">No store ticked yet.</p>`)
@@ -111,109 +125,70 @@ function drawPicked(): void {
 function planWords(plan: GroupPlan, count: number): Markup | null {
   if (!plan.needed) return null
   if (plan.conflict !== null) return html`<p class="gold">${plan.conflict}</p>`
+  const sees = html`<p>It will see <b>${namesOf(storesSeen(plan))}</b>.</p>`
   if (!plan.reuse) {
     return html`<label class="f">Group name — for these ${count} stores
-      <input id="u_gname" value="${picked.gname}" placeholder="what the group is called" autocomplete="off"></label>`
+      <input id="u_gname" value="${picked.gname}" placeholder="what the group is called" autocomplete="off"></label>${sees}`
   }
+  const { joins } = picked
+  if (joins?.id !== plan.reuse.id) return html`<p class="muted">Reading who sees ${plan.reuse.name}…</p>`
   const sitting = plan.add.length
     ? `some of these already sit in; the other ${plan.add.length} go into it too.`
     : 'these already sit in.'
-  return html`<p>The login joins <b>${plan.reuse.name}</b>, the group ${sitting}</p>`
+  return html`<p>The login joins <b>${plan.reuse.name}</b>, the group ${sitting}</p>${sees}
+    ${
+      plan.add.length > 0 &&
+      joins.logins.length > 0 &&
+      html`<p class="gold">${namesOf(joins.logins)} will see ${namesOf(plan.add)}, too.</p>`
+    }
+    ${waysOut(joins)}`
 }
+
+type Joining = Extract<GroupPlan, { conflict: null }>
+
+/** All that the login will see: those who join a group see every store of it. */
+const storesSeen = ({ reuse, add }: Joining): { id: string; name: string }[] => [
+  ...(reuse ? (picked.joins?.stores ?? []) : []),
+  ...add,
+]
 
 /** What keeps a login from being made on the ticked stores, or null. */
 export function pickProblem(): string | null {
   const plan = planForPicked()
   if (!picked.stores.size) return 'Tick at least one store.'
   if (!plan.needed) return null
-  return plan.conflict ?? (!plan.reuse && !picked.gname.trim() ? 'Name the group these stores make.' : null)
+  if (plan.conflict !== null) return plan.conflict
+  if (plan.reuse) return picked.joins?.id === plan.reuse.id ? null : UNREAD
+  return picked.gname.trim() ? null : 'Name the group these stores make.'
 }
 
-export type ReadyGroup = { error: string } | { error: null; group: Group; added: number }
+/** What a new login is asked for with, so that it gets its further stores in the same act or isn't made. */
+export const groupAsked = ({ reuse, add }: Joining) => ({
+  group_id: reuse?.id ?? picked.group,
+  group_name: reuse?.name ?? picked.gname.trim(),
+  group_stores: storesSeen({ needed: true, conflict: null, reuse, add }).map(({ id }) => id),
+})
 
-/** The group of that name, made now or by an earlier press whose answer was lost; else why there is none. */
-async function makeGroup(): Promise<Group | string> {
-  const rows = () => client.from('account_groups')
-  const name = picked.gname.trim()
-  const { data, error } = await rows()
-    .insert({ id: picked.group, distributor_id: page.ME!.distributor_id!, name })
-    .select('id, name')
-    .maybeSingle()
-  const made = data ?? (await rows().select('id, name').eq('id', picked.group).maybeSingle()).data
-  if (made?.name === name) return made
-  if (made) {
-    // Its name was corrected since, and a group keeps the one that it was made with.
-    picked.group = crypto.randomUUID()
-    return makeGroup()
-  }
-  const why = error?.message ?? 'the server refused'
-  const isTaken = /uniq|duplicate/i.test(why)
-  return `${why}${isTaken ? ' — a group of that name exists; pick its stores or another name.' : ''}`
-}
-
-/** Gets the group of the ticked stores ready before the login: one that has none yet is reused by the next try. */
-export async function setUpGroup({ reuse, add }: Extract<GroupPlan, { conflict: null }>): Promise<ReadyGroup> {
-  const ready = reuse ?? (await makeGroup())
-  if (typeof ready === 'string') return { error: `Could not create the group: ${ready}` }
-  if (!reuse) groups = [...(groups ?? []), ready]
-  const { id: group_id } = ready
-  const written = new Set<string>()
-  for (const some of lots(add)) {
-    const ids = some.map(({ id }) => id)
-    const { data, error } = await client.from('accounts').update({ group_id }).in('id', ids).select('id')
-    if (error) return { error: `The group exists but its stores could not be put in it: ${error.message}` }
-    for (const { id } of data) written.add(id)
-  }
-  for (const store of add) if (written.has(store.id)) store.group_id = group_id
-  // They sit in it from now on, so there is no name left to type.
-  drawPicked()
-  if (written.size < add.length) {
-    const done = `Only ${written.size} of ${add.length} stores could be put in the group`
-    return { error: `${done} — nothing else was written. Ask whoever manages groups.` }
-  }
-  return { error: null, group: ready, added: written.size }
-}
-
-const unseen =
-  ' The login was made but could not be read back, so it was NOT assigned to the group' +
-  ' — open it in the tree and add the group there.'
-
-/** Gives the new login the other stores of its group; answers what to say about it. */
-export async function assignGroup(
-  person: Person | undefined,
-  role: string,
-  { group: { id, name }, added }: Extract<ReadyGroup, { error: null }>,
-): Promise<string> {
-  if (!person) return unseen
-  const problem = refusal(
-    await client
-      .from('role_assignments')
-      .insert({
-        person_id: person.id,
-        person_name: nameOf(person),
-        role,
-        scope_kind: 'group',
-        scope_id: id,
-        distributor_id: page.ME!.distributor_id!,
-        starts_on: rnToday(),
-      })
-      .select('id'),
+/** After the login was made; answers what to say about it. */
+export function handed(
+  { add }: Joining,
+  { group_id, group_name, group_stores }: ReturnType<typeof groupAsked>,
+): string {
+  putInGroup(
+    add.map(({ id }) => id),
+    group_id,
   )
-  if (problem !== null) {
-    const failed = ` The login exists on its home store but the group assignment FAILED (${problem})`
-    return `${failed}, so it sees one store until that is fixed.`
-  }
-  const put = added ? ` (${added} put in it just now)` : ''
-  return ` It oversees ${picked.stores.size} stores through the group ${name}${put}.`
+  groups = null
+  const put = add.length ? ` (${add.length} put in it just now)` : ''
+  return ` It oversees ${group_stores.length} stores through the group ${group_name}${put}.`
 }
 
 function tick({ value: id, checked }: HTMLInputElement): void {
   if (checked) picked.stores.add(id)
   else picked.stores.delete(id)
-  picked.group = crypto.randomUUID()
   if (!picked.home || !picked.stores.has(picked.home)) picked.home = [...picked.stores][0] ?? null
-  drawPicked()
   tell('u_msg', '')
+  void readJoined()
 }
 
 export const storePicker: Card = {

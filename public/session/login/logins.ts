@@ -22,7 +22,7 @@ export interface AdminAnswer {
 
 export interface AdminRequest {
   action: 'grantable' | 'create' | 'approve' | 'reset' | 'email' | 'delete'
-  [field: string]: string | null
+  [field: string]: string | string[] | null
 }
 
 /** Never throws: whatever went wrong is the answer's `error`, in the function's own words where it gave any. */

@@ -76,9 +76,24 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
     ...place,
   }
   const problem = error ?? (await service.from('profiles').insert(profile)).error
-  if (!problem) return { userId: id, tempPassword: password }
+  const unhanded = problem ? null : await handStores(caller, id, body)
+  if (!problem && unhanded === null) return { userId: id, tempPassword: password }
   await admin.deleteUser(id)
-  throw new Error(`A login was not made: ${problem.message}`)
+  if (unhanded !== null) return { refused: unhanded }
+  throw new Error(`A login was not made: ${problem?.message}`)
+}
+
+/** Gives a new store login the further stores that it was asked for with. Answers why it can't have them, or null. */
+async function handStores({ client }: Caller, p_person: string, body: Body): Promise<string | null> {
+  const p_group = readId(body.group_id)
+  if (!p_group) return null
+  const { group_name: p_name, group_stores: p_stores } = body
+  const { error } = await client.rpc('rn_group_hand', { p_person, p_group, p_name, p_stores })
+  // Without an answer it may have them all the same.
+  const isHanded =
+    !error ||
+    (!error.code && (await ask(service.from('role_assignments').select('id').eq('person_id', p_person))).length)
+  return isHanded ? null : error.message
 }
 
 /**
