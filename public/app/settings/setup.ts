@@ -5,7 +5,7 @@ import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
-import { isPrefix, proposedPrefix } from './values.ts'
+import { isOwnZone, isPrefix, proposedPrefix } from './values.ts'
 
 /** A territory's throw-away account comes with it, and is no store. */
 const hasStores = () => [...page.ACCT_BY.values()].flat().some(({ id }) => !page.SETT_BY.get(id)?.internal_kind)
@@ -21,6 +21,8 @@ async function checkSetup(): Promise<void> {
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
   if (!isSetUp) {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
+    const zone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
+    if (zone) zone.selected = true
     // It may have been chosen under Settings already.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true

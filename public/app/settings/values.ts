@@ -19,6 +19,13 @@ export function proposedPrefix(name: string): string {
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 
+/** Whether clocks there show what this device's does, in winter and in summer. */
+export const isOwnZone = (timeZone: string): boolean =>
+  [0, 6].every(month => {
+    const noon = new Date(new Date().getFullYear(), month, 1, 12)
+    return noon.toLocaleString('en-US', { timeZone }) === noon.toLocaleString('en-US')
+  })
+
 /** Columns of text that are named like their boxes. */
 export const textOrNull = (typed: Record<string, string>): Record<string, string | null> =>
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
