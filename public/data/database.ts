@@ -6082,6 +6082,9 @@ Functions: {
 { Args: { "p_seen": string,
 "p_wording": Json }; Returns: boolean
 },
+"rn_gone_names":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
 "rn_group_hand":
 { Args: { "p_group": string,
 "p_name": string,

@@ -215,7 +215,15 @@ end $$;
 create function rn_person_name(p_id uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return (select p.name from private.me m join profiles p on p.distributor_id = m.distributor_id where p.id = p_id and not m.is_store);
+  return coalesce((select p.name from private.me m join profiles p on p.distributor_id = m.distributor_id where p.id = p_id and not m.is_store),
+    rn_gone_names() ->> p_id::text);
+end $$;
+
+-- The names of all logins that were deleted, by their ids: what they have recorded goes on naming them.
+create function rn_gone_names() returns jsonb
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select coalesce(jsonb_object_agg(g.id, g.name), '{}') from private.me m join private.gone_logins g using (distributor_id) where not m.is_store);
 end $$;
 
 -- Today where the distributor is: business days are never the UTC date.
@@ -442,6 +450,19 @@ begin
 end $$;
 create trigger rn_profiles_10_placing before update on profiles for each row
   when (private.from_page() and new.territory_id is distinct from old.territory_id) execute function private.guard_placing();
+
+create table private.gone_logins (
+  id uuid primary key,
+  distributor_id uuid not null references distributors on delete cascade,
+  name text not null
+);
+create function private.keep_name() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into private.gone_logins values (old.id, old.distributor_id, coalesce(private.joined('', old.name), old.email))
+  on conflict (id) do update set name = excluded.name;
+  return null;
+end $$;
+create trigger rn_profiles_40_name after delete on profiles for each row when (old.distributor_id is not null) execute function private.keep_name();
 
 -- Several stores under one roof. The sibling product renames and removes them.
 create table account_groups (

@@ -89,8 +89,10 @@ test('the office learns of a call that was billed twice, until an admin has sett
 describe('the distributor’s settings', () => {
   test('a new distributor is set up once, also when its letterhead was saved first', async () => {
     const { id } = await aDistributor(site.backend, { name: 'V & O Distributing' })
-    const page = await open(await site.backend.login({ role: 'distributor_admin', distributor_id: id }), 'territories')
+    const who = await site.backend.login({ role: 'distributor_admin', distributor_id: id })
+    const page = await open(who, 'territories', { timezoneId: 'America/Detroit' })
     await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
+    expect(await page.locator('#su_zone').inputValue()).toBe('America/New_York')
     await page.locator('#su_prefix').fill('VO-D')
     await press(page, 'Set it up')
     expect(await says(page, 'su_msg')).toBe('The prefix is 2 to 8 letters or digits.')
@@ -473,6 +475,11 @@ describe('requests', () => {
     await pressIn(page, 'Alder', 'Approve')
     await yes()
     await soon(() => says(page, 'reqMsg')).toContain('(Check → Net 15) (on the account now) — now approved.')
+
+    // Whoever asked is named as long as the request is.
+    await sql('delete from auth.users where id = $1', marsh.rae.id)
+    await page.reload()
+    await soon(() => row(page, 'Alder', 'reqDecided').locator('[data-label=By]').innerText()).toBe('Rae')
   })
 
   test('a special order that was turned down stays closed, and nobody is offered to take that back', async () => {

@@ -8,7 +8,7 @@ import { askLater, loadRequests, queue, tableOf } from './queue.ts'
 import { inWords, type Act, type Kind, type Request } from './words.ts'
 
 export const nameOf = (id: string | null): string | undefined =>
-  page.PROFS.find(person => person.id === id)?.name ?? undefined
+  page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
 /** What an act writes, and the words for it; null when the person thought better of it. */
 function changeFor(does: Act): [object, string] | null {

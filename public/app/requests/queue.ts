@@ -12,6 +12,8 @@ type Failed = Reading['error']
 export const queue = {
   waiting: [] as Row<'rn_open_requests'>[],
   byKind: new Map<Kind, Request[]>(),
+  /** Names of people whose login was deleted, by its id. */
+  gone: {} as Record<string, string>,
   /** Why either of them could not be read anew. */
   waitingUnread: null as Failed,
   decidedUnread: null as Failed,
@@ -48,6 +50,7 @@ const readQueue = () =>
   Promise.all([
     rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
     Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
+    client.rpc('rn_gone_names', {}, { get: true }),
     askCapabilities(),
   ])
 
@@ -55,7 +58,8 @@ const readQueue = () =>
 let isUnsure = false
 
 /** What was said of the last act stays: it may be a password. */
-const readAgain = newest(readQueue, async ([open, kinds]) => {
+const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
+  if (gone.data) queue.gone = gone.data as Record<string, string>
   if (!open.error) {
     queue.waiting = open.data
     page.WAITING = open.data.length
