@@ -76,10 +76,10 @@ const daysPatience = 3 * 86_400_000
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
-const say = (elsewhere: boolean) =>
-  window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere } }))
+const say = (elsewhere: boolean, discarded?: string) =>
+  window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
 
-function changed(what: 'held' | 'settled'): void {
+function changed(what: 'held' | 'settled' | { discarded?: string }): void {
   say(false)
   pages?.postMessage(what)
 }
@@ -137,10 +137,12 @@ export const rnOutbox = {
     changed('held')
     return taken === undefined ? undefined : job
   },
+  /** Nobody wants it any more. */
   async remove(id: string): Promise<void> {
+    const job = await rnOutbox.get(id)
     unlistHeld(id)
     await rnTx('outbox', 'readwrite', store => store.delete(id))
-    changed('settled')
+    changed({ discarded: job?.kind === 'visit-save' ? job.payload.head.id : undefined })
   },
   count: async () => (await rnTx('outbox', 'readonly', store => store.count())) ?? 0,
   async summary(): Promise<OutboxSummary> {
@@ -179,7 +181,7 @@ export function setUpOutbox(heldElsewhere: () => void): void {
   void tellGone()
   pages = new BroadcastChannel('rn-outbox')
   pages.addEventListener('message', ({ data }) => {
-    say(true)
+    say(true, (data as { discarded?: string }).discarded)
     if (data === 'held') heldElsewhere()
   })
 }

@@ -143,6 +143,10 @@ export function wireEvents(): void {
   addEventListener('rn-data-again', () => {
     if (!isListWhole) void loadAll()
   })
+  addEventListener('rn-outbox-changed', ({ detail }) => {
+    // What the count changed of the shelf shows on this sheet alone by now: it is no longer taken for sent.
+    if (page.VISIT?.known && detail?.discarded === page.VISIT.id) page.VISIT.known.shelf = undefined
+  })
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return (

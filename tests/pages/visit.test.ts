@@ -711,6 +711,30 @@ test('without signal two tabs that save in the same moment keep each other’s c
   await second.close()
 })
 
+test('a stock level that another tab has discarded, and this one shows, goes with its next save', async () => {
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await box('002310', 'par').fill('8')
+  await save(/^Saved on this device/)
+  const first = page
+  await toList()
+  page = await open(`visit.html?a=${store.id}`, first.context())
+  await page.locator('#v-sheet.on').waitFor()
+  await first.locator('#heldList [data-discard]').click()
+  await first.locator('#rnConfYes').click()
+  await first.locator('#heldCard').waitFor({ state: 'hidden' })
+  expect(await box('002310', 'par').inputValue()).toBe('8')
+  await box('109', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
+})
+
 test('a call begun anew without signal replaces the one held for that day, but not what that one changed of the shelf', async () => {
   await called('2026-10-12', { 500: [9, 9] })
   await begin()
