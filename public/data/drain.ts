@@ -1,11 +1,21 @@
 // Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
 import { counted, grouped } from '../theme/index.ts'
+import { rnIsWorkedOn } from './at-work.ts'
 import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
-import { rnAsksItsDay, rnIsOthers, rnIsToBlame, rnOutbox, setUpOutbox, type Job, type Settled } from './outbox.ts'
+import {
+  rnAsksItsDay,
+  rnIsOthers,
+  rnIsToBlame,
+  rnOutbox,
+  rnStoreOf,
+  setUpOutbox,
+  type Job,
+  type Settled,
+} from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
   raiseFinished,
@@ -89,10 +99,9 @@ function inTurn(jobs: Job[]): Job[][] {
       ? counts.findLastIndex(({ payload }) => payload.head?.id === job.payload.visitId) + 0.5
       : counts.indexOf(job)
   const ordered = jobs.toSorted((a, b) => turnOf(a) - turnOf(b))
-  const storeOf = ({ kind, payload }: Job) => (kind === 'invoice' ? payload : payload.head)?.account_id
   const isSigned = ({ kind, payload }: Job) =>
     kind === 'invoice' && !!payload.docs?.some(({ ink, payment }) => ink ?? payment)
-  const stores = [...grouped(ordered, storeOf).values()]
+  const stores = [...grouped(ordered, rnStoreOf).values()]
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
@@ -182,6 +191,8 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (window.rnOutboxSkip?.(job)) return 'skipped'
+  // That page may be closed without a word.
+  if (await rnIsWorkedOn(job)) return 'busy'
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'

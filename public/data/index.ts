@@ -4,6 +4,7 @@ import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
 export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls, rnWaitingMoney } from './calls.ts'
+export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'
 export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_READY_KEY } from './device.ts'

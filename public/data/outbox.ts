@@ -58,6 +58,9 @@ export interface OutboxSummary {
 
 const patience = 3
 
+export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
+  (kind === 'invoice' ? payload : payload.head)?.account_id
+
 const whoIsIn = () => device.read('rn.lastUid')
 
 /** Somebody else did it on this device: it waits for them where this login may not send it. */

@@ -7,7 +7,7 @@ import { $, assign, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
 import { buildJob } from './save/job.ts'
-import { accountWith, page, type Line, type Visit } from './state.ts'
+import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
 const keyFor = (account: string) => `rn.draft.${account}`
@@ -52,6 +52,7 @@ function drop(account: string, at: string | undefined): void {
 function write(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
+  void changed('work')
   const visit = page.VISIT
   // Not the page's account: that may be another one by now, whose calls somebody looks through.
   const account = accountWith(visit?.account_id)

@@ -1,5 +1,5 @@
 // What is pressed on the page, and the browser's own Back and Forward.
-import { rnClashes, rnFixedPaper } from '../data/index.ts'
+import { rnClashes, rnFixedPaper, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, inTime, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
@@ -7,8 +7,9 @@ import { loadCanon } from './catalogue.ts'
 import { toldOf } from './clashes.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
-import { draftFlush, sheetChanged } from './draft.ts'
+import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
 import { timeOf } from './figures.ts'
+import { isSigning } from './held/screen.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
@@ -147,6 +148,8 @@ export function wireEvents(): void {
     // What the count changed of the shelf shows on this sheet alone by now: it is no longer taken for sent.
     if (page.VISIT?.known && detail?.discarded === page.VISIT.id) page.VISIT.known.shelf = undefined
   })
+  // Other tabs send what this one only has open, and leave what is in somebody's hands.
+  whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return (

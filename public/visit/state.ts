@@ -186,8 +186,11 @@ export const page = {
   SUMPRICE: new Map<string, { cost: number; gross: number }>(),
 }
 
-/** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
-export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
+/**
+ * `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. `work`:
+ * another view shows, or what is typed or signed there.
+ */
+export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work'>()
 
 /** What the open store orders a driver brings, unless its rep has taken that over. */
 export const isDriven = (): boolean =>

@@ -1,7 +1,7 @@
 // The page's views, of which one shows, and the crumb that leads back.
 import { tell, views } from '../page/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
-import { page } from './state.ts'
+import { changed, page } from './state.ts'
 
 type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
@@ -11,6 +11,7 @@ export const { isShowing, asking, staying } = own
 export function show(view: View): void {
   for (const one of document.querySelectorAll<HTMLElement>('.view')) one.inert = false
   own.show(view)
+  void changed('work')
 }
 
 const lineOf: Record<View, string> = {

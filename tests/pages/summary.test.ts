@@ -632,6 +632,61 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   ])
 })
 
+/** Made without signal, of two of A. */
+async function invoiceInTheDark(): Promise<void> {
+  await onVan({ A: 10 })
+  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
+  await countInTheDark()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#v-held.on').waitFor()
+}
+const signHeld = async () => {
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#heldDocMsg')).toBe('Recorded — signed on the printed copy. Submit commits it.')
+  await page.locator('#heldDocs [data-act=submit]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
+}
+const toList = async () => {
+  await page.locator('#heldBack').click()
+  await page.locator('#v-sheet.on .toPick').click()
+  await page.locator('#v-pick.on').waitFor()
+}
+const heldHere = (on = page) =>
+  on.evaluate(async () => (await window.rnOutbox!.all()).map(({ kind }) => kind).sort((a, b) => a.localeCompare(b)))
+const signedAndPaid = () =>
+  site.backend.sql(
+    `select i.status, received_by, (select sum(qty)::float from rn_invoice_lines where invoice_id = i.id) as qty,
+      array(select amount::float from rn_payments where invoice_id = i.id) as paid from rn_invoices i where account_id = $1`,
+    [store.id],
+  )
+
+test('what is being signed is left alone by other tabs; sent by hand all the same, it takes the signature and its money after it', async () => {
+  const { line } = site
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  const other = await open(`visit.html?t=${territory.id}`, page.context())
+  await other.locator('#heldCard').waitFor()
+  await line.mend()
+  await other.locator('#sendHeld').click()
+  await settles(() => wordsOn(other, '#heldMsg')).toBe('Main St. Motors is in use in another tab.')
+  await other.evaluate(() => dispatchEvent(new Event('online')))
+  await other.clock.runFor(3000)
+  expect(await heldHere(other)).toEqual(['invoice', 'visit-save'])
+  await other.locator('#heldList li', { hasText: 'document' }).locator('[data-send]').click()
+  await settles(() => heldHere(other)).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'draft', received_by: null, qty: 2, paid: [] }])
+  await line.cut()
+  await signHeld()
+  await toList()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
+})
+
 test('what has arrived for the store is billed once, and comes back when its paper is voided', async () => {
   const { backend } = site
   await onVan({ A: 20 })

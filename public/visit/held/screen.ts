@@ -1,5 +1,12 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
-import { rnOutbox, rnWaitingMoney, type HeldDocument, type HeldDocuments, type Row } from '../../data/index.ts'
+import {
+  rnOutbox,
+  rnUnheardPaper,
+  rnWaitingMoney,
+  type HeldDocument,
+  type HeldDocuments,
+  type Row,
+} from '../../data/index.ts'
 import { acting, client, refocus, tell } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
@@ -8,9 +15,9 @@ import { mdOf, usd } from '../figures.ts'
 import { heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { ended } from '../raise/outcome.ts'
-import { page } from '../state.ts'
+import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
-import { show } from '../views.ts'
+import { isShowing, show } from '../views.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null
@@ -33,6 +40,9 @@ export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING
   }
   return left
 }
+
+/** Somebody has paper before them that isn't handed over yet. */
+export const isSigning = (): boolean => isShowing('held') && !!HELD_JOB?.payload.docs?.some(({ submit }) => !submit)
 
 /** How many documents of this call wait here, under the head of its sheet. */
 export async function sayHeldDocs(): Promise<void> {
@@ -82,15 +92,24 @@ function renderHeldDocs(): void {
     'Each document gets its number when it sends; signing and Submit here are kept and sent in order. ' +
     'They are not sent while you have them open: press Send now, or go on to another store.'
   draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
+  void changed('work')
 }
 
 /**
  * Changes a held document. What the device did not take never happened: then this answers false, and the screen shows what is held.
- * Another tab may have sent or discarded the job meanwhile.
+ * Paper that has left the device meanwhile is held once more: what was signed here lands on the document that stands.
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<boolean> {
-  const stored = HELD_JOB && (await rnOutbox.get(HELD_JOB.id))
-  if (stored?.kind !== 'invoice') return false
+  if (!HELD_JOB) return false
+  const there = (await rnOutbox.get(HELD_JOB.id)) as HeldDocuments | undefined
+  if (!there) {
+    const { visitId } = HELD_JOB.payload
+    await loadHeld()
+    // Made anew by another tab.
+    if (heldInvoiceFor(visitId)) return false
+    rnUnheardPaper.note(visitId)
+  }
+  const stored = there ?? HELD_JOB
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
   if (kept?.kind !== 'invoice') return false
@@ -128,9 +147,13 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
 }
 
 const lost = 'This device could not keep that. Do not close this page.'
+const gone =
+  'These documents have left this device from another tab. On the Invoices tab a signature is cleared and a document voided.'
+const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
+  if (await isGone()) return tell('heldDocMsg', gone)
   if (!(await changeHeld(i, { ink: null, payment: null }))) tell('heldDocMsg', lost)
 }
 
@@ -184,6 +207,7 @@ async function discard(): Promise<void> {
     ))
   )
     return
+  if (await isGone()) return tell('heldDocMsg', gone)
   await noteSending(job.payload)
   await rnOutbox.remove(job.id)
   HELD_JOB = null
@@ -201,6 +225,7 @@ async function sendNow(): Promise<void> {
   })
   await noteSending(payload)
   if (outcome === 'undated') return tell('heldDocMsg', '')
+  if (outcome === 'gone') return tell('heldDocMsg', gone)
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null

@@ -3,6 +3,7 @@ import {
   rnAsksItsDay,
   rnFixedPaper,
   rnIsOthers,
+  rnIsWorkedOn,
   rnKeepSent,
   rnNoteRefusal,
   rnOutbox,
@@ -216,13 +217,18 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     isSending = false
     renderHeld(ids.length > 0)
   }
-  $('sendHeld').addEventListener('click', () => {
-    void send(
-      $('sendHeld'),
+  async function sendAll(): Promise<void> {
+    const ids: string[] = []
+    let left = ''
+    for (const job of HELD) {
+      if (await rnIsWorkedOn(job)) left = job.label.account
       // A count goes with its paper.
-      HELD.filter(job => !isCount(job) || !heldInvoiceFor(job.payload.head.id)).map(({ id }) => id),
-    )
-  })
+      else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
+    }
+    await send($('sendHeld'), ids)
+    if (left) tell('heldMsg', `${left} is in use in another tab.`)
+  }
+  $('sendHeld').addEventListener('click', () => void sendAll())
   $('heldUnkept').addEventListener('click', event => {
     if (!(event.target as Element).closest('button')) return
     rnUnkept.seen()
