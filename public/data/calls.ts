@@ -1,7 +1,8 @@
 // A store's open calls, the lines of one and the money that waits there, as every page asks for them: the device's copy answers only the very
 // same request.
-import { rnAmendCopy } from './device.ts'
+import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
+import type { Followed } from './raise.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
 import type { Client, Row } from './types.ts'
@@ -46,11 +47,25 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
   )
 }
 
+const paperKey = (call: string) => `paper of ${call}`
+
+/** What a call's paper was when it was read last. Nothing is decided by that, so it is no copy of a table's: it tells without signal what there is. */
+export const rnPaperCopy = {
+  keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
+  /** After some was raised or has landed: the signal may be gone before anybody reads it. */
+  async follow(call: string, followed?: Followed | null): Promise<void> {
+    const all = followed?.docs.map(doc => ({ ...doc, line_count: doc.lines, invoice_total: null }))
+    if (all?.length) await rnPaperCopy.keep(call, { all, lines: [] })
+  },
+  of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
+}
+
 /** The same for a job that was held. With all of its paper handed over a call has ended. */
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save')
     return 'saved' in answer ? rnKeepCall(client, answer.saved, job.payload.rows) : undefined
   rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
+  await rnPaperCopy.follow(visitId, answer.followed)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

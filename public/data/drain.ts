@@ -8,6 +8,7 @@ import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import {
   rnAsksItsDay,
+  rnAwaitsInk,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,
@@ -190,7 +191,7 @@ type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no 
 async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
-  if (window.rnOutboxSkip?.(job)) return 'skipped'
+  if (rnAwaitsInk(job) || window.rnOutboxSkip?.(job)) return 'skipped'
   // That page may be closed without a word.
   if (await rnIsWorkedOn(job)) return 'busy'
   const answer = await send(client, job)

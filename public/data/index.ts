@@ -3,7 +3,7 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls, rnWaitingMoney } from './calls.ts'
+export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls, rnPaperCopy, rnWaitingMoney } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'
@@ -58,6 +58,7 @@ export {
 } from './meanwhile.ts'
 export {
   rnAsksItsDay,
+  rnAwaitsInk,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,

@@ -52,6 +52,8 @@ export interface OutboxSummary {
   /** Dated on a day that is still to come. */
   asks: number
   docs: number
+  /** Waits for a signature. */
+  unsigned: number
   /** Waits for its call to be closed on this page. */
   open: number
 }
@@ -73,6 +75,12 @@ export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =
 /** A clock that was ahead has dated the call on a day that is still to come: whoever sends it is asked which day it was. */
 export const rnAsksItsDay = (job: Job): job is HeldVisit =>
   job.kind === 'visit-save' && !job.isSure && rnIsToCome(job.payload.head?.visit_date ?? '')
+
+/** Nobody has signed today's paper yet. Gone from here it could not be signed without signal, so it stays until it is, or somebody sends it. */
+export const rnAwaitsInk = ({ kind, payload, at }: Job): boolean =>
+  kind === 'invoice' &&
+  !!payload.docs?.every(({ ink }) => !ink) &&
+  new Date(at).toDateString() === new Date().toDateString()
 
 /** How long a call waits for that: better on a wrong day than lost with its device. */
 const daysPatience = 3 * 86_400_000
@@ -156,6 +164,7 @@ export const rnOutbox = {
       failed: jobs.filter(job => job.status === 'failed').length,
       asks: jobs.filter(rnAsksItsDay).length,
       docs: jobs.filter(job => job.kind === 'invoice').length,
+      unsigned: jobs.filter(rnAwaitsInk).length,
       open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
     }
   },

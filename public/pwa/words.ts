@@ -17,7 +17,7 @@ export function rnAgeWords(ms: number): string {
 }
 
 export function heldRemark(
-  { held, oldest, failed, asks, docs, open }: OutboxSummary,
+  { held, oldest, failed, asks, docs, unsigned, open }: OutboxSummary,
   isOffline: boolean,
   now = Date.now(),
 ): Remark {
@@ -26,9 +26,11 @@ export function heldRemark(
     ? `${failed} would not send — open Visits to look.`
     : asks
       ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} is still to come — open Visits to put it right.`
-      : open === held && !isOffline
-        ? 'It sends by itself once you leave this call.'
-        : 'It sends by itself when the signal returns.'
+      : unsigned === held
+        ? 'It waits here to be signed.'
+        : open === held && !isOffline
+          ? 'It sends by itself once you leave this call.'
+          : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
     text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,

@@ -585,6 +585,7 @@ describe('the device database', () => {
       oldest: null,
       failed: 0,
       docs: 0,
+      unsigned: 0,
       open: 0,
     })
   })

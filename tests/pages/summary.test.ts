@@ -664,6 +664,31 @@ const signedAndPaid = () =>
     [store.id],
   )
 
+test('an invoice that nobody has signed outlasts a short window of signal, and is changed and signed without', async () => {
+  const { line } = site
+  await invoiceInTheDark()
+  await toList()
+  await line.mend()
+  await settles(heldHere).toEqual(['invoice'])
+  await settles(() => words('#rnOffline')).toMatch(/not sent — .* It waits here to be signed\.$/)
+  expect(await words('#heldList')).toContain('Not signed yet: it stays here until then')
+  await line.cut()
+  await page.reload()
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#heldDocsLine a').click()
+  await page.locator('#heldDiscard').click()
+  await page.locator('#rnConfYes').click()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('3')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await signHeld()
+  await toList()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 3, paid: [67.5] }])
+})
+
 test('what is being signed is left alone by other tabs; sent by hand all the same, it takes the signature and its money after it', async () => {
   const { line } = site
   await invoiceInTheDark()
@@ -685,6 +710,24 @@ test('what is being signed is left alone by other tabs; sent by hand all the sam
   await line.mend()
   await settles(heldHere).toEqual([])
   expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
+})
+
+test('without signal a call names the paper that waits for it', async () => {
+  await aSavedCall({ A: 2 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  const [doc] = await papers()
+  await site.line.cut()
+  await page.goto(`visit.html?t=${territory.id}&a=${store.id}`)
+  await settles(() => words('#sheetPaper')).toContain(`Invoice ${doc!.document_no} draft, 1 line`)
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('3')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe(
+    `No signal, and this call has paper already, which needs signal to be signed or changed: invoice ${doc!.document_no} (draft). The count is saved here.`,
+  )
 })
 
 test('what has arrived for the store is billed once, and comes back when its paper is voided', async () => {

@@ -22,10 +22,11 @@ export const hurry = (device: BrowserContext, since: number): Promise<unknown> =
         static override now = now
       } as DateConstructor
       type Timer = (act: TimerHandler, ms?: number, ...given: unknown[]) => number
+      // The device's own database is no faster than ever: a page gives it three seconds to open.
       const sooner =
         (timer: unknown): Timer =>
         (act, ms = 0, ...given) =>
-          (timer as Timer)(act, ms / times!, ...given)
+          (timer as Timer)(act, ms === 3000 ? ms : ms / times!, ...given)
       Object.assign(window, { setTimeout: sooner(later), setInterval: sooner(every) })
     },
     [pace, since],

@@ -309,6 +309,8 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await signIn(rep)
     const [tab] = tabs
     for (let i = 0; i < 25; i++) {
+      // Paper that nobody has signed today goes no other way.
+      await sendByHand(tab!)
       const left = await during(
         tab!,
         inPage(tab!.page, async ({ data }: Tools) => {

@@ -1142,7 +1142,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (let i = 0; await page.evaluate(() => window.rnOutbox!.count()); i++) {
         if (i > 60) fault('some work never went')
         await rest(3000)
-        const failed = page.locator('#heldList li', { hasText: 'Would not send' }).locator('[data-send]')
+        const failed = page.locator('#heldList li', { hasText: /Would not send|Not signed yet/ }).locator('[data-send]')
         if (await failed.count())
           await failed
             .first()

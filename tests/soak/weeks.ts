@@ -104,6 +104,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     const device = await aDevice(site, who, trouble, async browser => {
       await hurry(browser, start)
       await shift(browser, clock.later)
+      // One more tab is open all the time, and sends, too.
+      await (await browser.newPage()).goto(`checkin.html?t=${world.territory.id}`)
     })
     return Object.assign(device, {
       clock,
@@ -259,12 +261,30 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       }
       const total = partsOf(order).reduce((sum, [part, n]) => sum + Math.max(0, n) * (prices[part] ?? 0), 0)
       noteSigned(tablet, call, order, 'Pat', store === stores[1] ? total : 0)
-    } else if (!heard.some(words => words.includes('opened from the copy')))
+    } else if (!heard.some(words => /^No signal, and this call (was opened from the copy|has paper)/.test(words)))
       wrong.push(`no paper at ${call.store}: ${heard.slice(-2).join(' / ')}`)
+  }
+
+  /** Signal for seconds while paper waits for its signature: the rep has it on the screen, has gone back to the list, or the page crashes. */
+  async function signalPasses(tablet: Tablet, call: Call): Promise<void> {
+    const { page, throws: luck, heard } = tablet
+    const where = oneOf(tablet, ['there', 'on the list', 'nowhere'] as const)
+    say(tablet, `has signal before ${call.store} signs, and is ${where}`)
+    if (where === 'on the list') await go(tablet, `visit.html?t=${world.territory.id}`)
+    if (where === 'nowhere') await page.goto('about:blank')
+    await tablet.sky.turn('good')
+    await pause(luck() * 2000)
+    await tablet.sky.turn('away')
+    if (where === 'there') return
+    await go(tablet, `visit.html?t=${world.territory.id}&a=${stores.find(({ name }) => name === call.store)!.id}`)
+    if (!(await press(page, '#heldDocsLine a')))
+      wrong.push(`${tablet.name} can't sign at ${call.store} any more: ${heard.slice(-3).join(' / ')}`)
+    await rest(page)
   }
 
   async function signHere(tablet: Tablet, call: Call, order: Counts): Promise<void> {
     const { page, heard } = tablet
+    if (tablet.throws() < 0.5) await signalPasses(tablet, call)
     const by = `Pat ${++written}`
     let paid = 0
     while (await press(page, '#heldDocs [data-act=sign]')) {

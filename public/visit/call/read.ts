@@ -15,7 +15,8 @@ import { readLines } from './lines.ts'
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
-export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
+export const freshenCopy = (account: string, visit: string) =>
+  Promise.all([readOpenVisits(account), readLines(visit), readPaper(visit)])
 
 export interface OpenCall {
   visit: Visit & { id: string }

@@ -90,7 +90,7 @@ function renderHeldDocs(): void {
   $('heldDocsSub').textContent =
     `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. ` +
     'Each document gets its number when it sends; signing and Submit here are kept and sent in order. ' +
-    'They are not sent while you have them open: press Send now, or go on to another store.'
+    'Once signed they are sent as you go on to another store, or press Send now.'
   draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
   void changed('work')
 }
@@ -208,7 +208,9 @@ async function discard(): Promise<void> {
   )
     return
   if (await isGone()) return tell('heldDocMsg', gone)
-  await noteSending(job.payload)
+  // What was never sent can be made anew, though its count may have gone ahead of it.
+  if (rnUnheardPaper.has(job.payload.visitId)) await noteSending(job.payload)
+  else page.PAPER_LIVE_EMPTY = !page.PAPER.length
   await rnOutbox.remove(job.id)
   HELD_JOB = null
   await toSheet()

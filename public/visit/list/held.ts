@@ -1,6 +1,7 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
 import {
   rnAsksItsDay,
+  rnAwaitsInk,
   rnFixedPaper,
   rnIsOthers,
   rnIsWorkedOn,
@@ -90,6 +91,7 @@ const whyHere = (job: Job): Markup[] =>
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
     sendersOf(job),
     rnAsksItsDay(job) && 'That day is still to come. Press Send and say which day it was.',
+    rnAwaitsInk(job) && 'Not signed yet: it stays here until then, or until you press Send.',
   ]
     .filter(Boolean)
     .map(line => html`<br>${line}`)

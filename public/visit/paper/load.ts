@@ -1,5 +1,5 @@
 // Reads which documents a call stands on, and which of them carries each part.
-import { rnUnheardPaper } from '../../data/index.ts'
+import { rnPaperCopy, rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -13,6 +13,11 @@ interface CallPaper {
 }
 
 const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), billed: [], error })
+
+interface PaperRead {
+  all: Paper[]
+  lines: (Billed & { rn_invoices: Pick<Paper, 'product_kind' | 'again'> })[]
+}
 
 async function documentsOf(visit: string) {
   const answer = await client
@@ -29,7 +34,7 @@ async function documentsOf(visit: string) {
 
 export async function readPaper(visit: string | null): Promise<CallPaper> {
   if (!visit) return none()
-  const [{ data, error }, lines] = await Promise.all([
+  const [{ data, error, status }, lines] = await Promise.all([
     documentsOf(visit),
     client
       .from('rn_invoice_lines')
@@ -40,22 +45,30 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
       .neq('rn_invoices.status', 'void')
       .order('sort'),
   ])
-  if (error) return none(error.message)
+  if (error) {
+    const kept = status ? undefined : ((await rnPaperCopy.of(visit)) as PaperRead | undefined)
+    return kept ? { ...laid(kept), error: error.message } : none(error.message)
+  }
   const all = data as Paper[]
-  if (!all.length) return none()
-  if (lines.error) return { ...none(lines.error.message), docs: all }
+  if (all.length && lines.error) return { ...none(lines.error.message), docs: all }
+  const paper: PaperRead = { all, lines: lines.data ?? [] }
+  void rnPaperCopy.keep(visit, paper)
+  return laid(paper)
+}
+
+function laid({ all, lines }: PaperRead): CallPaper {
   const docs = all.map(doc => {
-    const { product_kind, again } = lines.data.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
+    const { product_kind, again } = lines.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
     return { ...doc, product_kind, again }
   })
   const by = new Map<string, Paper>()
   // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.
   for (const doc of docs) {
-    for (const { visit_line_id, part_no } of lines.data.filter(({ invoice_id }) => invoice_id === doc.id)) {
+    for (const { visit_line_id, part_no } of lines.filter(({ invoice_id }) => invoice_id === doc.id)) {
       for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
     }
   }
-  return { docs, by, billed: lines.data, error: null }
+  return { docs, by, billed: lines, error: null }
 }
 
 export function keepPaper({ docs, by, billed, error }: CallPaper): void {

@@ -6,6 +6,7 @@ import {
   rnFixedPaper,
   rnKeepCall,
   rnOutbox,
+  rnPaperCopy,
   rnSendVisitJob,
   withHeld,
   withoutGone,
@@ -200,8 +201,10 @@ async function save(
   settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
-  if (raise) await rnKeepCall(client, answer.saved, job.rows)
-  else if (!reopens) await readBehind(visit, noReload)
+  if (raise) {
+    const { saved: call, followed } = answer
+    await Promise.all([rnKeepCall(client, call, job.rows), rnPaperCopy.follow(call.id, followed)])
+  } else if (!reopens) await readBehind(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }
 }
 
