@@ -1,16 +1,64 @@
-// What day it is here, whatever this device's own clock says: without signal it may have been wrong for a week.
+// What time it is, whatever this device's own clock says. Each answer tells it, and what was heard last holds on every page, also without signal.
+import { device, parsed } from '../theme/index.ts'
 
-/** How far the device's clock is ahead of the server's, in milliseconds. */
-let ahead = 0
-
-export function hearClock({ headers }: Response): void {
-  const off = Date.now() - Date.parse(headers.get('date') ?? '')
-  // An answer takes its time, too.
-  if (!Number.isNaN(off)) ahead = Math.abs(off) > 300_000 ? off : 0
+interface Clock {
+  /** How far the device's clock runs ahead of the server's, in milliseconds; below 0 it is behind. */
+  ahead: number
+  /** What the server's clock showed at its last answer: whatever is done here since is later. */
+  heard: number
+  /** Where the device's clock began again when it was found to show less than that. */
+  since?: number
 }
 
-/** Now, by the server's clock where it was heard. */
-export const rnTrueNow = (): number => Date.now() - ahead
+const key = 'rn.clock'
+/** For a device that keeps nothing. */
+let last: Clock = { ahead: 0, heard: 0 }
+const clock = (): Clock => parsed<Clock>(device.read(key)) ?? last
 
-/** Dates compare as text. */
-export const rnIsToCome = (date: string): boolean => date > new Date(rnTrueNow()).toLocaleDateString('sv')
+function keep(known: Clock): void {
+  last = known
+  device.write(key, JSON.stringify(known))
+}
+
+/** `asked`: when the device's clock showed that the request left. */
+export function hearClock({ headers }: Response, asked: number): void {
+  const since = Date.parse(headers.get('date') ?? '')
+  if (Number.isNaN(since)) return
+  // It tells whole seconds, and was written some time between the question and now.
+  const [least, most] = [asked - since - 1000, Date.now() - since]
+  keep({ ahead: Math.min(Math.max(clock().ahead, least), most), heard: since + 1000 })
+}
+
+/** A moment at which something is held, with what was known of the clock by then. */
+export interface Moment extends Clock {
+  /** By the device's clock. */
+  at: number
+}
+
+export function momentHere(): Moment {
+  const [at, known] = [Date.now(), clock()]
+  if (at - known.ahead < known.heard && !(known.since! <= at)) keep({ ...known, since: at })
+  return { at, ...clock() }
+}
+
+/** One that was set back goes on from the last answer. */
+const saidBy = ({ at, ahead, heard, since = at }: Moment): number =>
+  at - ahead < heard ? heard + at - since : at - ahead
+
+/** Now, by the server's clock as it was last heard. */
+export const rnTrueNow = (): number => saidBy(momentHere())
+
+/** Clocks that differ by less are right. */
+const some = 60_000
+
+/** When that was, by what is known of the clock now: `said`, as it was dated, and between which moments it can have been, mostly one and the same. */
+export function whenDone(made: Moment): { said: number; from: number; to: number } {
+  const { at, ahead, heard } = made
+  const [now, { ahead: isAhead }] = [rnTrueNow(), clock()]
+  const canBe = (moment: number) => moment > heard - some && moment < now + some
+  const said = saidBy(made)
+  if (canBe(at - ahead)) return { said, from: said, to: said }
+  // Else the clock was wrong by then, and perhaps still is.
+  const then = at - isAhead
+  return canBe(then) ? { said, from: then, to: then } : { said, from: Math.min(heard, now), to: now }
+}

@@ -30,7 +30,7 @@ import {
   type VisitRefused,
   type VisitSent,
 } from './replay.ts'
-import { rnProbe } from './signal.ts'
+import { rnAnswers, rnProbe } from './signal.ts'
 import type { Client } from './types.ts'
 
 /**
@@ -123,6 +123,8 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     goOnAfterSignIn(client)
     return { sent: 0, refused: 0 }
   }
+  // An answer tells what time it is, and so whether a wrong clock has dated what is held.
+  if (!(await rnAnswers())) return { sent: 0, refused: 0 }
   const jobs = await rnOutbox.all()
   /** Calls whose count has not landed yet, by its job: their documents point at its lines. */
   const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))

@@ -59,6 +59,7 @@ export {
 export {
   rnAsksItsDay,
   rnAwaitsInk,
+  rnDaysOf,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,
@@ -73,7 +74,7 @@ export {
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
 export type { AskedPaper, Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
-export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
+export { rnAnswers, rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export {
   rnReadPaper,
   rnSign,

@@ -1,4 +1,5 @@
 // A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
+import { rnTrueNow } from './clock.ts'
 import { inDoubt, possible } from './known.ts'
 import { emptied, fillUp, isWritten } from './line.ts'
 import type { VisitJob } from './replay.ts'
@@ -7,7 +8,7 @@ import type { VisitJob } from './replay.ts'
  * The moment of a save that follows this one: now, unless another device's clock is ahead. Two tabs may follow the same one at once, and a
  * save that bears the moment of one on file passes for that one: so it is told to the microsecond, which no clock here knows.
  */
-export function momentAfter(saved: string | null | undefined, now = Date.now()): string {
+export function momentAfter(saved: string | null | undefined, now = rnTrueNow()): string {
   const some = () => Math.floor(Math.random() * 1000)
   const moment = new Date(Math.max(now, saved ? Date.parse(saved) + 1 + some() : 0))
   return moment.toISOString().replace('Z', `${String(some()).padStart(3, '0')}Z`)
@@ -140,7 +141,7 @@ const isOvertaken = (sent: number, stands: number, now: number) => sent < stands
 export function laidOntoNewer(
   job: VisitJob,
   { at, ...stands }: Stand & { at: string },
-  now = Date.now(),
+  now = rnTrueNow(),
   ahead = 0,
 ): VisitJob {
   const known = { at, ...stands }

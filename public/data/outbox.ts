@@ -1,14 +1,17 @@
 // Work done on the device that the backend has not seen.
 import { device } from '../theme/index.ts'
-import { rnIsToCome, rnTrueNow } from './clock.ts'
+import { momentHere, rnTrueNow, whenDone, type Moment } from './clock.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
 import { listHeld, tellGone, unlistHeld } from './held-list.ts'
+import { daysBetween, redate } from './redate.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 
 interface JobState {
   id: string
   /** When the work was done, in milliseconds. */
   at: number
+  /** When it was dated, by the device's clock, which may turn out to have been wrong. */
+  made?: Moment & { day: string }
   status: 'held' | 'failed'
   /** Refusals so far. */
   attempts: number
@@ -37,7 +40,7 @@ export type HeldVisit = JobState & {
   kind: 'visit-save'
   label: VisitLabel
   payload: VisitJob
-  /** Somebody has said that it was on its day, though that is still to come. */
+  /** Somebody has said which day it was. */
   isSure?: boolean
   /** Since when it waits for somebody to say so. */
   asksSince?: number
@@ -49,7 +52,7 @@ export interface OutboxSummary {
   held: number
   oldest: number | null
   failed: number
-  /** Dated on a day that is still to come. */
+  /** Dated on a day that can't be. */
   asks: number
   docs: number
   /** Waits for a signature. */
@@ -72,9 +75,56 @@ export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
 
-/** A clock that was ahead has dated the call on a day that is still to come: whoever sends it is asked which day it was. */
-export const rnAsksItsDay = (job: Job): job is HeldVisit =>
-  job.kind === 'visit-save' && !job.isSure && rnIsToCome(job.payload.head?.visit_date ?? '')
+/** Saved again, a call keeps its day, and what that stands on. Paper tells when it was signed. */
+const madeNow = ({ kind, made, label: { visit_date: day } }: Job): Job['made'] =>
+  kind === 'visit-save' && made?.day === day ? made : { ...momentHere(), day }
+
+const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
+
+function whenHeld(job: Job) {
+  const { at, made } = job
+  const { said, from, to } = made ? whenDone(made) : { said: at, from: at, to: at }
+  // It was there when it was first asked about.
+  const latest = (job.kind === 'visit-save' && job.asksSince) || to
+  return { said, from, to: Math.max(from, Math.min(to, latest)) }
+}
+
+/** A difference of a day or less is put right without a question. */
+const little = 36 * 3_600_000
+
+/** So many days back no new call is dated, unless by a wrong clock. */
+const longAgo = 366
+
+/** One that was begun elsewhere, or with signal, has its day from there. */
+const isDatedHere = (job: Job): boolean => job.kind === 'invoice' || !!job.payload.born
+
+/** The days on which a call can have been, latest first. */
+export function rnDaysOf(job: HeldVisit): string[] {
+  const { from, to } = whenHeld(job)
+  const days = new Set<string>()
+  for (let at = to; days.size < 7 && at > from; at -= 86_400_000) days.add(dayOf(at))
+  return [...days.add(dayOf(from))]
+}
+
+/** A wrong clock has dated the call on a day that can't be, or on one of several: whoever sends it is asked which day it was. */
+export function rnAsksItsDay(job: Job): job is HeldVisit {
+  if (job.kind !== 'visit-save' || job.isSure) return false
+  const { head, born } = job.payload
+  const date = head?.visit_date ?? ''
+  const today = dayOf(rnTrueNow())
+  if (date > today || (born && daysBetween(date, today) > longAgo)) return true
+  return isDatedHere(job) && date === dayOf(whenHeld(job).said) && rnDaysOf(job).some(day => day !== date)
+}
+
+/** What the device knows by now of when it was goes without a question, where that changes little, or not the day. */
+function putRight<J extends Job>(job: J): J {
+  const { said, from, to } = whenHeld(job)
+  const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(from), from - said]
+  if (from !== to || !by || (was && was !== day && Math.abs(by) > little)) return job
+  const { label, payload } = redate({ label: job.label, payload: job.payload }, { was, day, by, latest: rnTrueNow() })
+  const right = { ...job, label, payload, at: from, made: undefined }
+  return { ...right, made: madeNow(right) }
+}
 
 /** Nobody has signed today's paper yet. Gone from here it could not be signed without signal, so it stays until it is, or somebody sends it. */
 export const rnAwaitsInk = ({ kind, payload, at }: Job): boolean =>
@@ -102,7 +152,7 @@ export type Settled = 'settled' | 'newer' | 'gone'
  * Removes or rewrites a job that was sent, but only while the stored one still holds what was sent: a rep may have saved the
  * same call again, or signed its paper, in the meantime. Answers nothing when the device failed.
  */
-async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Settled | undefined> {
+async function settle(sent: Job, next: (stored: Job) => Job | null, tells = true): Promise<Settled | undefined> {
   let outcome: Settled | undefined
   await rnTx('outbox', 'readwrite', store => {
     const read: IDBRequest<Job | undefined> = store.get(sent.id)
@@ -116,7 +166,7 @@ async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Set
       store.delete(sent.id)
     }
   })
-  changed('settled')
+  if (tells) changed('settled')
   return outcome
 }
 
@@ -129,7 +179,7 @@ export const rnOutbox = {
   ): Promise<Job | undefined> {
     return rnOutbox.update({
       id: crypto.randomUUID(),
-      at: Date.now(),
+      at: rnTrueNow(),
       kind,
       label,
       payload,
@@ -138,12 +188,24 @@ export const rnOutbox = {
       lastError: null,
     } as Job)
   },
-  all: async (): Promise<Job[]> => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? [],
+  async all(): Promise<Job[]> {
+    const jobs = (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
+    return Promise.all(
+      jobs.map(async job => {
+        const right = putRight(job)
+        // Whoever else reads it finds the same: nobody is told, or a device that takes nothing would never come to rest.
+        if (right !== job) await settle(job, putRight, false)
+        return right
+      }),
+    )
+  },
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   async update(job: Job): Promise<Job | undefined> {
     rnKeepStorage()
-    const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, by: whoIsIn() ?? job.by }))
+    const taken = await rnTx('outbox', 'readwrite', store =>
+      store.put({ ...job, by: whoIsIn() ?? job.by, made: madeNow(job) }),
+    )
     if (taken !== undefined) listHeld(job)
     changed('held')
     return taken === undefined ? undefined : job
@@ -179,11 +241,33 @@ export const rnOutbox = {
     }),
   /** The same for one that was set aside, and is not to blame. */
   passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
-  /** Whether a call still waits for somebody to say which day it was. */
+  /** Puts a call onto its day, and with it whatever was made of it. Answers false where the device did not take it. */
+  async date({ id }: HeldVisit, day: string): Promise<boolean> {
+    // Another tab may have changed either meanwhile.
+    const jobs = await rnOutbox.all()
+    const call = jobs.find(job => job.id === id)
+    if (call?.kind !== 'visit-save') return false
+    const { id: visit, visit_date: was } = call.payload.head
+    const dated = <J extends Job>(job: J): J => {
+      const { said, from, to } = whenHeld(job)
+      const by = from === to && from !== said ? from - said : daysBetween(was, day) * 86_400_000
+      const { label, payload } = redate(
+        { label: job.label, payload: job.payload },
+        { was, day, by, latest: rnTrueNow() },
+      )
+      return { ...job, label, payload, made: undefined }
+    }
+    // The paper first: cut off in between, the call asks again.
+    for (const job of jobs)
+      if (job.kind === 'invoice' && job.payload.visitId === visit && !(await rnOutbox.update(dated(job)))) return false
+    return !!(await rnOutbox.update({ ...dated(call), isSure: true }))
+  },
+  /** Whether a call still waits for somebody to say which day it was. After a while it goes on the likeliest. */
   async waitsForDay(job: HeldVisit): Promise<boolean> {
     const now = rnTrueNow()
     if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }) as HeldVisit)
-    return now - (job.asksSince ?? now) < daysPatience
+    if (now - (job.asksSince ?? now) < daysPatience) return true
+    return !(await rnOutbox.date(job, rnDaysOf(job)[0]!))
   },
 }
 

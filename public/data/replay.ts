@@ -1,5 +1,6 @@
 // Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
+import { rnTrueNow } from './clock.ts'
 import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
@@ -186,8 +187,8 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   while (answer.newer && job.known) {
     const { visit, newer, by = null } = answer
     const met = { at: visit.updated_at, head: visit, rows: newer }
-    const now = answer.now ? Date.parse(answer.now) : Date.now()
-    const laid = laidOntoNewer(job, met, now, Math.max(0, Date.now() - now))
+    const now = answer.now ? Date.parse(answer.now) : rnTrueNow()
+    const laid = laidOntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
     clashes.push(...clashesOf(job, met, laid, by))
     job = laid
     // Whoever has saved it before is told by the database.

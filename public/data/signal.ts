@@ -168,9 +168,10 @@ async function answerTo(
   arrives = () => {},
 ): Promise<Response> {
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
+  const asked = Date.now()
   const response = await fetch(input, { ...init, signal })
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
-  hearClock(response)
+  hearClock(response, asked)
   arrives()
   const pieces: BlobPart[] = []
   const reader = response.body?.getReader()
@@ -344,6 +345,12 @@ export async function rnProbe(): Promise<void> {
   } finally {
     rnProbes -= 1
   }
+}
+
+/** Whether anything answers: it is asked where nothing did. */
+export async function rnAnswers(): Promise<boolean> {
+  if (RN_DATA.wasOffline && !rnSlow) await rnProbe()
+  return !RN_DATA.wasOffline || rnSlow
 }
 
 /** Nobody sits and waits for held work: it can go where an answer takes half a minute. */

@@ -1,5 +1,5 @@
 // The handover, at the counter or at the door: a signed document becomes the record of what was delivered.
-import type { Row, Signature } from '../data/index.ts'
+import { rnTrueNow, type Row, type Signature } from '../data/index.ts'
 import { rnBookedWeek, rnToday } from '../session/index.ts'
 
 type Handed = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
@@ -16,7 +16,7 @@ export async function handOver<A extends { status: number }>(
   send: (handover: Handover) => PromiseLike<A>,
 ): Promise<A> {
   const handover = unheard.get(signature) ?? {
-    delivered_at: delivered_at ?? new Date().toISOString(),
+    delivered_at: delivered_at ?? new Date(rnTrueNow()).toISOString(),
     delivered_by: delivered_by ?? by,
     doc_date: rnToday(),
     week_ending: rnBookedWeek(),

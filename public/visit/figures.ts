@@ -1,4 +1,5 @@
 // How this page writes days, quantities and money.
+import { rnTrueNow } from '../data/index.ts'
 import { money, rnToday } from '../session/index.ts'
 
 /** A count or a fill, to the hundredth; nothing for none. */
@@ -29,7 +30,7 @@ export function clockOf(instant: string | number | null | undefined): string {
 }
 /** Now, unless another device's clock is ahead of this one: what is older than the save on file counts for nothing. */
 export const laterThan = (saved: string | null | undefined): string =>
-  new Date(Math.max(Date.now(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
+  new Date(Math.max(rnTrueNow(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 /** 3:20 PM */
 export const timeOf = (instant: string | number): string =>
   new Date(instant).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })

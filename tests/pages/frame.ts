@@ -8,13 +8,15 @@
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { keep, loginOf, stopTime, testSite, type TestSite } from './kit.ts'
+import { agree, keep, loginOf, stopTime, testSite, type TestSite } from './kit.ts'
 
 export interface Device extends BrowserContextOptions {
   /** Signed in there already, without the form. */
   who?: Login
   /** What the clock shows there when the test begins, as in `2026-10-13T09:00`. It is right without it. */
   now?: string
+  /** And the backend's clock shows another time: else it agrees with the device's. */
+  isWrong?: boolean
   /** Time passes only when the test lets it: `page.clock.runFor(…)`. */
   stopped?: boolean
   /** What the application finds in the device's storage. */
@@ -67,7 +69,15 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
     expect(seen).toEqual([])
   })
 
-  async function device({ who, now, stopped, stored, moves, ...options }: Device = {}): Promise<BrowserContext> {
+  async function device({
+    who,
+    now,
+    isWrong,
+    stopped,
+    stored,
+    moves,
+    ...options
+  }: Device = {}): Promise<BrowserContext> {
     // The copy that a device makes of the application takes longer than most tests: who needs it says so.
     const made = await site.device({ serviceWorkers: 'block', ...options })
     devices.push(made)
@@ -79,6 +89,7 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
     const time = now ? instantOf(now, options.timezoneId) : Date.now()
     if (stopped) await stopTime(made, time)
     else if (now) await made.clock.install({ time })
+    if (!isWrong) await made.addInitScript(agree)
     await keep(made, { ...(who ? loginOf(who) : {}), ...(moves ? {} : { 'rn.motion': 'off' }), ...stored })
     if (!moves) await made.addInitScript(hideBar)
     return made

@@ -232,6 +232,21 @@ export async function sheetsOf(page: Page, ...selectors: string[]): Promise<{ sh
 /** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 
+declare global {
+  interface Window {
+    /** So much more than the backend's clock shows the device's, in milliseconds. */
+    strays?: number
+  }
+}
+
+/** In a page: the backend tells the time that a test has given the device, but for what its clock strays. */
+export function agree(): void {
+  const told = Object.getOwnPropertyDescriptor(Headers.prototype, 'get')!.value as Headers['get']
+  Headers.prototype.get = function get(name) {
+    return name === 'date' ? new Date(Date.now() - (window.strays ?? 0)).toUTCString() : told.call(this, name)
+  }
+}
+
 /** Time stands still on a page, or on every page that a device opens, until a test lets it pass. */
 export async function stopTime({ clock }: Page | BrowserContext, at = Date.now()): Promise<void> {
   // A clock runs from its installation on, and can't be stopped at a moment that has passed by then.

@@ -522,7 +522,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   const dayAfter = (days: number) =>
     new Date(Date.now() + days * 86_400_000).toLocaleDateString('sv', { timeZone: 'America/Denver' })
   const [today, tomorrow] = [dayAfter(0), dayAfter(1)]
-  page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00` })
+  page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00`, isWrong: true })
   const cedar = await anotherStore(site.backend, round, 'Cedar')
   const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
     const count = aCount(store, round.rep, tomorrow, [2, 3])
@@ -567,7 +567,8 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   })
   await drain()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
-  const dated = (name: string, day: string) => ({ name, days: [day, day, day], weeks: Array(3).fill(rnPayWeek(day)) })
+  // Money was taken today at the latest.
+  const dated = (name: string, day: string) => ({ name, days: [day, day, today], weeks: Array(3).fill(rnPayWeek(day)) })
   expect(
     await site.backend.sql(
       `select a.name, array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks
@@ -575,7 +576,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
       where a.distributor_id = $1 order by a.name`,
       [round.distributor],
     ),
-  ).toEqual([dated('Alder', today), dated('Birch', tomorrow), dated('Cedar', tomorrow)])
+  ).toEqual([dated('Alder', today), dated('Birch', tomorrow), dated('Cedar', today)])
 })
 
 test('a device that will not keep its storage says so once, beside the work that it holds', async () => {

@@ -1,5 +1,5 @@
 // Local calendar dates as text (YYYY-MM-DD), and the weeks that work is booked under.
-import type { Client } from '../../data/index.ts'
+import { rnTrueNow, type Client } from '../../data/index.ts'
 
 export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 
@@ -13,7 +13,7 @@ const two = (n: number) => String(n).padStart(2, '0')
 export const rnIsoOf = (date: Date): string =>
   `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 
-export const rnToday = (instant: Date | string | number = new Date()): string => rnIsoOf(new Date(instant))
+export const rnToday = (instant: Date | string | number = rnTrueNow()): string => rnIsoOf(new Date(instant))
 
 /** Midday keeps clear of the hours that daylight saving adds and takes. */
 export const rnMidday = (date: string): Date => new Date(`${date}T12:00:00`)

@@ -1,6 +1,7 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
 import {
   rnOutbox,
+  rnTrueNow,
   rnUnheardPaper,
   rnWaitingMoney,
   type HeldDocument,
@@ -171,7 +172,7 @@ async function submit(i: number): Promise<void> {
   const kept = await changeHeld(i, {
     submit: {
       status: 'signed',
-      delivered_at: new Date().toISOString(),
+      delivered_at: new Date(rnTrueNow()).toISOString(),
       delivered_by: page.ME!.id!,
       doc_date: rnToday(),
       week_ending: rnBookedWeek(),

@@ -1,5 +1,6 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
 import {
+  rnAnswers,
   rnAsksItsDay,
   rnAwaitsInk,
   rnFixedPaper,
@@ -22,6 +23,7 @@ import {
   type Job,
 } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clockOf, usd } from '../figures.ts'
@@ -90,7 +92,8 @@ const whyHere = (job: Job): Markup[] =>
   [
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
     sendersOf(job),
-    rnAsksItsDay(job) && 'That day is still to come. Press Send and say which day it was.',
+    rnAsksItsDay(job) &&
+      `${job.payload.head.visit_date > rnToday() ? 'That day is still to come' : 'The clock of this device was wrong then'}. Press Send and say which day it was.`,
     rnAwaitsInk(job) && 'Not signed yet: it stays here until then, or until you press Send.',
   ]
     .filter(Boolean)
@@ -205,6 +208,8 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     button.disabled = isSending = true
     const before = HELD.length
     let why = ''
+    // By then it is known whether a wrong clock has dated it.
+    await rnAnswers()
     for (const id of ids) {
       const outcome = await sendHeld(id)
       // Everything after it would fail the same way.

@@ -8,6 +8,7 @@ import {
   rnOutbox,
   rnPaperCopy,
   rnSendVisitJob,
+  rnTrueNow,
   withHeld,
   withoutGone,
   type HeldVisit,
@@ -96,7 +97,7 @@ async function hold(
   if (held && (isOwn || !visit.isAnew)) assign(job, withHeld({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
-    ? rnOutbox.update({ ...held, payload: job, label, at: Date.now(), status: 'held', attempts: 0, lastError: null })
+    ? rnOutbox.update({ ...held, payload: job, label, at: rnTrueNow(), status: 'held', attempts: 0, lastError: null })
     : rnOutbox.add('visit-save', label, job))
   await loadHeld()
   if (!kept) {

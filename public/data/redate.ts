@@ -1,0 +1,48 @@
+// Puts what a wrong clock has dated onto its day: a call, its paper, its ink and its money alike.
+
+const dates = ['visit_date', 'doc_date', 'received_on']
+const moments = ['updated_at', 'signed_at', 'delivered_at']
+/** How things stood elsewhere is nothing that was dated here. */
+const others = ['known', 'strays']
+
+const aDay = 86_400_000
+const numberOf = (date: string): number => Date.parse(date) / aDay
+export const daysBetween = (from: string, to: string): number => numberOf(to) - numberOf(from)
+
+/** The same week's end for another day, where it is the one that work of its day is booked under. A week that somebody has chosen stays. */
+function weekFor(week: string, was: string, day: string): string {
+  // From two days before that day to four after it there is just one.
+  const first = numberOf(was) - 2
+  if (numberOf(week) < first || numberOf(week) > first + 6) return week
+  const from = numberOf(day) - 2
+  return new Date((from + ((((numberOf(week) - from) % 7) + 7) % 7)) * aDay).toISOString().slice(0, 10)
+}
+
+export interface Shift {
+  /** What is dated on this day belongs to `day`. */
+  was: string
+  day: string
+  /** So many milliseconds later is every moment, and none is later than `latest`. */
+  by: number
+  latest: number
+}
+
+export function redate<T>(held: T, shift: Shift): T {
+  if (Array.isArray(held)) return held.map((one: unknown) => redate(one, shift)) as T
+  if (!held || typeof held !== 'object') return held
+  const { was, day, by, latest } = shift
+  const row = held as Record<string, unknown>
+  const isMoved = dates.some(name => row[name] === was)
+  const later = (moment: string) =>
+    // The parts of a millisecond tell saves apart.
+    new Date(Math.min(Date.parse(moment) + by, latest)).toISOString().slice(0, 23) +
+    (/\d{3}Z$/.exec(moment.slice(23))?.[0] ?? 'Z')
+  const put = (name: string, value: unknown): unknown => {
+    if (others.includes(name)) return value
+    if (dates.includes(name)) return value === was ? day : value
+    if (moments.includes(name) && value) return later(value as string)
+    if (name === 'week_ending') return isMoved && value ? weekFor(value as string, was, day) : value
+    return redate(value, shift)
+  }
+  return Object.fromEntries(Object.entries(row).map(([name, value]) => [name, put(name, value)])) as T
+}

@@ -1,0 +1,78 @@
+// A sale without signal on a tablet whose clock is wrong. The van was counted while there still was signal.
+import { expect, test } from 'vitest'
+import { rnPayWeek } from '../../public/session/dates/dates.ts'
+import { aGrant, aRow } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
+import { settles } from './kit.ts'
+import { aRoute } from './route.ts'
+
+const { site, device } = frame()
+
+const day = 86_400_000
+/** The battery ran empty an hour ago. */
+const in1970 = 3_600_000 - Date.now()
+
+test.each([
+  { clock: 'ten minutes behind', wrong: -600_000 },
+  { clock: 'a day behind', wrong: -day },
+  { clock: 'in 1970', wrong: in1970 },
+  { clock: 'a day ahead', wrong: day, dark: 2 },
+  { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
+  { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
+  { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
+])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
+  const { backend, line } = site
+  const goods = [{ part_no: 'A', price: 20 }]
+  const { distributor_id, territory, van, rep, store } = await aRoute(backend, goods, { terms: 'COD' })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  const there = { distributor_id, location_id: van.id, part_no: 'A' }
+  await aRow(backend, 'rn_stock_moves', { ...there, qty: 10, counted: 10, expected: 0, reason: 'count' })
+
+  const tablet = await device({ who: rep, isWrong: true })
+  await tablet.clock.install()
+  const page = await tablet.newPage()
+  const words = (selector: string) => wordsOn(page, selector)
+  await page.goto(`visit.html?t=${territory.id}`)
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
+  if (dark)
+    await page.evaluate(ms => {
+      const clock = JSON.parse(localStorage.getItem('rn.clock')!) as { heard: number }
+      localStorage.setItem('rn.clock', JSON.stringify({ ...clock, heard: clock.heard - ms }))
+    }, dark * day)
+  await tablet.clock.setSystemTime(Date.now() + wrong)
+
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#v-sheet.on').waitFor()
+  await page.locator('#sheetRows [data-box=order]').fill('2')
+  await page.locator('#toSummary').click()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await page.locator('#heldDocs [data-act=submit]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
+  await page.locator('#crumbHeld .toSheet').click()
+  await page.locator('#crumbSheet .toPick').click()
+  if (mends) await tablet.clock.setSystemTime(Date.now())
+  await line.mend()
+  if (asks) {
+    await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
+    await page.locator('#sendHeld').click()
+    await page.locator('#mAsk').getByText('Today,').click()
+  }
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+
+  const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  expect(
+    await backend.sql(
+      `select array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks,
+        signed_at between now() - interval '2 minutes' and now() as is_signed_now,
+        (select sum(qty)::float from rn_stock_moves where location_id = $2) as left
+      from rn_visits v join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id where v.account_id = $1`,
+      [store.id, van.id],
+    ),
+  ).toEqual([{ days: Array(3).fill(today), weeks: Array(3).fill(rnPayWeek(today)), is_signed_now: true, left: 8 }])
+})

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hearClock, momentHere, rnTrueNow, whenDone } from '../../public/data/clock.ts'
+import { redate } from '../../public/data/redate.ts'
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+const minute = 60_000
+const day = 1440 * minute
+const at = (moment: string) => Date.parse(`2026-${moment}Z`)
+
+/** The device's clock shows this much more than it is. */
+const setClock = (now: number, wrong = 0) => vi.setSystemTime(now + wrong)
+function hear(now: number, wrong = 0, took = 300): void {
+  setClock(now, wrong)
+  hearClock(new Response(null, { headers: { date: new Date(now).toUTCString() } }), Date.now() - took)
+}
+
+const morning = at('10-16T13:30')
+const noon = at('10-16T18:00')
+const evening = at('10-16T23:00')
+const in1970 = -morning + 600 * minute
+
+test.each([
+  ['right all the time', 0, 0, noon, noon],
+  ['a day behind, and still so', -day, -day, noon, noon],
+  ['in 1970, and still so', in1970, in1970, noon, noon],
+  ['two years ahead, and still so', 730 * day, 730 * day, noon, noon],
+  // It can have been at any time since the last answer.
+  ['a day behind, and set right since', -day, 0, morning, evening],
+  ['in 1970, and set right since', in1970, 0, morning, evening],
+  ['a day ahead, and set right since', day, 0, morning, evening],
+  // Nobody can tell it from one that was right.
+  ['ten minutes behind, and set right since', -10 * minute, 0, noon - 10 * minute, noon - 10 * minute],
+  ['right, and set back by a little since', 0, -day, noon, noon],
+  ['right, and set back since', 0, in1970, noon, noon],
+])('when something was done with a clock %s', (_, then, now, from, to) => {
+  hear(morning)
+  setClock(noon, then)
+  const made = momentHere()
+  hear(evening, now)
+  const found = whenDone(made)
+  expect(Math.abs(found.from - from)).toBeLessThan(5000)
+  expect(Math.abs(found.to - to)).toBeLessThan(5000)
+})
+
+test('a clock that is known to be wrong tells the right time without signal, and one that was set back no earlier than the last answer', () => {
+  hear(morning, -3 * day)
+  setClock(noon, -3 * day)
+  expect(Math.abs(rnTrueNow() - noon)).toBeLessThan(2000)
+  for (const later of [0, 10 * minute]) {
+    setClock(noon + later, in1970)
+    expect(Math.abs(rnTrueNow() - morning - later)).toBeLessThan(2000)
+  }
+  // An answer that took long says little of a clock that is right.
+  hear(evening, 0, 20_000)
+  hear(evening, 0, 300)
+  expect(Math.abs(rnTrueNow() - evening)).toBeLessThan(2000)
+})
+
+test('a call that gets its day takes its paper, ink and money along, into that day’s week, and leaves what was chosen', () => {
+  const shift = { was: '2026-10-16', day: '2026-10-19', by: 3 * day, latest: at('10-19T20:00') }
+  const known = { head: { visit_date: '2026-10-16' } }
+  const moment = '2026-10-16T18:00:00.123456Z'
+  expect(
+    redate(
+      {
+        head: { visit_date: '2026-10-16', week_ending: '2026-10-16', updated_at: moment },
+        known,
+        docs: [
+          {
+            head: { doc_date: '2026-10-16', week_ending: '2026-10-30' },
+            ink: { signed_at: '2026-10-16T22:00:00.000Z' },
+          },
+          { payment: { received_on: '2026-10-17', week_ending: '2026-10-16' }, ink: null },
+        ],
+      },
+      shift,
+    ),
+  ).toEqual({
+    head: { visit_date: '2026-10-19', week_ending: '2026-10-23', updated_at: '2026-10-19T18:00:00.123456Z' },
+    known,
+    docs: [
+      { head: { doc_date: '2026-10-19', week_ending: '2026-10-30' }, ink: { signed_at: '2026-10-19T20:00:00.000Z' } },
+      { payment: { received_on: '2026-10-17', week_ending: '2026-10-16' }, ink: null },
+    ],
+  })
+})
