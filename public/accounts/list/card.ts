@@ -84,7 +84,7 @@ function drawRows(): void {
   // Rows may be drawn later than this, and the way back is from where the person stands then.
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
-  $('listNone').hidden = found.length > 0
+  $('listNone').hidden = found.length > 0 || !!page.UNREAD
   $('listNone').textContent = whyNone()
 }
 
