@@ -12,6 +12,7 @@ export const RN_CACHEABLE = [
   'rn_waiting_money',
   'rn_visits',
   'rn_recent_visits',
+  'rn_retired_in_progress',
   'rn_visit_lines',
   'rn_stock_locations',
   'rn_stock_on_hand',

@@ -234,6 +234,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_account_contacts_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_account_contacts_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -344,6 +350,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_employees_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_account_employees_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -597,6 +609,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_account_products_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -697,6 +715,12 @@ foreignKeyName: "rn_account_requests_account_id_fkey"
 columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
+referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_account_requests_account_id_fkey"
+columns: ["distributor_id","account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
 referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_requests_distributor_id_fkey"
@@ -870,6 +894,12 @@ isOneToOne: true
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_account_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_account_settings_account_type_id_fkey"
 columns: ["distributor_id","account_type_id"]
 isOneToOne: false
@@ -969,6 +999,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_account_spiff_columns_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -1043,6 +1079,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_tallies_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_account_tallies_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -1716,6 +1758,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["distributor_id","id"]
 },{
+foreignKeyName: "rn_history_months_account_id_fkey"
+columns: ["distributor_id","account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_history_months_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -1863,6 +1911,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["distributor_id","id"]
 },{
+foreignKeyName: "rn_history_products_account_id_fkey"
+columns: ["distributor_id","account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_history_products_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -1927,6 +1981,12 @@ foreignKeyName: "rn_history_visits_account_id_fkey"
 columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
+referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_history_visits_account_id_fkey"
+columns: ["distributor_id","account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
 referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_history_visits_distributor_id_fkey"
@@ -2415,6 +2475,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_line_prices_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_line_prices_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2532,6 +2598,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_login_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_login_requests_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2625,6 +2697,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_payments_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2708,6 +2786,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_planned_calls_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_planned_calls_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3330,6 +3414,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_shop_cpro_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_shop_cpro_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -3392,6 +3482,12 @@ columns: ["account_id"]
 isOneToOne: true
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_shop_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_shop_settings_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3506,6 +3602,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_special_order_turndowns_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3662,6 +3764,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_special_orders_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_special_orders_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3830,6 +3938,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_spiff_changes_account_product_id_fkey"
 columns: ["distributor_id","account_product_id"]
@@ -4017,6 +4131,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["distributor_id","id"]
 },{
+foreignKeyName: "rn_spiff_rates_account_id_fkey"
+columns: ["distributor_id","account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["distributor_id","id"]
+},{
 foreignKeyName: "rn_spiff_rates_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -4100,6 +4220,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_spiff_runs_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_spiff_runs_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -4560,6 +4686,12 @@ isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
 },{
+foreignKeyName: "rn_term_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
 foreignKeyName: "rn_term_changes_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -4907,6 +5039,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_token_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_token_changes_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -5428,6 +5566,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 }
 ]
 },
@@ -5876,6 +6020,48 @@ ComputedFields: never
 Relationships: [
 ]
 },
+"rn_retired_in_progress": {
+Row: {
+"distributor_id": string,
+"id": string,
+"name": string,
+"territory_id": string | null
+}
+ComputedFields: never
+Insert: {
+"distributor_id"?: string | null,
+"id"?: string | null,
+"name"?: string | null,
+"territory_id"?: string | null
+}
+Update: {
+"distributor_id"?: string | null,
+"id"?: string | null,
+"name"?: string | null,
+"territory_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "accounts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "accounts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "accounts_territory_id_fkey"
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["distributor_id","id"]
+}
+]
+},
 "rn_sheet_payouts": {
 Row: {
 "account_id": string | null,
@@ -5990,6 +6176,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "rn_recent_visits"
 referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_payments_distributor_id_fkey"
 columns: ["distributor_id"]

@@ -1,16 +1,17 @@
 // What was typed and never saved. A draft is a save that was not sent: it is laid onto its call as one that comes late, and where nothing changes
 // by that, nothing of it is left to offer.
-import { figuresOf, laidOntoNewer, withoutGone, withShelf, type VisitJob } from '../data/index.ts'
+import { figuresOf, laidOntoNewer, withoutGone, withShelf, type VisitJob, type VisitLabel } from '../data/index.ts'
 import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
-import { buildJob } from './save/job.ts'
+import { buildJob, labelOf } from './save/job.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
-const keyFor = (account: string) => `rn.draft.${account}`
+const prefix = 'rn.draft.'
+const keyFor = (account: string) => prefix + account
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
 /** A store has one on each device. */
@@ -18,6 +19,20 @@ export function draftOf(account: string): VisitJob | null {
   const draft = parsed<Partial<VisitJob>>(device.read(keyFor(account)))
   return draft?.head ? (draft as VisitJob) : null
 }
+
+/** Counts that were typed here and never saved, at stores that have left the list since: no sheet brings them back. */
+export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
+  device
+    .keys()
+    .filter(key => key.startsWith(prefix))
+    .flatMap(key => draftOf(key.slice(prefix.length)) ?? [])
+    .filter(
+      ({ head, rows }) =>
+        rows.length > 0 &&
+        page.ACCTS.length > 0 &&
+        head.territory_id === page.TERR?.id &&
+        !accountWith(head.account_id),
+    )
 
 let DRAFT_T: number | undefined
 /** Off while a call is being opened: its boxes are filled by the page then. */
@@ -61,7 +76,8 @@ function write(): void {
   // Also asked for when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
   const sheet = sheetSnapshot()
   if (DRAFT_OWN?.sheet === sheet && draftOf(account.id)?.head.updated_at === DRAFT_OWN.at) return
-  const draft = { ...buildJob(account, visit, page.LINES, visit.status), waited: true }
+  const job = buildJob(account, visit, page.LINES, visit.status)
+  const draft = { ...job, waited: true, label: labelOf(account, job) }
   DRAFT_OWN = { at: momentOf(draft), sheet }
   device.write(keyFor(account.id), JSON.stringify(draft))
 }

@@ -4,7 +4,10 @@ import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
-export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'>
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'> & {
+  /** Nobody calls there any more. It is known for a call that is to be finished. */
+  isRetired?: boolean
+}
 export type ShelfRow = Row<'rn_account_products'>
 export type PastVisit = Pick<
   Row<'rn_visits'>,

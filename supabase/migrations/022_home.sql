@@ -62,6 +62,11 @@ cross join lateral (
   union
   select id, visit_date, week_ending, status, updated_at, unread from rn_visits where account_id = a.id and status = 'open') v;
 
+-- Stores that nobody calls on any more, where a call is still to be finished.
+create view rn_retired_in_progress with (security_invoker = true) as
+select id, name, territory_id, distributor_id from accounts a
+where archived_at is not null and exists (select from rn_visits where account_id = a.id and status = 'open');
+
 -- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
 create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
 begin

@@ -650,6 +650,36 @@ test('a store opens all of its past visits; without signal the latest, and it sa
   expect(await past()).toEqual([15, '2026-09-24', '2026-09-10', ''])
 })
 
+test('a count outlives its store on the list: a retired one is finished, and of a deleted one it says what was typed', async () => {
+  const { backend } = site
+  const call = await aCall(backend, alder, { visit_date: '2026-10-13' })
+  const { id } = await aDocument(backend, alder, { visit_id: call.id })
+  await backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [id])
+  await begin()
+  await openStore(birch)
+  await page.locator('[data-box=count]').first().fill('3')
+  await page.locator('[data-box=count]').first().blur()
+  await settles(() => page.evaluate(key => !!localStorage.getItem(key), `rn.draft.${birch.id}`)).toBe(true)
+  await backend.sql('update accounts set archived_at = now() where id = $1', [alder.id])
+  await backend.sql('delete from accounts where id = $1', [birch.id])
+  await page.goto(`visit.html?t=${round.territory}`)
+  await settles(() => words('#heldList')).toBe(
+    'Birch · 2026-10-13 · typed here and never saved Its store is no longer on file. Show this to the office before you discard it. K7-5: 3 counted, 3 ordered Discard',
+  )
+  await settles(() => words('#openList')).toMatch(
+    /^Alder retired · started 10\/13.* · 1 document signed and not submitted /,
+  )
+  expect(await words('#pickRows')).toBe('')
+
+  await page.locator('#heldList [data-forget]').click()
+  await page.locator('#rnConfYes').click()
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
+  await page.locator('#openList [data-open]').click()
+  await page.locator('[data-box=count]').first().fill('2')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
+})
+
 test('at every key in the filter the open calls say what is on them by now, and what can’t be read takes back nothing', async () => {
   const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
   await aDocument(site.backend, alder, { visit_id: call.id })

@@ -26,11 +26,12 @@ import { client, tell } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { clockOf, usd } from '../figures.ts'
+import { draftClear, strandedDrafts } from '../draft.ts'
+import { clockOf, tidyCount, usd } from '../figures.ts'
 import { page, type PastVisit } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { settleDay } from './day.ts'
-import { readSenders, sendersOf } from './senders.ts'
+import { lostWith, readSenders, sendersOf } from './senders.ts'
 
 export let HELD: Job[] = []
 
@@ -99,6 +100,21 @@ const whyHere = (job: Job): Markup[] =>
     .filter(Boolean)
     .map(line => html`<br>${line}`)
 
+type Stranded = ReturnType<typeof strandedDrafts>[number]
+
+function strandedRow(draft: Stranded): Markup {
+  const { head, rows, label } = draft
+  const figures = rows.map(({ part_no, counted: count, ordered }) => {
+    const of = [count !== null && `${tidyCount(count)} counted`, ordered && `${ordered} ordered`].filter(Boolean)
+    return `${part_no}: ${of.join(', ')}`
+  })
+  return html`<li>
+    <span class="words"><b>${label?.account ?? '(account)'}</b> · ${head.visit_date} · typed here and never saved
+      <br>${lostWith(draft)}<br>${figures.join(' · ')}</span>
+    <button type="button" class="btn" data-forget="${head.account_id}">Discard</button>
+  </li>`
+}
+
 const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
 /** A press on Send: what comes of it stays on the line, whatever is drawn meanwhile. */
@@ -109,7 +125,9 @@ const stateOf = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
 /** `said`: the line tells what a sending came to, and keeps it. */
 export function renderHeld(said = isSending || toldOf === stateOf()): void {
-  $('heldCard').hidden = !HELD.length
+  const stranded = strandedDrafts()
+  $('heldCard').hidden = !HELD.length && !stranded.length
+  $('heldSub').hidden = $('sendHeld').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
   $('heldSub').textContent =
@@ -124,10 +142,10 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
     <button type="button" class="btn" data-discard="${job.id}">Discard</button>
     <button type="button" class="btn" data-send="${job.id}">Send</button>
   </li>`,
-    )}`,
+    )}${stranded.map(strandedRow)}`,
   )
   $('heldUnkept').hidden = !rnUnkept.isNew()
-  void readSenders(HELD, renderHeld)
+  void readSenders(HELD, stranded, renderHeld)
 }
 
 /** `undated`: nobody has said which day it was. */
@@ -244,6 +262,14 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   $('heldList').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button')
     if (button?.dataset.send) return void send(button, [button.dataset.send])
+    const { forget } = button?.dataset ?? {}
+    if (forget)
+      return void rnConfirm('Discard what was typed here?\n\nIt was never saved, so this cannot be undone.').then(
+        yes => {
+          if (yes) draftClear(forget)
+          renderHeld()
+        },
+      )
     const job = HELD.find(({ id }) => id === button?.dataset.discard)
     if (job) {
       void discard(job).then(async goes => {

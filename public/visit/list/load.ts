@@ -48,7 +48,7 @@ export let isListWhole = true
 /** Accounts that a territory keeps for itself and nobody calls on: old ones are still there. */
 let UNCALLED = new Set<string>()
 
-/** The territory's stores, and those of all stores that are somebody's own. */
+/** The territory's stores, those of all stores that are somebody's own, and retired ones with a call in progress. */
 export const readAccounts = early((territory: string) =>
   Promise.all([
     client
@@ -58,6 +58,11 @@ export const readAccounts = early((territory: string) =>
       .eq('territory_id', territory)
       .order('name'),
     rnInternalRead(client),
+    client
+      .from('rn_retired_in_progress')
+      .select('id, name, territory_id, distributor_id')
+      .eq('territory_id', territory)
+      .order('name'),
   ]),
 )
 
@@ -133,7 +138,7 @@ async function read() {
   // Read anew, the territory mostly has the stores that it had.
   const known = page.ACCTS.map(({ id }) => id)
   const asked = known.length ? readStores(known) : null
-  const [[stores, kinds]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
+  const [[stores, kinds, begun]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
   const own = (isCalled: boolean) =>
     new Set(
       kinds.data
@@ -141,7 +146,11 @@ async function read() {
         .map(({ account_id }) => account_id),
     )
   if (!kinds.error) UNCALLED = own(false)
-  const called = stores.data?.filter(({ id }) => !UNCALLED.has(id)) ?? null
+  const retired = begun.data?.map(store => ({ ...store, isRetired: true }))
+  const called = stores.data && [
+    ...stores.data.filter(({ id }) => !UNCALLED.has(id)),
+    ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
+  ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id)
   const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
   return { stores, called, writeoffs: own(true), kinds, shelves, visits, arrived, news: (await told).data }

@@ -1,7 +1,7 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
+import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { metWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
@@ -55,11 +55,11 @@ function arrivedRow(order: Arrived): Markup {
 }
 
 const openRow = (
-  { id, name }: Account,
+  { id, name, isRetired }: Account,
   visit: PastVisit,
   isFirst: boolean,
 ): Markup => html`<li${isFirst && html` class="next"`}>
-  <span class="words"><b>${name}</b> · started ${mdOf(visit.visit_date)}${
+  <span class="words"><b>${name}</b>${isRetired && html` <span class="pill" title="Finish or cancel its call">retired</span>`} · started ${mdOf(visit.visit_date)}${
     visit.week_ending && visit.week_ending !== visit.visit_date && `, week ending ${mdOf(visit.week_ending)}`
   }${
     visit.updated_at && ` · saved ${clockOf(visit.updated_at)}`
@@ -96,7 +96,7 @@ function storeRow({ id, name }: Account): Markup {
 }
 
 function whyNone(filter: string): Markup | string {
-  if (page.ACCTS.length) return `Nothing matches “${filter}”.`
+  if (page.ACCTS.some(({ isRetired }) => !isRetired)) return `Nothing matches “${filter}”.`
   if (page.IS_OTHERS) {
     return 'No accounts you can see on this territory. If it is not one of yours, your login only shows the territories you cover.'
   }
@@ -160,7 +160,9 @@ export function filterStores(): void {
 
 function drawStores(): void {
   const filter = $<HTMLInputElement>('q').value.trim()
-  const wanted = page.ACCTS.filter(({ name }) => name.toLowerCase().includes(filter.toLowerCase()))
+  const wanted = page.ACCTS.filter(
+    ({ name, isRetired }) => !isRetired && name.toLowerCase().includes(filter.toLowerCase()),
+  )
   const stores = [...wanted.filter(({ id }) => !page.THROW.has(id)), ...wanted.filter(({ id }) => page.THROW.has(id))]
   draw($('pickRows'), html`${stores.map(storeRow)}`)
   $('pickTable').hidden = !stores.length
@@ -205,18 +207,25 @@ async function openTotals(ids: string[]): Promise<void> {
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     lots(ids).map(some =>
-      rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some)),
+      rnFetchAll(() =>
+        client
+          .from('rn_invoice_summary')
+          .select('visit_id, status, signed_at, signed_on_paper, delivered_at')
+          .in('visit_id', some),
+      ),
     ),
   )
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
     const own = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'void')
-    const n = own.filter(({ status }) => status !== 'signed').length
-    into(
-      'why',
-      id,
-      n ? ` · ${counted(n, 'document')} not signed yet` : own.length ? ' · not all of it is invoiced yet' : '',
-    )
+    const open = own.filter(({ status }) => status !== 'signed')
+    const signed = open.filter(isInked).length
+    const why = [
+      open.length > signed && `${counted(open.length - signed, 'document')} not signed yet`,
+      signed && `${counted(signed, 'document')} signed and not submitted`,
+      own.length && !open.length && 'not all of it is invoiced yet',
+    ].filter(Boolean)
+    into('why', id, why.map(words => ` · ${words}`).join(''))
   }
 }

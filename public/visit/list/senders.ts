@@ -1,5 +1,5 @@
 // Who may send what was refused to this login: a store or its territory may have changed hands.
-import { asJson, isLive, rnIsOthers, type Job } from '../../data/index.ts'
+import { asJson, isLive, rnIsOthers, type Job, type VisitJob } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 
 /** Names by job, where this login may not send it; null where its store is gone. */
@@ -11,13 +11,16 @@ function asked({ id, kind, payload }: Job) {
   return { id, account_id, territory_id, paper: kind === 'invoice' }
 }
 
-export async function readSenders(jobs: Job[], redraw: () => void): Promise<void> {
+/** `drafts`: of stores that have left the list. */
+export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
   const refused = jobs.filter(job => job.lastError !== null || rnIsOthers(job))
-  const which = refused.map(({ id, attempts }) => `${id} ${attempts}`).join()
+  const which = [...refused.map(({ id, attempts }) => `${id} ${attempts}`), ...drafts.map(({ head }) => head.id)].join()
   if (which === askedFor) return
   askedFor = which
-  if (!refused.length) return
-  const answer = await client.rpc('rn_who_sends', { p_held: asJson(refused.map(asked)) })
+  if (!which) return
+  const answer = await client.rpc('rn_who_sends', {
+    p_held: asJson([...refused.map(asked), ...drafts.map(({ head }) => ({ ...head, paper: false }))]),
+  })
   if (!isLive(answer)) {
     askedFor = ''
     return
@@ -26,11 +29,18 @@ export async function readSenders(jobs: Job[], redraw: () => void): Promise<void
   redraw()
 }
 
+const office = 'Show this to the office before you discard it.'
+const isGone = (id: string) => SENDERS[id] === null
+
+/** What became of the store of a draft. */
+export const lostWith = ({ head }: VisitJob): string =>
+  `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${office}`
+
 const either = new Intl.ListFormat('en', { type: 'disjunction' })
 
 export function sendersOf({ id }: Job): string {
   const names = SENDERS[id]
   if (names === undefined) return ''
-  if (!names) return 'Its store is no longer on file. Show this to the office before you discard it.'
+  if (!names) return `Its store is no longer on file. ${office}`
   return `${either.format(names.slice(0, 3)) || 'An administrator'} can send it, signed in on this device.`
 }
