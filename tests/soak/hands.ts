@@ -1,5 +1,6 @@
 // A rep's hands and eyes on the visit page: what shows there, and what can be pressed.
 import type { BrowserContext, Locator, Page } from 'playwright-core'
+import { agree } from '../pages/kit.ts'
 import { pause } from './dice.ts'
 
 /** So many seconds pass on the device in one of ours. */
@@ -9,12 +10,14 @@ export const pace = 10
  * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:
  * the backend does not believe such a clock. `shift` puts it forward or back.
  */
-export const hurry = (device: BrowserContext, since: number): Promise<unknown> =>
-  device.addInitScript(
+export async function hurry(device: BrowserContext, since: number): Promise<void> {
+  await device.addInitScript(agree)
+  await device.addInitScript(
     ([times, start]) => {
       const Real = Date
       const [later, every] = [setTimeout, setInterval]
-      const now = () => Math.round(start! - 3_600_000 + (Real.now() - start!) * times!) + (window.shifted ?? 0)
+      const now = () =>
+        Math.round(start! - 3_600_000 + (Real.now() - start!) * times!) + (window.shifted ?? 0) + (window.strays ?? 0)
       window.Date = class extends Real {
         constructor(...given: []) {
           super(...((given.length ? given : [now()]) as []))
@@ -31,6 +34,7 @@ export const hurry = (device: BrowserContext, since: number): Promise<unknown> =
     },
     [pace, since],
   )
+}
 
 declare global {
   interface Window {
@@ -38,13 +42,13 @@ declare global {
   }
 }
 
-/** So much later than its own time is it on a device from now on, also on pages that stand open there. */
-export async function shift(device: BrowserContext, ms: number): Promise<void> {
-  const put = (by: number) => {
-    window.shifted = by
+/** So much later than its own time is it on a device from now on, also on pages that stand open there; and its clock is wrong by `strays`. */
+export async function shift(device: BrowserContext, shifted: number, strays = 0): Promise<void> {
+  const put = (by: Pick<Window, 'shifted' | 'strays'>) => {
+    Object.assign(window, by)
   }
-  await device.addInitScript(put, ms)
-  for (const page of device.pages()) await page.evaluate(put, ms)
+  await device.addInitScript(put, { shifted, strays })
+  for (const page of device.pages()) await page.evaluate(put, { shifted, strays })
 }
 
 /** Some time on the device. */

@@ -16,8 +16,10 @@ interface Tablet extends Rep {
   name: string
   throws: () => number
   sky: ReturnType<typeof weatherOn>
-  /** `later`: what it shows beyond the time that it is. */
-  clock: { later: number }
+  /** `later`: how far its days are from ours. `strays`: what its clock shows beyond the time that it is there. */
+  clock: { later: number; strays: number; zone: string }
+  /** When it last had signal, by the time that it was there. */
+  heardAt: number
   /** What was left on the van at the last signal, less what was sold from here since: its rep can't know of more. */
   aboard: Counts
   /** Whatever the list has said of paper that stands otherwise than its call. */
@@ -30,6 +32,12 @@ type Figures = Partial<Record<Part, Record<string, number>>>
 interface Call {
   store: string
   day: string
+  /** What the tablet took for it, and when it was by its clock. */
+  shown: string
+  at: number
+  /** On these days it may be on file. */
+  days: string[]
+  isAsked?: boolean
   isOpen: boolean
   /** The tablets that were there. */
   by: Set<string>
@@ -53,6 +61,20 @@ interface Paper {
 
 const day = 86_400_000
 const prices: Counts = { A: 20, B: 5, FEW: 11 }
+const minute = 60_000
+/** By so much a clock is wrong: what somebody has mistyped, or a battery that ran empty. */
+const wrongBy = [
+  -10 * minute,
+  10 * minute,
+  -300 * minute,
+  -day,
+  day,
+  -3 * day,
+  2 * day,
+  -365 * day,
+  365 * day,
+  -Infinity,
+]
 const zones = ['America/Denver', 'America/Denver', 'America/New_York', 'Asia/Tokyo']
 const kindOf = (part: Part, n: number) => (n < 0 ? 'credit' : part === 'OEM' ? 'oem' : 'product')
 const inShort = (call?: Call) =>
@@ -100,10 +122,10 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   async function aTablet(name: string, who: World['rep'], own: number): Promise<Tablet> {
     const luck = dice(seed + own)
-    const clock = { later: 0 }
+    const clock = { later: 0, strays: 0, zone: zones[0]! }
     const device = await aDevice(site, who, trouble, async browser => {
       await hurry(browser, start)
-      await shift(browser, clock.later)
+      await shift(browser, clock.later, clock.strays)
       // One more tab is open all the time, and sends, too.
       await (await browser.newPage()).goto(`checkin.html?t=${world.territory.id}`)
     })
@@ -113,6 +135,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       throws: luck,
       sky: weatherOn(device.line, dice(seed + own + 2), () => {}),
       aboard: {},
+      heardAt: 0,
       read: [],
       backend,
       world,
@@ -130,13 +153,18 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
   /** Another morning: the page stands as it was left, or is loaded anew, or the browser has to start. */
   async function wakeUp(tablet: Tablet, today: number): Promise<void> {
     const luck = tablet.throws()
-    const timezoneId = oneOf(tablet, zones)
-    // Towards the end that is tomorrow for the backend, too.
-    const ahead = tablet.throws() < 0.15 ? 2 : 0
-    tablet.clock.later = (today - days + ahead) * day
-    if (luck < 0.3) await tablet.restart({ timezoneId })
-    else await shift(tablet.page.context(), tablet.clock.later)
-    say(tablet, `day ${today}${luck < 0.3 ? `, starts again in ${timezoneId}` : ''}${ahead ? ', its clock ahead' : ''}`)
+    const { clock } = tablet
+    clock.later = (today - days) * day
+    // Nobody crosses the country with a clock that is wrong.
+    if (luck < 0.3 && !clock.strays) clock.zone = oneOf(tablet, zones)
+    if (!clock.strays && tablet.throws() < 0.3) {
+      // In 1970 it is some hours after midnight.
+      clock.strays = Math.max(oneOf(tablet, wrongBy), 300 * minute - Date.now() - clock.later)
+      say(tablet, `has a clock that is wrong by ${(clock.strays / day).toFixed(2)} days`)
+    }
+    if (luck < 0.3) await tablet.restart({ timezoneId: clock.zone })
+    else await shift(tablet.page.context(), clock.later, clock.strays)
+    say(tablet, `day ${today}${luck < 0.3 ? `, starts again in ${clock.zone}` : ''}`)
     if (luck > 0.6) await go(tablet, `visit.html?t=${world.territory.id}`)
     if (!today || tablet.throws() > 0.15) return
     say(tablet, 'has signal for a moment')
@@ -148,20 +176,51 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
   /** Signal, of whatever kind: all goes out. */
   async function arrive(tablet: Tablet): Promise<void> {
     const weather = oneOf(tablet, ['good', 'slow', 'rough', 'rough'] as const)
+    if (tablet.clock.strays && tablet.throws() < 0.5) {
+      tablet.clock.strays = 0
+      await shift(tablet.page.context(), tablet.clock.later)
+      say(tablet, 'has its clock set right')
+    }
+    await expectDays(tablet)
     say(tablet, `has signal, ${weather}`)
     await tablet.sky.turn(weather)
     await pause(tablet.throws() * 1000)
     if (tablet.throws() < 0.3) {
       say(tablet, 'loses it again')
       await tablet.sky.turn('away')
-      if (tablet.throws() < 0.5) await tablet.restart()
+      if (tablet.throws() < 0.5) await tablet.restart({ timezoneId: tablet.clock.zone })
       await pause(200)
     }
     await tablet.sky.turn('good')
     await go(tablet, `visit.html?t=${world.territory.id}`)
-    // A day that is still to come is asked about: it stays as it is dated.
-    if (await press(tablet.page, '#sendHeld')) await talk(tablet.page, { yes: true, choice: /^\d/ }, tablet.heard)
+    // Where a wrong clock has dated a call, its rep knows better.
+    for (let i = 0; i < 5 && (await press(tablet.page, '#sendHeld')); i++)
+      await talk(tablet.page, { yes: true, choice: question => dayOf(tablet, question) }, tablet.heard)
     await send(tablet)
+  }
+
+  const timeOn = ({ page }: Tablet) => page.evaluate(() => Date.now() - (window.strays ?? 0))
+
+  /** What can be so nobody can tell from what is: then a call stays as it was dated. */
+  async function expectDays(tablet: Tablet): Promise<void> {
+    const now = await timeOn(tablet)
+    for (const call of calls) {
+      if (!call.by.has(tablet.name) || call.days.length) continue
+      call.days = [call.day]
+      if (call.at > tablet.heardAt && call.at < now) call.days.push(call.shown)
+    }
+  }
+
+  /** The button that says which day a call was. */
+  function dayOf(tablet: Tablet, question: string): RegExp {
+    const [, store, month, date] = /Which day was the call at (\w+)\?.*?It is dated (\d\d)\/(\d\d)/.exec(question) ?? []
+    const call = calls.find(
+      one => one.by.has(tablet.name) && one.store === store && one.shown.endsWith(`-${month}-${date}`) && !one.isAsked,
+    )
+    if (!call) return /^Open the most recent/
+    call.isAsked = true
+    call.days = [call.day]
+    return new RegExp(call.day.replace(/^(\d+)-(\d+)-(\d+)$/, '(^|, )$2/$3(/$1)?$'))
   }
 
   /** Once both have sent: the list tells what became of it, and the stores are ready for the next days. */
@@ -170,13 +229,17 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     tablet.read.push(...(await tablet.page.locator('#fixedList li').allInnerTexts()))
     await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
     tablet.aboard = await level()
+    tablet.heardAt = await timeOn(tablet)
   }
 
   /** The store's open call, or a new one. */
   async function open(tablet: Tablet, store: Store): Promise<Call> {
     const { page, name } = tablet
     await go(tablet, `visit.html?t=${world.territory.id}&a=${store.id}`)
-    const date = await page.evaluate(() => new Date().toLocaleDateString('sv-SE'))
+    const [date, at] = await page.evaluate(() => [
+      new Date(Date.now() - (window.strays ?? 0)).toLocaleDateString('sv-SE'),
+      Date.now(),
+    ])
     const shown = Object.entries((await look(page)).boxes).flatMap(([box, n]) =>
       box.endsWith(' count') && n ? +n : [],
     )
@@ -190,6 +253,9 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       call = {
         store: store.name as string,
         day: date,
+        shown: await page.locator('#visitDate').inputValue(),
+        at,
+        days: [],
         isOpen: true,
         by: new Set(),
         counted: {},
@@ -389,7 +455,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       if (
         !visit ||
         visit.store !== call.store ||
-        visit.day !== call.day ||
+        !call.days.includes(visit.day) ||
         !agrees(call.counted, visit.counted) ||
         !agrees(call.ordered, visit.ordered) ||
         papers.sort().join() !== call.papers.sort().join()

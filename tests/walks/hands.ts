@@ -107,8 +107,8 @@ export interface Answers {
   short?: 'lost' | 'invoice'
   /** Bills nothing a second time, though the page would. */
   isCareful?: boolean
-  /** The button of a question that has several answers. */
-  choice?: RegExp
+  /** The button of a question that has several answers; it may depend on what is asked. */
+  choice?: RegExp | ((question: string) => RegExp)
 }
 
 export const billsAgain = (question: string): boolean =>
@@ -122,7 +122,8 @@ export async function talk(page: Page, answers: Answers, heard: string[]): Promi
     if (!sight.asks) return sight
     heard.push(`? ${sight.question}`)
     const isRefused = answers.isCareful && billsAgain(sight.question)
-    await reply(page, sight.asks, isRefused ? { ...answers, yes: false } : answers)
+    const choice = typeof answers.choice === 'function' ? answers.choice(sight.question) : answers.choice
+    await reply(page, sight.asks, { ...answers, choice, yes: answers.yes && !isRefused })
   }
   throw new Error('The page asks without end.')
 }
@@ -135,7 +136,11 @@ const buttons: Record<string, [yes: string, no: string]> = {
   mShort: ['#shortGo', '#shortCancel'],
 }
 
-async function reply(page: Page, asks: string, { yes, short = 'invoice', choice }: Answers): Promise<void> {
+async function reply(
+  page: Page,
+  asks: string,
+  { yes, short = 'invoice', choice }: Answers & { choice?: RegExp },
+): Promise<void> {
   if (asks === 'mShort' && yes)
     for (const box of await page.locator(`#shortRows [value=${short}]`).all()) await box.check()
   if (asks === 'mAsk') {
