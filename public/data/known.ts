@@ -73,27 +73,53 @@ export const UNHEARD = 'No answer, so it may have been done or not. It shows onc
 /** Rows that a login may not touch are left alone without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
 
-/**
- * What fields may hold on file besides what their form knows, by their place: what was sent without an answer, and what somebody else had put there
- * when a save met it. That was told, so the next save goes over it.
- */
-const open = new Map<string, unknown[]>()
-const placeOf = (table: string, key: Fields, field: string) =>
-  `${table} ${JSON.stringify(key, Object.keys(key).sort())} ${field}`
-
-function leaveOpen(place: string, value: unknown): void {
-  open.set(place, [...(open.get(place) ?? []), value])
+/** How a field stands on file, for all that was heard of it since its box was filled. */
+interface Held {
+  /** What the box was filled with. Once it is filled with something else, it was read anew, and nothing older counts. */
+  filled: unknown
+  /** What stood there when that was last heard: what the box was filled with, or what a colleague has put there since. That was told. */
+  stands: unknown
+  /** What was sent since without an answer: any of it may have taken its place. */
+  sent: unknown[]
 }
+
+/** What forms can't know by themselves, by row and field. `THERE` tells whether there is such a row. */
+const heard = new Map<string, Map<string, Held>>()
+const THERE = ''
+const placeOf = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
+
+const note = (place: string, field: string, held: Held) =>
+  void heard.set(place, (heard.get(place) ?? new Map<string, Held>()).set(field, held))
 
 /** Whether this field was sent, and nothing says what became of it. */
 export const isUnsure = (table: keyof Tables, key: object, field: string): boolean =>
-  open.has(placeOf(table, key as Fields, field))
+  !!heard.get(placeOf(table, key))?.get(field)?.sent.length
+
+interface Box extends Held {
+  /** What is to stand on file. */
+  means: unknown
+  isChanged: boolean
+}
+
+/** A box that reads as it was filled is nobody's change: it means whatever stands there. */
+function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
+  const [filled = null, ...sent] = possible(known)
+  const before = heard.get(place)?.get(field)
+  const held = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
+  const means = isSame(reads, filled) ? held.stands : reads
+  // What has to stand as it was seen goes along each time.
+  const isSeen = isDoubt(known) && !sent.length
+  const isChanged = isSeen || held.sent.length > 0 || !isSame(means, held.stands)
+  // A row that was taken off its form has no boxes: it may be handed back as it was known.
+  return { ...held, means, isChanged: isChanged && !isDoubt(reads) }
+}
 
 /** Every state in which these fields may stand on file, for all that is known. */
-function statesOf(fields: [string, unknown[]][]): Fields[] {
-  const most = Math.max(0, ...fields.map(([, values]) => values.length))
+function statesOf(fields: [string, Held][]): Fields[] {
+  const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
+  const most = Math.max(0, ...all.map(([, values]) => values.length))
   return Array.from({ length: most }, (_, i) =>
-    Object.fromEntries(fields.map(([field, values]) => [field, values[i < values.length ? i : 0] ?? null])),
+    Object.fromEntries(all.map(([field, values]) => [field, values[i < values.length ? i : 0] ?? null])),
   )
 }
 
@@ -106,25 +132,48 @@ interface Sent {
   rest?: Fields
 }
 
+interface Sending {
+  place: string
+  row: Sent
+  boxes: Map<string, Box>
+}
+
 function toSend<Name extends keyof Tables>(
   table: Name,
   { key, now, known, along, rest }: FormRow<Name>,
-): Sent | undefined {
-  const fields = Object.keys(now ?? known ?? {})
-  const stood: Fields = known ? { ...known } : {}
-  if (known === null) for (const field of fields) stood[field] = null
-  for (const field of fields) {
-    const others = open.get(placeOf(table, key, field))
-    if (others) stood[field] = { oneOf: [...possible(stood[field]), ...others] } satisfies Doubt
+): Sending | undefined {
+  const place = placeOf(table, key)
+  const [reads, stood] = [now as Fields | null, known as Fields | null | undefined]
+  const before = heard.get(place)
+  const there = boxOf(place, THERE, known !== null, !!now)
+  const fields = reads ?? stood ?? Object.fromEntries(before ?? [])
+  const boxes = Object.keys(fields)
+    .filter(field => field !== THERE)
+    .map((field): [string, Box] => [field, boxOf(place, field, stood?.[field], reads?.[field])])
+    .filter(([, { isChanged }]) => !now || isChanged)
+  if (!there.isChanged && !(now && boxes.length)) return undefined
+
+  const seen = statesOf(boxes.filter(([field]) => stood === null || field in (stood ?? {}) || before?.has(field)))
+  const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
+  if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
+  // It may be gone, and that is known here.
+  if ([there.stands, ...there.sent].includes(false)) seen.push({})
+  const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
+  return { ...sending, row: { key, changes, seen, ...(rest && { rest: { ...now, ...rest } }) } }
+}
+
+/** It stands as it was sent, and its form knows. */
+function forget({ place, boxes }: Sending): void {
+  for (const field of boxes.keys()) heard.get(place)?.delete(field)
+}
+
+/** What was sent without an answer may have landed; with one it has not. */
+function remember({ place, row, boxes }: Sending, answer: { status?: number }): void {
+  for (const [field, { filled, stands, sent, means }] of boxes) {
+    const isKnown = isHeard(answer) || [stands, ...sent].some(one => isSame(one, means))
+    // Of a row that was taken off only that is in doubt.
+    if (field === THERE || !row.gone) note(place, field, { filled, stands, sent: isKnown ? sent : [...sent, means] })
   }
-  const changes: Fields = changesOf<Fields>(now ?? {}, stood)
-  const isThere = known === null ? !now : !!now
-  // Whether it stands at all is in doubt as well, once that was sent without an answer.
-  if (isThere && !Object.keys(changes).length && !open.has(placeOf(table, key, ''))) return undefined
-  const seen = Object.keys(now ? changes : stood).filter(field => field in stood)
-  const states = statesOf(seen.map(field => [field, possible(stood[field])]))
-  if (!now) return { key, changes: undefined, seen: states, gone: true }
-  return { key, changes: { ...changes, ...along }, seen: states, ...(rest && { rest: { ...now, ...rest } }) }
 }
 
 interface Other {
@@ -152,8 +201,15 @@ export const TYPE_AGAIN = 'Type yours again to put it in its place.'
 /** For what is taken off by itself. */
 export const REMOVE_AGAIN = 'Press again to take it off all the same.'
 
-function tell(table: string, others: Other[], telling: Telling, again: string): string {
-  for (const { key, field, stands = null } of others) leaveOpen(placeOf(table, key, field), stands)
+/** What somebody else has put there is what stands from now on: the next save goes over it, or leaves it. */
+function tell(table: string, sent: Sending[], others: Other[], telling: Telling, again: string): string {
+  for (const { key, field, stands } of others) {
+    const place = placeOf(table, key)
+    const boxes = sent.find(one => one.place === place)!.boxes
+    const isThere = stands !== undefined
+    note(place, THERE, { filled: boxes.get(THERE)!.filled, stands: isThere, sent: [] })
+    if (isThere) note(place, field, { filled: boxes.get(field)!.filled, stands, sent: [] })
+  }
   const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
   return `This has changed meanwhile: ${fields.join(', ')}. ${again}`
 }
@@ -170,17 +226,6 @@ interface Saved<Name extends keyof Tables> {
 /** Whoever saves it has seen it. */
 export const DELETED = 'This has been deleted meanwhile.'
 
-/** Notes what a write leaves open, and what it has settled. */
-function settleSent(table: string, sent: Sent[], answer: { status?: number }, isDone: boolean): void {
-  for (const { key, changes, seen } of sent) {
-    if (!isHeard(answer)) {
-      leaveOpen(placeOf(table, key, ''), true)
-      for (const [field, value] of Object.entries(changes ?? {})) leaveOpen(placeOf(table, key, field), value)
-    } else if (isDone)
-      for (const field of ['', ...Object.keys({ ...seen[0], ...changes })]) open.delete(placeOf(table, key, field))
-  }
-}
-
 /**
  * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves the rest as others have made it.
  * Where somebody else has changed the same field meanwhile nothing is written, and the error says so. What had no answer is written again by the
@@ -195,13 +240,13 @@ export async function saveRows<Name extends keyof Tables>(
 ): Promise<Saved<Name>> {
   const sent = rows.flatMap(row => toSend(table, row) ?? [])
   if (!sent.length) return { data: [], error: null, status: 200 }
-  const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent) })
+  const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent.map(({ row }) => row)) })
   const { error, status } = answer
   const said = answer.data as unknown as { rows?: Row<Name>[]; refused?: boolean; others?: Other[]; deleted?: true }
-  settleSent(table, sent, answer, !!said?.rows)
+  for (const one of sent) (said?.rows ? forget : remember)(one, answer)
   if (error) return { data: null, error, status }
   const { others, rows: written = null, refused, deleted } = said
-  if (others) return { data: null, error: { message: tell(table, others, telling, again) }, status, others }
+  if (others) return { data: null, error: { message: tell(table, sent, others, telling, again) }, status, others }
   if (deleted) return { data: null, error: { message: DELETED, code: 'deleted' }, status }
   return { data: written, error: refused ? { message: NOT_ALLOWED } : null, status }
 }
@@ -226,8 +271,8 @@ export async function amendRow<Name extends keyof Tables>(
   // A document carries its ink, which nobody needs back.
   const columns = Object.keys({ ...row.key, ...row.now }).join()
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
-  if (!sent?.changes) return reading()
-  const { changes, seen } = sent
+  if (!sent?.row.changes) return reading()
+  const { changes, seen } = sent.row
   let write = rows()
     .update(changes as Partial<Insert<'accounts'>>)
     .match(row.key)
@@ -238,7 +283,8 @@ export async function amendRow<Name extends keyof Tables>(
     write = write.or([...new Set(stood)].join())
   }
   const answer = (await write.select(columns)) as unknown as Saved<Name>
-  settleSent(table, [sent], answer, !!answer.data?.length)
+  if (answer.data?.length) forget(sent)
+  else remember(sent, answer)
   if (answer.error || answer.data!.length) return answer
   const there = await reading()
   const stands = there.data?.[0] as Fields | undefined
@@ -247,7 +293,10 @@ export async function amendRow<Name extends keyof Tables>(
   const others = differing
     .filter(field => !seen.some(one => isAlike(one[field], stands[field])))
     .map(field => ({ key: row.key, field, stands: stands[field] }))
-  if (others.length) return { ...there, data: null, error: { message: tell(table, others, telling, again) }, others }
+  if (others.length)
+    return { ...there, data: null, error: { message: tell(table, [sent], others, telling, again) }, others }
+  if (differing.length) return { ...there, data: null, error: { message: NOT_ALLOWED } }
   // Sent twice by the browser, it has landed before.
-  return differing.length ? { ...there, data: null, error: { message: NOT_ALLOWED } } : there
+  forget(sent)
+  return there
 }

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { inDoubt, saveRows, type Client } from '../../public/data/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from './make.ts'
 
 let backend: TestBackend
 let territory: Row
@@ -124,6 +124,37 @@ test('what is taken off goes as it was seen, and what somebody else has taken of
   expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' })).toBe('This has been deleted meanwhile.')
   expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('name is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true), await names()]).toEqual([['Ada'], ['Ada']])
+
+  // Whoever gives way brings nobody back.
+  expect(await save(1, ann, null, { name: 'Ada' })).toEqual([])
+  expect(await save(0, ann, { name: 'Eve' }, { name: 'Ada' }, true)).toMatch('name is gone now')
+  expect([await save(0, ann, { name: 'Ada' }, { name: 'Ada' }, true), await names()]).toEqual([[], []])
+})
+
+test('a level that was set without an answer is taken off again, but not what a colleague has set there', async () => {
+  const { id: location_id, distributor_id } = await aVan(backend, territory)
+  const key = { location_id: String(location_id), part_no: 'A' }
+  const away = { rpc: () => Promise.resolve({ data: null, error: { message: '' }, status: 0 }) } as unknown as Client
+  const save = async (client: Client, par: number | null) => {
+    const row = {
+      key,
+      now: par === null ? null : { par },
+      known: null,
+      rest: { distributor_id: String(distributor_id) },
+    }
+    return (await saveRows(client, 'rn_van_par', [row])).error?.message
+  }
+  const stands = async () =>
+    (await backend.sql('select par::int from rn_van_par where location_id = $1', [location_id])).map(({ par }) => par)
+  for (const [theirs, said, left] of [
+    [5, undefined, []],
+    [7, expect.stringContaining('par is 7 now'), [7]],
+  ]) {
+    await save(away, 5)
+    await aRow(backend, 'rn_van_par', { ...key, distributor_id, par: theirs })
+    expect([await save(people[0]!, null), await stands()]).toEqual([said, left])
+  }
+  expect([await save(people[0]!, null), await stands()]).toEqual([undefined, [7]])
 })
 
 test('a stock level from a count sheet brings back no part that has left the shelf since', async () => {

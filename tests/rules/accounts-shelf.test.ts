@@ -22,7 +22,7 @@ const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string } =>
 function lost(method: string): Response | undefined {
   if (method !== server.lose) return undefined
   server.lose = ''
-  return Response.json({ message: 'nothing answered' }, { status: 400 })
+  return Response.json({ message: 'nothing answered' }, { status: 503 })
 }
 
 /** Who else has changed the same is the database's own test: tests/backend/forms.test.ts. */

@@ -1,5 +1,5 @@
 // The record's first card: the account's name and its settings.
-import { changesOf, saveRows, standsNow, type FormRow, type Telling } from '../../data/index.ts'
+import { changesOf, isHeard, saveRows, standsNow, type FormRow, type Telling } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -37,12 +37,11 @@ const telling: Telling = (column, stands) => {
   return standsNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shows)
 }
 
-/** Answers why it failed, or null. */
 async function saveSettings({ id: account_id, distributor_id }: Account, now: Typed, known: Typed) {
   const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
   const answer = await saveRows(client, 'rn_account_settings', [row], telling)
   const why = refusal(answer, 0)
-  if (why !== null) return `Failed: ${why}`
+  if (why !== null) return { failed: `Failed: ${why}`, isHeard: isHeard(answer) }
   for (const stored of answer.data!) {
     // They are those of the list it had.
     if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
@@ -73,8 +72,8 @@ export const settingsCard: RecordCard<State> = {
     // The terms that an account begins with need nobody's approval.
     const isHeld = page.TERM_HOLD && !!settingsOf(account.id) && 'terms' in changesOf(now.settings, was.settings)
     const known = isHeld ? { ...was.settings, terms } : was.settings
-    const failed = await saveSettings(account, now.settings, known)
-    if (failed) return { failed }
+    const refused = await saveSettings(account, now.settings, known)
+    if (refused) return { failed: refused.failed, ...(refused.isHeard && { known: { ...was, name: now.name } }) }
     return isHeld ? sendTerms(account, terms) : {}
   },
 }

@@ -1,6 +1,7 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
 import {
   changesOf,
+  isHeard,
   isLive,
   NO_SIGNAL,
   possible,
@@ -291,7 +292,7 @@ async function write(
   // Somebody has put the same part on the shelf since it was read: read again, their line shows beside this one.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
-  if (why !== null) return { why }
+  if (why !== null) return { why, ...(isHeard(written) && { known }) }
   for (const { key, now } of plan.rows) if (!now) stored.delete(key.id!)
   // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
   if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
