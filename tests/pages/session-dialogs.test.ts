@@ -369,10 +369,10 @@ describe('a short pick', () => {
   })
 
   /** On its way back, as a dying signal leaves it: the write is on file. */
-  const loseAnswers = (isLost: (path: string) => boolean) =>
+  const loseAnswers = () =>
     site.line.by(async (call, pass) => {
       const answer = await pass()
-      return call.method === 'PATCH' && isLost(call.path) ? undefined : answer
+      return call.method === 'POST' && call.path.includes('rn_rows_save') ? undefined : answer
     })
   const noSignal = 'No signal. Try again when you are back in signal.'
 
@@ -380,7 +380,7 @@ describe('a short pick', () => {
     await aDelivery()
     const page = await open(rep)
     await start(page)
-    loseAnswers(path => path.includes('rn_invoice_lines'))
+    loseAnswers()
     await pick(page, ['5', ''], 'one kit short')
     await said(page, `115: ${noSignal}`)
     site.line.by()
@@ -403,7 +403,7 @@ describe('a short pick', () => {
       [6, '4', false],
     ] as const) {
       await start(page)
-      loseAnswers(path => path.includes('rn_invoice_lines'))
+      loseAnswers()
       await pick(page, [going])
       await said(page, `115: ${noSignal}`)
       site.line.by(there ? undefined : async () => undefined)
@@ -423,12 +423,35 @@ describe('a short pick', () => {
     ])
   })
 
+  test('leaves what somebody else has recorded meanwhile, or goes over it after a word', async () => {
+    await aDelivery()
+    const [first, second] = [await open(rep), await open(admin)]
+    for (const [theirs, typed, why, becomes] of [
+      ['5', '4', 'bent', { qty: 4, note: 'bent' }],
+      ['3', '6', '', { qty: 3, note: 'one kit short' }],
+    ] as const) {
+      for (const page of [first, second]) await start(page)
+      await second.locator('#rnShort').waitFor()
+      await pick(first, [theirs], 'one kit short')
+      await answerOf(first)
+      await pick(second, ['4'], 'bent')
+      await said(
+        second,
+        `115: This has changed meanwhile: Going is ${theirs} now, the reason is one kit short now. Record it again to put yours in its place.`,
+      )
+      await pick(second, [typed], why)
+      expect(await answerOf(second)).toEqual({ n: 1, said: `115 6 → ${becomes.qty}` })
+      expect(await stored()).toMatchObject([{ ...becomes, asked: 6, delivered: becomes.qty }, { qty: 12 }])
+      await site.backend.sql('update rn_invoice_lines set qty = 6, short_note = null where id = $1', [lines[0]!.id])
+    }
+  })
+
   test('tells honestly what half of it came to', async () => {
     await aDelivery()
     const page = await open(rep)
     await start(page)
     site.line.by(async (call, pass) =>
-      call.method === 'PATCH' && call.path.includes(lines[1]!.id) ? undefined : pass(),
+      call.path.includes('rn_rows_save') && call.body.includes(lines[1]!.id as string) ? undefined : pass(),
     )
     await pick(page, ['5', '10'])
     await said(page, '2040: No signal. Try again when you are back in signal. (1 line already recorded)')

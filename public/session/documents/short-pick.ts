@@ -1,5 +1,5 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
-import type { Client, Row } from '../../data/index.ts'
+import { isHeard, NOT_ALLOWED, saveRows, standsNow, type Client, type Row, type Telling } from '../../data/index.ts'
 import { assign, counted, html } from '../../theme/index.ts'
 import { noSignal } from '../figures.ts'
 import { rnKeypad } from '../keypad/keypad.ts'
@@ -20,7 +20,7 @@ interface Going {
   before: number
   qty: number
   note: string | null
-  /** A write of it got no answer: it is written once more, whatever it seems to be. */
+  /** A write of it got no answer, or met somebody else's: what was read of it says nothing any more. */
   unsure: boolean
 }
 
@@ -53,6 +53,8 @@ function outcome(lines: Going[]): ShortPick {
     said: changed.map(({ line, asked, qty }) => `${line.part_no} ${asked} → ${qty}`).join(', '),
   }
 }
+
+const telling: Telling = (field, stands) => standsNow(field === 'qty' ? 'Going' : 'the reason', stands)
 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
@@ -102,16 +104,27 @@ export async function rnShortPick(
   /** Answers what kept it from being written. */
   async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
+    const row = {
+      key: { id: line.id },
+      now: { qty, short_note: note },
+      known: { qty: going.qty, short_note: going.note },
+      along: { qty_asked: asked },
+    }
     going.unsure = true
-    const written = await client
-      .from('rn_invoice_lines')
-      .update({ qty, qty_asked: asked, short_note: note })
-      .eq('id', line.id)
-      .select('id')
-      .abortSignal(patience())
-    if (!written.status) return `${line.part_no}: ${noSignal}`
-    going.unsure = false
-    if (!written.data?.length) return `${line.part_no}: ${written.error?.message || 'the document refused the change'}`
+    const answer = await saveRows(
+      client,
+      'rn_invoice_lines',
+      [row],
+      telling,
+      'Record it again to put yours in its place.',
+    )
+    const { data, error, status, others } = answer
+    if (!status) return `${line.part_no}: ${noSignal}`
+    if (isHeard(answer) && !others) going.unsure = data?.length === 0
+    if (error)
+      return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
+    // Left as somebody else has recorded it.
+    if (!data!.length) return null
     assign(going, { qty, note })
     // From here on there is news for the caller, even when something later fails and the person leaves it at that.
     dialog.result = outcome(lines)
@@ -132,7 +145,11 @@ export async function rnShortPick(
 
   async function record(): Promise<void> {
     say('')
-    const note = box.querySelector<HTMLInputElement>('#rnShortWhy')!.value.trim() || null
+    const { value, defaultValue } = box.querySelector<HTMLInputElement>('#rnShortWhy')!
+    const why = value.trim() || null
+    const isTyped = value !== defaultValue
+    // Lines may have gone short for different reasons: one that nobody typed takes the place of no other.
+    const noteOf = ({ note }: Going) => (isTyped ? why : (note ?? why))
     const changes: [Going, number][] = []
     for (const [i, going] of lines.entries()) {
       const qty = typedIn(boxes[i]!, going)
@@ -141,12 +158,13 @@ export async function rnShortPick(
         return boxes[i]!.focus()
       }
       if (qty === null) continue
-      if (qty !== going.qty || going.unsure || (qty < going.asked && note !== going.note)) changes.push([going, qty])
+      if (qty !== going.qty || going.unsure || (isTyped && qty < going.asked && why !== going.note))
+        changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
     const refused = await dialog.hold(async () => {
       for (const [going, qty] of changes) {
-        const why = await write(going, qty, note)
+        const why = await write(going, qty, noteOf(going))
         if (why) return why
       }
       return null
