@@ -6491,6 +6491,7 @@ Functions: {
 "rn_token_set":
 { Args: { "p_account": string,
 "p_colour": string,
+"p_seen"?: (number)[],
 "p_value": number }; Returns: string
 },
 "rn_tracker_weeks":

@@ -158,6 +158,9 @@ create function private.token_change_stamp() returns trigger language plpgsql se
 begin
   return private.as_it_stands(new);
 end $$;
+-- Of two values at once the second takes the place of the first in the rates and in the grid.
+create function private.lock_tokens(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('tokens ' || store, 0)) $$;
 -- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
 create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
 declare
@@ -169,8 +172,7 @@ declare
   common numeric := (select unit_value from rn_spiff_rates
     where distributor_id = store.distributor_id and account_id is null and kind = 'token' and colour = token);
 begin
-  -- Of two values at once the second takes the place of the first in the rates and in the grid.
-  perform pg_advisory_xact_lock(hashtextextended('tokens ' || store.id, 0));
+  perform private.lock_tokens(store.id);
   if worth is null or worth = common then
     delete from rn_spiff_rates where account_id = store.id and kind = 'token' and colour = any (colours);
   else
@@ -211,14 +213,21 @@ create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
 
 -- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
--- Answers `approved`, `set`, or `followed` when it is the distributor's own value.
-create function rn_token_set(p_account uuid, p_colour text, p_value numeric) returns text language plpgsql as $$
+-- Answers `approved`, `set`, or `followed` when it is the distributor's own value. `p_seen` is what the person saw, the value in force and the one
+-- that was asked for: where a colleague has put another one there since, nothing is written, and the answer is `changed`.
+create function rn_token_set(p_account uuid, p_colour text, p_value numeric, p_seen numeric[] default null) returns text language plpgsql as $$
 declare
   ask rn_token_changes;
 begin
   perform private.check(private.may('approve_spiff_change'), 'What a token is worth changes only with the distributor''s approval.');
   perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
   select * into ask from rn_token_changes where account_id = p_account and colour = p_colour and status = 'requested' for update;
+  perform private.lock_tokens(p_account);
+  if p_seen is not null and (ask.new_value <> p_value and ask.new_value is distinct from p_seen[2] or exists (
+    select from rn_account_spiff_columns
+    where account_id = p_account and kind = 'token' and colour = p_colour and rate not in (p_value, p_seen[1]))) then
+    return 'changed';
+  end if;
   if ask.new_value = p_value and ask.requested_by <> auth.uid() then
     update rn_token_changes
     set approved_at = now(), old_value = private.token_value(distributor_id, account_id, colour) where id = ask.id;

@@ -391,6 +391,23 @@ describe('the grid and its tokens', () => {
     for (const none of [0.5, null]) {
       expect([await set(0.8), await set(none), await worth()]).toEqual(['set', 'followed', [0.5]])
     }
+    // A value, or a wish, that the person never saw.
+    const seen = async (p_seen: (number | null)[]) => {
+      const given = { p_account: store.id, p_colour: 'black', p_value: 0.9, p_seen: p_seen as number[] }
+      return (await admin.client.rpc('rn_token_set', given)).data
+    }
+    const third = await ask(0.7)
+    expect([await seen([0.4, 0.7]), await seen([0.5, null]), await seen([0.5, 0.6]), await worth()]).toEqual([
+      'changed',
+      'changed',
+      'changed',
+      [0.5],
+    ])
+    expect([await seen([0.5, 0.7]), await seen([0.4, null]), (await decided(third))[0]]).toEqual([
+      'set',
+      'set',
+      'declined',
+    ])
     const press = "select rn_token_set($1, 'platinum', 3)"
     expect(await whileUncommitted(backend, admin, press, [store.id], () => set(0.5))).toBe('followed')
     expect(await worth()).toEqual([0.5])

@@ -607,6 +607,38 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   await settles(() => words(page, '#spopMsg')).toBe('This ask was changed meanwhile. Look at it again.')
   await press(page, 'spopDone')
   await settles(asked).toEqual(['0.6 approved', '0.8 requested'])
-  expect(await value(theirs, '0.9')).toBe('BLK/PLT is $0.90 at this account now.')
+  // Nobody declines what they never saw.
+  await heading(theirs, 'BLK/PLT').click()
+  await theirs.locator('#spopRate').fill('0.9')
+  await press(theirs, 'spopDone')
+  await settles(() => words(theirs, '#spopMsg')).toBe(
+    'This has changed meanwhile: $0.50 is in force now, and $0.80 is asked for. Press Done again to put yours in its place.',
+  )
+  await press(theirs, 'spopDone')
+  await settles(() => said(theirs)).toBe('BLK/PLT is $0.90 at this account now.')
   expect(await asked()).toEqual(['0.6 approved', '0.8 declined'])
+
+  // Of two who set it at once the second hears what stands, and leaves it or goes over it.
+  const second = await open({ who: boss, now })
+  const worth = () =>
+    site.backend.sql('select unit_value::float from rn_spiff_rates where account_id = $1 and colour = $2', [
+      store.id,
+      'black',
+    ])
+  for (const [first, typed, stands] of [
+    ['1', '0.9', 1],
+    ['1.1', '1.2', 1.2],
+  ] as const) {
+    await heading(second, 'BLK/PLT').click()
+    await second.locator('#spopRate').fill('1.2')
+    await value(theirs, first)
+    await press(second, 'spopDone')
+    await settles(() => words(second, '#spopMsg')).toBe(
+      `This has changed meanwhile: $${Number(first).toFixed(2)} is in force now. Press Done again to put yours in its place.`,
+    )
+    await second.locator('#spopRate').fill(typed)
+    await press(second, 'spopDone')
+    await settles(() => second.locator('#spiffPop').isVisible()).toBe(false)
+    expect(await worth()).toEqual([{ unit_value: stands }])
+  }
 })

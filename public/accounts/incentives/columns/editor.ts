@@ -7,7 +7,7 @@ import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { spiff, type Column, type Counted } from '../state.ts'
 import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid } from './columns.ts'
-import { saveToken } from './tokens.ts'
+import { saveToken, worthOf } from './tokens.ts'
 
 /** The column that it is open for. */
 let target: string | undefined
@@ -50,15 +50,15 @@ function open(id: string | undefined): void {
   const heading = headOf(id)
   if (!column || !heading || (column.locked && !isToken(column))) return
   target = id
-  opened = { label: column.label, rate: Number(column.rate) }
   const token = isToken(column)
+  const rate = token ? worthOf(column) : Number(column.rate)
+  opened = { label: column.label, rate }
   const name = headingOf(column)
-  const worth = (token && spiff.TOKEN_REQ.get(column.colour!)?.new_value) || column.rate
   $('spopTitle').textContent = name || 'New column'
   $('spopNameLine').hidden = $('spopDel').hidden = token
   assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: token })
   $('spopRateWord').textContent = token ? 'Value per token' : 'Rate'
-  boxOf('spopRate').value = Number(worth).toFixed(2)
+  boxOf('spopRate').value = rate.toFixed(2)
   tell('spopMsg', token ? remarkOn(column) : '', 'busy')
   heading.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   pop().showPopover()
@@ -74,7 +74,7 @@ async function save(): Promise<void> {
   const { id, account_id, staff_group } = column
   const isOpen = () => spiff.FOR === account_id && target === id
   if (isToken(column)) {
-    const why = await saveToken(column, numberIn(typedIn('spopRate')))
+    const why = await saveToken(column, numberIn(typedIn('spopRate')), opened.rate!)
     if (!isOpen()) return
     return why === null ? close() : tell('spopMsg', why)
   }

@@ -68,15 +68,29 @@ function amend({ id, new_value }: TokenAsk, value: number | null) {
   return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
 }
 
+/** What is asked for a token, or what it is worth. */
+export const worthOf = ({ colour, rate }: Column): number =>
+  toCents(Number(spiff.TOKEN_REQ.get(colour!)?.new_value ?? rate))
+
+function standsNow({ colour, rate }: Column): string {
+  const open = spiff.TOKEN_REQ.get(colour!)
+  const asked = open ? `, and ${money(open.new_value)} is asked for` : ''
+  return `This has changed meanwhile: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
+}
+
+/** Where somebody else has put another value there meanwhile it fails without a reason. */
 async function set(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
-  const { colour, account_id } = column
-  if (!spiff.TOKEN_REQ.has(colour!) && value === toCents(Number(column.rate))) return null
+  const { colour, account_id, rate } = column
+  const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
+  if (asked === undefined && value === toCents(Number(rate))) return null
   const { data, error, status } = await client.rpc('rn_token_set', {
     p_account: account_id,
     p_colour: colour!,
     p_value: value,
+    p_seen: [rate, asked ?? null] as number[],
   })
   if (error) return { why: status ? error.message : 'No answer, so it may be in force or not. Press Done again.' }
+  if (data === 'changed') return { why: '' }
   const is = `${headingOf(column) || colour} is ${money(value)} at this account now`
   if (data === 'approved') return { said: `Approved — ${is}.` }
   return {
@@ -87,18 +101,21 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
 /** Tokens whose value was sent without an answer: what was read of them before says nothing. */
 const unsure = new Set<string>()
 
-/** Answers why it failed, or null. */
-export async function saveToken(column: Column, typed: number | null): Promise<string | null> {
+/** Answers why it failed, or null. `filled` is what its box was filled with. */
+export async function saveToken(column: Column, typed: number | null, filled: number): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
+  // Somebody else has put another value there since, and nobody here has typed one.
+  if (!unsure.has(id) && toCents(typed) === filled && filled !== worthOf(column)) return null
   if (unsure.has(id) && !(await refreshTokens(column))) return NOBODY_KNOWS
   unsure.add(id)
   const done = await (page.TOKEN_HOLD ? ask : set)(columnWith(id) ?? column, toCents(typed))
   if (!done || 'said' in done) unsure.delete(id)
   if (!done) return null
   if ('why' in done) {
-    if (done.why === changed) await refreshTokens(column)
-    return done.why
+    if (done.why && done.why !== changed) return done.why
+    if (await refreshTokens(column)) unsure.delete(id)
+    return done.why || standsNow(columnWith(id) ?? column)
   }
   await refreshTokens(column)
   if (spiff.FOR === column.account_id)
