@@ -6344,7 +6344,8 @@ Functions: {
 "p_labor_rate": number,
 "p_labor_time": number,
 "p_part_no": string,
-"p_retail_price": number }; Returns: Json
+"p_retail_price": number,
+"p_seen"?: Json }; Returns: Json
 },
 "rn_my_account_lines":
 { Args: { "p_account": string }; Returns: Json

@@ -208,9 +208,11 @@ language sql stable security definer set search_path = public, pg_temp as $$
            f.retail_parts, f.markup_in_force, f.labor_rate_in_force, f.labor_charge, f.total_service, o.labor_cost as shop_labor_cost) line
   where s.id = p_account and s.id in (select * from private.my_accounts()) $$;
 
--- A store changes its own figures on one line of its shelf; null lets the line follow the account or the calculation again.
+-- A store changes its own figures on one line of its shelf; null lets the line follow the account or the calculation again. `p_seen` names those
+-- that were typed, with all that each may have read before: the rest stays, and where somebody else has put in another figure since, nothing is
+-- written, and `others` answers it.
 create function rn_my_account_line_set(p_part_no text, p_additional_parts numeric, p_labor_rate numeric, p_labor_time numeric,
-  p_labor_price numeric, p_retail_price numeric, p_effective_from date) returns jsonb
+  p_labor_price numeric, p_retail_price numeric, p_effective_from date, p_seen jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   store uuid := private.saving_store();
@@ -220,6 +222,7 @@ declare
   line rn_account_products;
   edits jsonb;
   moved jsonb;
+  others jsonb;
   field text;
   reps_figure jsonb;
 begin
@@ -231,7 +234,9 @@ begin
   select coalesce(jsonb_object_agg(key, value), '{}') into moved
   from jsonb_each(jsonb_build_object('additional_parts', p_additional_parts, 'labor_rate', p_labor_rate, 'labor_time', p_labor_time,
                                      'labor_price', p_labor_price, 'retail_price', p_retail_price))
-  where value <> to_jsonb(line) -> key;
+  where value <> to_jsonb(line) -> key and (p_seen is null or p_seen ? key);
+  select jsonb_object_agg(key, to_jsonb(line) -> key) into others from jsonb_object_keys(moved) key where not p_seen -> key @> (to_jsonb(line) -> key);
+  if others is not null then return jsonb_build_object('others', others); end if;
 
   if moved <> '{}' then
     -- A mark keeps the figure that the rep had, however often the store changes it, and goes when that figure is back.

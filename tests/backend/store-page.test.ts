@@ -294,6 +294,15 @@ describe('the shelf as its store sees it', () => {
     expect((await setLine({})).data).toEqual({ changed: ['retail_price'], edits: null, effective_from: today })
     expect(await lines()).toMatchObject([{ retail_price: null, additional_parts: 3, shop_edits: null }])
 
+    // Of what goes along only the figure counts that was typed, and that over nothing its person never saw.
+    const typed = (retail: number, seen: (number | null)[]) =>
+      setLine({ p_retail_price: retail, p_additional_parts: 9, p_seen: { retail_price: seen } })
+    expect((await typed(50, [null])).data).toMatchObject({ changed: ['retail_price'] })
+    expect((await typed(60, [null, 55])).data).toEqual({ others: { retail_price: 50 } })
+    expect((await typed(50, [null])).data).toMatchObject({ changed: [] })
+    expect((await typed(60, [null, 50])).data).toMatchObject({ changed: ['retail_price'] })
+    expect(await lines()).toMatchObject([{ retail_price: 60, additional_parts: 3 }])
+
     expect((await setLine({ p_part_no: 'k7' })).error?.message).toBe('That part is not on your shelf.')
     // The engine's own refusal would show the whole row, also what a store may not read of it.
     for (const figure of [-0.5, 'NaN', 'Infinity']) {

@@ -187,6 +187,41 @@ test('a price that was refused in one card does not come back over the one typed
   expect(await unsaved.count()).toBe(0)
 })
 
+test('a price that somebody else of the store has set meanwhile shows in place of the one typed, and the others stay', async () => {
+  await counted('2025-08-25', 8)
+  await counted('2025-09-08', 7)
+  const both = [
+    await open('history.html', { who: manager, ...today }),
+    await open('history.html', { who: manager, ...today }),
+  ]
+  for (const page of both) await page.getByRole('button', { name: '5068' }).click()
+  const type = async (page: Page, label: string, figure: string) => {
+    await page.getByLabel(label).fill(figure)
+    await page.getByLabel(label).press('Enter')
+  }
+  const [first, second] = both as [Page, Page]
+  await type(first, 'Retail $', '33')
+  await says(first, '#rrMsg').toContain('Saved the retail on 5068')
+  await type(second, 'Time (hrs)', '1')
+  await says(second, '#rrMsg').toContain('Saved the time on 5068')
+  await second.getByLabel('Retail $').focus()
+  await type(first, 'Retail $', '34')
+  await says(first, '#rrMsg').toContain('Saved the retail on 5068')
+  await type(second, 'Retail $', '40')
+  await says(second, '#rrMsg').toBe(
+    'This has changed meanwhile: the retail on 5068 is 34 now. Type yours again to put it in its place.',
+  )
+  expect(await second.getByLabel('Retail $').inputValue()).toBe('34')
+  await type(second, 'Retail $', '40')
+  await says(second, '#rrMsg').toContain('Saved the retail on 5068')
+  await type(second, 'Retail $', '41')
+  await settles(() =>
+    site.backend.sql('select retail_price::float, labor_time::float from rn_account_products where account_id = $1', [
+      store.id,
+    ]),
+  ).toEqual([{ retail_price: 41, labor_time: 1 }])
+})
+
 test('whoever goes back while the cursor is in a box keeps its figure, and is asked before leaving the page', async () => {
   await counted('2025-08-25', 8)
   await counted('2025-09-08', 7)

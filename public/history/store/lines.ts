@@ -1,11 +1,12 @@
 // The five figures of a service that are the store's own to set, in whatever card they stand.
+import { isHeard, standsNow, TYPE_AGAIN } from '../../data/index.ts'
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
 import { lineOf, type Edit, type Line } from './state.ts'
-import { keep, lookOf, shownIn } from './typed.ts'
+import { isHeld, keep, lookOf, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
@@ -35,6 +36,9 @@ const figureOf = (line: Line | undefined, key: keyof Line | undefined): number |
   (key && (line?.[key] as number | null | undefined)) ?? null
 const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
 
+/** All that each box may have on file, for what whoever types there has seen. */
+const seen = new Map<string, (number | null)[]>()
+
 function wasWords(field: Field, { at, from }: Edit): string {
   const before = from === null ? 'blank' : field === 'labor_time' ? String(from) : money(from)
   return `You changed this ${usD(rnToday(at))} — was ${before}`
@@ -46,12 +50,15 @@ export function lineBox(part: string, field: Field): Markup {
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
+  if (!isHeld(name)) seen.set(name, [figureOf(line, fields[field].own)])
   return html`<input type="number" class="${lookOf(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
     min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? toCents(inForce).toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
 
 interface Outcome {
+  /** What somebody else has put there since; then nothing was written. */
+  others?: Partial<Record<Field, number | null>>
   changed: string[]
   edits: Record<string, Edit | undefined> | null
   effective_from: string | null
@@ -67,7 +74,8 @@ function savedWords(part: string, field: Field, isMoved: boolean, { edits, effec
 
 /** `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
 export function keepLine(box: HTMLInputElement, from: string | null, place: () => string): void {
-  const [field, ...rest] = box.name.split(' ') as [Field, ...string[]]
+  const { name } = box
+  const [field, ...rest] = name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
   /** Sent before without an answer: it may have moved the figure then. */
   let isUnheard = false
@@ -75,16 +83,14 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
   keep(box, async (text, landed) => {
     const figure = text === '' ? null : Number(text)
     if (figure !== null && !(figure >= 0)) return say('A figure here is 0 or more.')
-    // All five go with every change. Somebody else of the store may have set one since they were read here.
-    const problem = await loadLines()
-    if (problem) return say(`Not saved: ${problem}`)
     const line = lineOf(part)
     if (!line) {
       landed()
       return say('That part is not on your shelf.')
     }
     const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
-    const { data, error, status } = await client.rpc('rn_my_account_line_set', {
+    const before = seen.get(name) ?? []
+    const answer = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,
       p_retail_price: own('retail_price'),
       p_additional_parts: own('additional_parts'),
@@ -92,14 +98,23 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
       p_labor_time: own('labor_time'),
       p_labor_price: own('labor_price'),
       p_effective_from: from as string,
+      p_seen: { [field]: before },
     })
-    isUnheard ||= !status
-    if (error) return say(`Not saved: ${error.message}`)
+    if (!isHeard(answer)) {
+      isUnheard = true
+      seen.set(name, [...before, figure])
+    }
+    if (answer.error) return say(`Not saved: ${answer.error.message}`)
     landed()
+    const outcome = answer.data as unknown as Outcome
+    const stands = outcome.others ? outcome.others[field]! : figure
     // So it stands there, whether or not the list can be read again now.
-    assign(line, { [fields[field].own]: figure })
+    assign(line, { [fields[field].own]: stands })
+    seen.set(name, [stands])
+    if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)
     await Promise.all([loadLines(), loadSpans()])
-    const outcome = data as unknown as Outcome
+    if (outcome.others)
+      return say(`This has changed meanwhile: ${standsNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`)
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')
   })
 }

@@ -23,6 +23,10 @@ export const leaveBox = (): void => typing?.blur()
 /** Somebody else comes in. */
 export const forgetTyped = (): void => unsaved.clear()
 
+/** Whether a box stays as it is, whatever is read meanwhile. */
+export const isHeld = (name: string): boolean =>
+  unsaved.has(name) || (document.activeElement as HTMLInputElement | null)?.name === name
+
 /** What a box shows: its stored figure, unless somebody typed another one. */
 export const shownIn = (name: string, stored: string): string => unsaved.get(name)?.text ?? stored
 
