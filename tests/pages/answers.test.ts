@@ -550,17 +550,23 @@ test.each(Object.entries(forms))('%s, typed back after its answer was lost, is w
   expect(await onFile()).toEqual(before)
 })
 
+/** A colleague saves theirs. Answers how to bring back what stood there. */
+async function byColleague({ stands, theirs }: Form): Promise<() => Promise<unknown>> {
+  const [, column, rest] = /^select (?:coalesce\()?(\w+).*? from (.*)/.exec(stands)!
+  const [table, where = ''] = rest!.split(' where ')
+  const set = (value: unknown) =>
+    site.backend.sql(`update ${table} set ${column} = $1${where && ` where ${where}`}`, [value])
+  const [before] = await site.backend.sql(`select ${column} as it from ${rest}`)
+  await set(theirs)
+  return () => set(before!.it)
+}
+
 const shared = Object.entries(forms).filter(([, { theirs }]) => theirs)
 test.each(shared)(
   '%s, saved by a colleague since it was opened, stays theirs until it is saved again',
   async (_, form) => {
     const { page, onFile, send, isSaved } = await opened(form)
-    const [, column, rest] = /^select (?:coalesce\()?(\w+).*? from (.*)/.exec(form.stands)!
-    const [table, where = ''] = rest!.split(' where ')
-    const set = (value: unknown) =>
-      site.backend.sql(`update ${table} set ${column} = $1${where && ` where ${where}`}`, [value])
-    const [before] = await site.backend.sql(`select ${column} as it from ${rest}`)
-    await set(form.theirs)
+    const restore = await byColleague(form)
     const theirs = await onFile()
     await send(form.typed)
     await settles(isSaved).toBe(false)
@@ -571,10 +577,29 @@ test.each(shared)(
     await send(form.typed)
     await settles(isSaved).toBe(true)
     const stands = Object.values((await onFile())[0]!)[0]
-    await set(before!.it)
+    await restore()
     expect(String(stands)).toBe(form.typed)
   },
 )
+
+test.each(shared)('%s, saved by a colleague since it was opened, stays theirs when one gives way', async (_, form) => {
+  const { page, was, onFile, send, isSaved } = await opened(form)
+  const restore = await byColleague(form)
+  const theirs = await onFile()
+  await send(form.typed)
+  await settles(isSaved).toBe(false)
+  if (form.save) {
+    await put(page, form.box, was)
+    const button = page.locator(form.save).first()
+    if ((await button.isVisible()) && (await button.isEnabled())) await button.click()
+    await page.waitForLoadState('networkidle')
+  }
+  // A box that is saved as it is left shows what the other one has put there.
+  else await settles(async () => (await read(page, form.box)).replace('.00', '')).toBe(form.theirs)
+  const stands = await onFile()
+  await restore()
+  expect(stands).toEqual(theirs)
+})
 
 /** Of two who write to the same table neither is let through before the other has come. */
 function together(): Way {

@@ -12,15 +12,18 @@ import { isHere, isOwned, placeNames } from './words.ts'
 const words = { description: 'Description', serial_no: 'Serial' } as const
 export type Field = keyof typeof words
 
-/** Writes onto a machine's own row, and answers why that failed. */
-async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>): Promise<string | null> {
+/** Writes onto a machine's own row, and answers why that failed, and whether somebody else was there. */
+async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>) {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
   const telling: Telling = (field, stands) => standsNow(words[field as Field] ?? 'Gone', stands)
-  const why = refusal(await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN), 0)
+  const answer = await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN)
+  const why = refusal(answer, 0)
+  const [other] = answer.others ?? []
   // An act may have brought the register anew meanwhile.
-  if (why === null) assign(machineWith(id) ?? machine, values)
-  return why
+  if (why === null || other)
+    assign(machineWith(id) ?? machine, other ? { [other.field]: other.stands ?? null } : values)
+  return { why, isOthers: !!other }
 }
 
 let writing: Promise<unknown> = Promise.resolve()
@@ -67,9 +70,11 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
     if (value === (machine[field] || null) && !unsaved.has(key)) return
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')
-    const why = await write(machine, { [field]: value })
-    if (why === null && unsaved.get(key) === text) unsaved.delete(key)
+    const { why, isOthers } = await write(machine, { [field]: value })
+    if ((why === null || isOthers) && unsaved.get(key) === text) unsaved.delete(key)
     if (!isOpen(machine.account_id)) return
+    const box = isOthers && boxes().find(one => fieldOf(one)?.key === key && one.value === text)
+    if (box) box.value = (machineWith(machine.id) ?? machine)[field] ?? ''
     markUnsaved()
     if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
     else eqSay(`Failed: ${why}`)
@@ -152,7 +157,7 @@ export async function undoReturn(machine: Machine): Promise<void> {
 /** What was the shop's own moves no stock. */
 export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<void> {
   eqSay('Saving…', 'busy')
-  const why = await write(machine, { removed_on: isGone ? rnToday() : null })
+  const { why } = await write(machine, { removed_on: isGone ? rnToday() : null })
   if (!isOpen(machine.account_id)) return
   if (why !== null) return eqSay(`Failed: ${why}`)
   await changed('register')

@@ -5,7 +5,7 @@ import { money, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
 import { warning } from '../figures.ts'
 import { page } from '../state.ts'
-import type { Kind } from './figure.ts'
+import type { Kind, StoredWeek } from './figure.ts'
 import { boxKey, hold, quotas } from './state.ts'
 import { drawFigures } from './territory.ts'
 import { shownIn, storedOf } from './weeks.ts'
@@ -71,7 +71,15 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   }
   const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
   const isLeft = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
-  const { data, error } = isLeft ? { data: [], error: null } : await write(week, kind, value)
+  const { data, error, others } = isLeft ? { data: [], error: null } : await write(week, kind, value)
+  if (others) {
+    // The box shows what somebody else has put there.
+    const stored = quotas.stored.get(week) ?? { week_ending: week, sales: null, oem_sales: null }
+    hold({ ...stored, [kind]: others[0]!.stands ?? null } as StoredWeek)
+    settle()
+    if (box.value === text) restore(box)
+    drawFigures()
+  }
   if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
   settle()
   const [saved] = data!

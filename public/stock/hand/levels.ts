@@ -17,7 +17,7 @@ function say(words: string, isGood: boolean): void {
 /** The list may have been drawn anew while a level was written, with the one before. */
 function showLevel(typed: HTMLInputElement, part: string): void {
   const box = typed.isConnected
-    ? null
+    ? typed
     : $('handRows').querySelector<HTMLInputElement>(`[data-part="${CSS.escape(part)}"] [data-level]`)
   if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
 }
@@ -37,14 +37,18 @@ function rowFor(part_no: string, par: number | null) {
 
 const telling: Telling = (_, stands, { part_no }) => standsNow(`the stock level for ${String(part_no)}`, stands)
 
-async function write(part: string, par: number | null): Promise<void> {
+/** Answers whether somebody else has set another one meanwhile. */
+async function write(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], telling, TYPE_AGAIN)
   // Nobody presses Save here: the box shows what the other one has put there.
   if (answer.others) keep(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
-  if (why) return say(`Could not save the stock level: ${why}`, false)
-  keep(part, par)
-  say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
+  if (why) say(`Could not save the stock level: ${why}`, false)
+  else {
+    keep(part, par)
+    say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
+  }
+  return !!answer.others
 }
 
 function keep(part_no: string, par: number | null | undefined): void {
@@ -60,8 +64,8 @@ function typed(box: HTMLInputElement): void {
   const par = numberIn(box.value)
   if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
     const save = async () => {
-      await write(part, par)
-      showLevel(box, part)
+      const isOthers = await write(part, par)
+      if (isOthers || !box.isConnected) showLevel(box, part)
     }
     const before = writing.get(part)
     writing.set(part, before ? before.then(save, save) : save())

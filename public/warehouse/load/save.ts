@@ -6,6 +6,9 @@ import { countOf, isTyped, keepTyped, saidIn } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
+/** Lines that somebody else has counted otherwise: whoever saves has been told. */
+const told = new Set<unknown>()
+
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
   // The van would get none of it, whatever lies there.
   const below = only.filter(line => countOf(line) < 0).map(({ bill_no }) => bill_no)
@@ -14,6 +17,12 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   const said = only.filter(line => saidIn(line) !== null)
+  const isLeft = said.some(line => told.has(line.id) && !isTyped(line))
+  told.clear()
+  if (isLeft) {
+    await reload()
+    return false
+  }
   const rows = said.map(line => ({
     key: { id: line.id },
     now: { qty_received: saidIn(line) },
@@ -22,6 +31,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
     standsNow(`pulled of ${said.find(line => line.id === id)!.bill_no}`, stands),
   )
+  for (const { key } of others ?? []) told.add(key.id)
   // What nobody has typed here gives way to what somebody has said elsewhere.
   if (others?.some(({ key }) => !isTyped(said.find(({ id }) => id === key.id)!))) {
     await reload()
