@@ -1,4 +1,5 @@
 // Printing a page that shows sheets prints the sheets alone, whatever else it holds.
+import { afterPrint } from '../theme/index.ts'
 import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
@@ -7,12 +8,25 @@ let unmark: (() => void) | null = null
 
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 
+/** What lies over a page prints empty from an iPad once the page behind is scrolled. A copy of it stands on the page itself, for paper alone. */
+function layDown(): void {
+  const over = document.querySelector('.rnPrintSheet > dialog.rnSheetHost[open]')
+  if (!over) return
+  const copy = document.createElement('div')
+  copy.className = 'rnSheetHost rnLaidDown'
+  copy.append(...[...over.children].map(part => part.cloneNode(true)))
+  over.after(copy)
+  afterPrint(() => copy.remove())
+}
+
 /** Marks the way down to every sheet on the screen. The marks have to outlive the call: a tablet lays the page out again while it prints. */
 export function rnPrintPrep(): boolean {
   const { body } = document
+  for (const copy of document.querySelectorAll('.rnLaidDown')) copy.remove()
   // A PDF in the making stands on the page, too, unseen.
   const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
   breakShown(all)
+  layDown()
   if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
   const sheets = all.filter(isShown)
   if (!sheets.length) return false

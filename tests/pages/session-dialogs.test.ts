@@ -668,7 +668,17 @@ describe('a payment on account', () => {
     await page.emulateMedia({ media: 'print' })
     const [behind, button] = [page.getByText('The page behind'), page.locator('[name=print]')]
     expect([await sheet.isVisible(), await behind.isVisible(), await button.isVisible()]).toEqual([true, false, false])
+    // However far the page behind is scrolled, what prints stands on the page itself, and only there.
+    const onPaper = await page.evaluate(() => {
+      window.rnPrintPrep!()
+      return [...document.querySelectorAll('.sheet')].flatMap(sheet =>
+        sheet.getClientRects().length ? !!sheet.closest('dialog') : [],
+      )
+    })
+    expect(onPaper).toEqual([false])
     await page.emulateMedia({ media: 'screen' })
+    expect(await sheet.isVisible()).toBe(true)
+    await page.evaluate(() => dispatchEvent(new Event('afterprint')))
     await press(page, 'done')
     expect(await answerOf(page)).toMatchObject({ amount: 1200, ref: '77', applied: '<b>oldest</b>' })
     expect(await page.locator('.rnPrintSheet, .rnSheetHost').count()).toBe(0)
