@@ -63,7 +63,7 @@ export async function priceSlips(
   if (prices.error) return { values: [], error: prices.error.message }
   const lines = grouped((await reading).data, ({ invoice_id }) => invoice_id)
   return {
-    values: slips.map(({ id, account_id }) => [id, slipValue(account_id, lines.get(id) ?? [], prices)]),
+    values: slips.map(slip => [slip.id, slipValue(slip, lines.get(slip.id) ?? [], prices)]),
     error: null,
   }
 }

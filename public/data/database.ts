@@ -5604,6 +5604,32 @@ referencedColumns: ["id"]
 }
 ]
 },
+"rn_dated_prices": {
+Row: {
+"effective_from": string,
+"incentive": number | null,
+"price": number | null,
+"price_list_id": string,
+"product_id": string,
+"until": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_price_list_items_price_list_id_fkey"
+columns: ["price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_price_list_items_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
 "rn_delivery_queue": {
 Row: {
 "bill_to_address": string | null,

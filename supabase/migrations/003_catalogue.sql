@@ -196,3 +196,9 @@ from rn_price_list_items i
 join (select id, private.today(id) as today from distributors offset 0) d on d.id = i.distributor_id
 where i.effective_from <= d.today
 order by i.price_list_id, i.product_id, i.effective_from desc;
+
+-- Every price that there was, and the day from which the next one has taken its place.
+create view rn_dated_prices with (security_invoker = true) as
+select price_list_id, product_id, price, incentive, effective_from,
+       lead(effective_from) over (partition by price_list_id, product_id order by effective_from) as until
+from rn_price_list_items;

@@ -139,7 +139,7 @@ declare
 begin
   return (
     with document as materialized (
-      select id, account_id, kind, status, week_ending, signed_at, signed_on_paper, delivered_at, voided_at
+      select id, account_id, kind, status, doc_date, week_ending, signed_at, signed_on_paper, delivered_at, voided_at
       from rn_invoices
       where week_ending between p_from and p_to and status <> 'void' and voided_at is null and (stores is null or account_id = any (stores))
     ), old as (

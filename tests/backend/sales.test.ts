@@ -29,7 +29,9 @@ const plain = `
     join accounts a on a.id = i.account_id
     join rn_invoice_lines l on l.invoice_id = i.id
     left join rn_account_settings s on s.account_id = a.id
-    left join rn_current_prices p on p.price_list_id = s.price_list_id and p.product_id = l.product_id
+    left join lateral (
+      select price, incentive from rn_price_list_items where price_list_id = s.price_list_id and product_id = l.product_id
+      order by effective_from > i.doc_date, abs(i.doc_date - effective_from) limit 1) p on true
     where i.week_ending between $1 and $2 and (i.signed_at is not null or i.signed_on_paper) and i.delivered_at is not null
       and i.status <> 'void' and i.voided_at is null and s.internal_kind is null
   ), told as (

@@ -72,9 +72,16 @@ describe('an old call', () => {
   })
 })
 
-test('a slip is worth what the account’s list says today: nothing is a price, none is named', () => {
+test('a slip is worth what the account’s list said on its day: nothing is a price, none is named', () => {
+  const on = (effective_from: string, amount: number | null, incentive: number | null = null) => ({
+    price_list_id: 'fleet',
+    product_id: '',
+    price: amount,
+    incentive,
+    effective_from,
+  })
   const price = (product_id: string, amount: number | null, incentive: number | null = null) =>
-    [`fleet|${product_id}`, { price_list_id: 'fleet', product_id, price: amount, incentive }] as const
+    [`fleet|${product_id}`, [on('2026-01-01', amount, incentive)]] as const
   const prices = {
     oemList: new Map([['alder', 'fleet']]),
     oemPrice: new Map([price('a', 10, 2), price('free', 0), price('blank', null, 1)]),
@@ -87,14 +94,27 @@ test('a slip is worth what the account’s list says today: nothing is a price, 
     description: null,
   })
   const lines = [line('a', 6), line('free', 3), line('blank', 1), line(null, 2, '')]
-  expect(slipValue('alder', lines, prices)).toEqual({
+  const slip = { account_id: 'alder', doc_date: '2026-09-10' }
+  expect(slipValue(slip, lines, prices)).toEqual({
     qty: 12,
     net: 60,
     gross: 72,
     blind: ['no. blank', '(unnamed line)'],
     isHidden: false,
   })
-  expect(slipValue('birch', lines, prices)).toMatchObject({ net: 0, gross: 0, blind: { length: 4 } })
+  expect(slipValue({ ...slip, account_id: 'birch' }, lines, prices)).toMatchObject({
+    net: 0,
+    gross: 0,
+    blind: { length: 4 },
+  })
+
+  // A later price changes nothing about what was delivered before; a part that had none counts at the first one it was given.
+  const dated = {
+    ...prices,
+    oemPrice: new Map([['fleet|a', [on('2026-03-01', 10), on('2026-06-01', null), on('2026-09-11', 4)]]]),
+  }
+  const worth = (doc_date: string) => slipValue({ ...slip, doc_date }, [line('a', 1)], dated).net
+  expect(['2026-02-01', '2026-05-31', '2026-07-01', '2026-09-11'].map(worth)).toEqual([10, 10, 4, 4])
 })
 
 describe('what left a shelf', () => {

@@ -1,4 +1,4 @@
-// The slips for parts that the manufacturer bills. What they are worth is said by the catalogue, today; their incentive by themselves.
+// The slips for parts that the manufacturer bills. What they are worth is said by the catalogue of their day; their incentive by themselves.
 import { slipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { totOf, usDate } from '../figures.ts'
@@ -43,7 +43,7 @@ export function oemRows(
     .map((slip): OemRow => {
       const own = linesOf.get(slip.id) ?? []
       const call = calls.get(slip.visit_id ?? '')
-      const { qty, net, blind, isHidden } = slipValue(slip.account_id, own, prices)
+      const { qty, net, blind, isHidden } = slipValue(slip, own, prices)
       return {
         id: slip.id,
         no: slip.document_no ?? usDate(slip.doc_date),

@@ -100,7 +100,7 @@ export async function readPeriod(
 
   const since = sinceOf(period)
   const [first, last] = filedWithin(period)
-  const ahead = basis && { basis, prices: readAhead(client, basis) }
+  const ahead = basis && { basis, since, prices: readAhead(client, basis, since) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
     forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
   const linesBeside = ofStores('rn_invoices', () =>

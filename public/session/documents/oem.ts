@@ -1,10 +1,14 @@
-// What the manufacturer's parts are worth: their slips carry no prices, so the catalogue's in force today say it.
+// What the manufacturer's parts are worth: their slips carry no prices, so the catalogue's of their day say it.
 import { forIds, isLive, rnFetchAll, type Client, type Reading, type Row } from '../../data/index.ts'
+import { grouped } from '../../theme/index.ts'
 import { sum } from '../figures.ts'
 
-export type Price = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'incentive'>
+export type Price = Pick<
+  Row<'rn_dated_prices'>,
+  'price_list_id' | 'product_id' | 'price' | 'incentive' | 'effective_from'
+>
 
-type Slip = Pick<Row<'rn_invoices'>, 'id' | 'account_id'>
+type Slip = Pick<Row<'rn_invoices'>, 'id' | 'account_id' | 'doc_date'>
 type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty'>
 
 const priceKey = (list: string | null | undefined, product: string | null | undefined): string => `${list}|${product}`
@@ -12,8 +16,8 @@ const priceKey = (list: string | null | undefined, product: string | null | unde
 export interface Prices {
   /** The price list of each account that got a slip, if it has one. */
   oemList: Map<string, string>
-  /** The prices in force today, by `priceKey`. */
-  oemPrice: Map<string, Price>
+  /** The prices that each part has had, by `priceKey`, the earliest first. */
+  oemPrice: Map<string, readonly Price[]>
   /** The price lists whose prices this login doesn't read. */
   oemHidden: ReadonlySet<string>
 }
@@ -29,14 +33,22 @@ export interface SlipValue {
   isHidden: boolean
 }
 
+/** What a part cost on that day. One that had no price yet counts at the first that it was given. */
+function priceOn(day: string, prices: readonly Price[] = []): Partial<Price> {
+  const then = prices.findLast(({ effective_from }) => effective_from <= day)
+  if (then && then.price !== null) return then
+  return prices.find(({ effective_from, price }) => effective_from > day && price !== null) ?? {}
+}
+
 /** A price of nothing is a price. */
 export function slipValue(
-  account: string,
+  { account_id: account, doc_date }: Pick<Slip, 'account_id' | 'doc_date'>,
   lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
   { oemList, oemPrice, oemHidden }: Prices,
 ): SlipValue {
   const priced = lines.map(line => {
-    const { price = null, incentive = 0 } = oemPrice.get(priceKey(oemList.get(account), line.product_id)) ?? {}
+    const prices = oemPrice.get(priceKey(oemList.get(account), line.product_id))
+    const { price = null, incentive = 0 } = priceOn(doc_date, prices)
     return { ...line, price, both: price === null ? 0 : Number(price) + Number(incentive) }
   })
   return {
@@ -63,16 +75,18 @@ const listsOf = (client: Client, accounts: string[]) =>
     ),
   )
 
-const pricesOf = (client: Client, lists: string[], products: string[]) =>
+/** Those that were in force on this day or later. */
+const pricesOf = (client: Client, lists: string[], products: string[], since: string) =>
   forIds(lists.length ? products : [], some =>
     rnFetchAll(
       () =>
         client
-          .from('rn_current_prices')
-          .select('price_list_id, product_id, price, incentive')
+          .from('rn_dated_prices')
+          .select('price_list_id, product_id, price, incentive, effective_from')
           .in('price_list_id', lists)
-          .in('product_id', some),
-      ['price_list_id', 'product_id'],
+          .in('product_id', some)
+          .or(`until.is.null,until.gt.${since}`),
+      ['price_list_id', 'product_id', 'effective_from'],
     ),
   )
 
@@ -95,12 +109,13 @@ export const readBasis = (client: Client, territory: string) =>
 
 export type Basis = Awaited<ReturnType<typeof readBasis>>
 
-/** The prices of what the manufacturer bills now. */
-export const readAhead = (client: Client, [settings, products]: Basis) =>
+/** The prices of what the manufacturer bills, from this day on. */
+export const readAhead = (client: Client, [settings, products]: Basis, since: string) =>
   pricesOf(
     client,
     unique(settings.data.map(({ price_list_id }) => price_list_id)),
     products.data.map(({ id }) => id),
+    since,
   )
 
 /** Those of these lists that have no price at all for this login: its territories don't carry them. */
@@ -111,12 +126,12 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
   return new Set(lists.filter((_, i) => answers[i]!.data?.length === 0))
 }
 
-/** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more. */
+/** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more, and a slip may be older than its week. */
 export async function readPrices(
   client: Client,
   slips: Slip[],
   reading: Promise<Reading & { data: SlipLine[] }>,
-  ahead?: { basis: Basis; prices: ReturnType<typeof readAhead> },
+  ahead?: { basis: Basis; since: string; prices: ReturnType<typeof readAhead> },
 ): Promise<Prices & { isWhole: boolean; error: Reading['error'] }> {
   const [settings, lines, known] = await Promise.all([
     ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
@@ -125,17 +140,19 @@ export async function readPrices(
   ])
   const oemList = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id!]))
   const onSlips = new Set(slips.map(({ id }) => id))
-  const asked = new Set(known && isLive(ahead!.basis[1]) ? ahead!.basis[1].data.map(({ id }) => id) : [])
+  const first = slips.map(({ doc_date }) => doc_date).sort()[0] ?? ''
+  const isAsked = known && isLive(ahead!.basis[1]) && first >= ahead!.since
+  const asked = new Set(isAsked ? ahead!.basis[1].data.map(({ id }) => id) : [])
   const products = lines.data.flatMap(({ invoice_id, product_id }) =>
     onSlips.has(invoice_id) && product_id && !asked.has(product_id) ? product_id : [],
   )
-  const rest = await pricesOf(client, unique([...oemList.values()]), unique(products))
-  const prices = [...(known?.data ?? []), ...rest.data]
+  const rest = await pricesOf(client, unique([...oemList.values()]), unique(products), first)
+  const prices = [...(known?.data ?? []), ...rest.data].sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
   const read = new Set(prices.map(({ price_list_id }) => price_list_id))
   const silent = unique(slips.map(({ account_id }) => oemList.get(account_id) ?? null)).filter(list => !read.has(list))
   return {
     oemList,
-    oemPrice: new Map(prices.map(price => [priceKey(price.price_list_id, price.product_id), price])),
+    oemPrice: grouped(prices, price => priceKey(price.price_list_id, price.product_id)),
     oemHidden: await hiddenOf(client, silent),
     isWhole: isLive(settings) && isLive(rest) && (!known || isLive(known)),
     error: lines.error ?? settings.error ?? rest.error,
