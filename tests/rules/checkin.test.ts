@@ -155,7 +155,7 @@ describe('sales, a row a call', () => {
     ])
   })
 
-  test('calls without money are only counted, but the first of an account that was paid incentive', () => {
+  test('calls without paper are only counted, but the first of an account that was paid incentive', () => {
     const { rows, called, quiet, paidShown, paidOemShown, orphanPaid } = sold({
       docs: [doc('1', 'alder'), doc('2', 'birch', { kind: 'credit' })],
       lines: [line('1', 0.1), line('1', 0.2), line('1', -0.3), line('2', -9)],
@@ -167,8 +167,12 @@ describe('sales, a row a call', () => {
       ],
       spiff: [payout('gone', 4), payout('gone', 1, 'Ford'), payout('cedar', 12.5, null), payout('nothing', 0)],
     })
-    expect(rows.map(({ acct, date, amt }) => [acct, date, amt])).toEqual([['Cedar Kia', '2026-09-28', 0]])
-    expect([called, quiet, paidShown, paidOemShown, orphanPaid]).toEqual([4, 3, 0, 12.5, [['gone', 5]]])
+    expect(rows.map(({ acct, date, amt }) => [acct, date, amt])).toEqual([
+      ['Cedar Kia', '2026-09-28', 0],
+      ['Alder Ford', '2026-09-28', 0],
+      ['Birch Auto', '2026-09-28', -9],
+    ])
+    expect([called, quiet, paidShown, paidOemShown, orphanPaid]).toEqual([4, 1, 0, 12.5, [['gone', 5]]])
   })
 
   test('what went to a throw-away account is named and no sale', () => {
@@ -212,10 +216,13 @@ describe('sales, a row a call', () => {
   })
 })
 
-test('a slip is worth what the catalogue says today, and names the lines without a price', () => {
+test('a slip is worth what the catalogue says, and names the lines without a price', () => {
   const slip = { kind: 'oem', visit_id: null }
   const price = (product_id: string, amount: number | null) =>
-    [`list|${product_id}`, { price_list_id: 'list', product_id, price: amount, incentive: 9 }] as const
+    [
+      `list|${product_id}`,
+      [{ price_list_id: 'list', product_id, price: amount, incentive: 9, effective_from: '2026-01-01' }],
+    ] as const
   const d = reading({
     docs: [doc('1', 'alder', { ...slip, visit_id: 'call alder' }), doc('2', 'birch', slip), doc('3', 'alder')],
     lines: [

@@ -22,7 +22,7 @@ export interface SalesRow extends Placed {
 
 export interface Sales {
   rows: SalesRow[]
-  /** The calls, and how many of them brought no money and have no row. */
+  /** The calls, and how many of them brought no paper and have no row. */
   called: number
   quiet: number
   /** Incentive paid out to each account, and what of it came from the manufacturers. */
@@ -48,10 +48,10 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   const calls = all.filter(row => !internal.has(row.account_id))
   const { paidBy, paidOem } = payouts(d.spiff)
 
-  // An account that was paid but not billed shows its first call.
-  const shown = new Set(calls.flatMap(row => (row.amt > 0 ? row.account_id : [])))
-  const rows = calls.filter(({ amt, account_id }) => {
-    if (amt > 0) return true
+  // An account that was paid but not billed shows its first call. One that returned more than it bought has paper all the same.
+  const shown = new Set(calls.flatMap(row => (row.docs.length ? row.account_id : [])))
+  const rows = calls.filter(({ docs, account_id }) => {
+    if (docs.length) return true
     if (shown.has(account_id) || !paidBy.has(account_id)) return false
     shown.add(account_id)
     return true

@@ -1,6 +1,6 @@
 // The rows of what was sold, on a territory's sheet and under its name among all territories.
 import { html, type Markup } from '../../theme/index.ts'
-import { dateCell, docLink, paidCell, soldCells, soldHeadings } from '../cells.ts'
+import { dateCell, docLink, paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import type { Sales, SalesRow } from './rows.ts'
 
 export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: string | null): Markup {
@@ -14,7 +14,7 @@ export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: strin
       <td>${dateCell(row)}</td>
       <td>${acct}</td>
       <td class="below">${docs.map((doc, i) => html`${i > 0 && ', '}${docLink(doc, territory)}`)}</td>
-      ${soldCells(row)}
+      ${docs.length ? soldTotals([row]) : soldCells(row)}
       ${isFirst ? paidCell(paidBy.get(account_id), paidOem.get(account_id)) : paidCell()}
       <td class="below">${pay}</td>
     </tr>`
