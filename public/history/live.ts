@@ -3,8 +3,8 @@ import { sum } from '../session/index.ts'
 import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
-/** What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month. */
-export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][]]
+/** What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month; and its half of the business, if it has a type. */
+export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][], (Segment | null)?]
 
 /** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
@@ -29,7 +29,7 @@ export function mergeLive(stores: LiveStore[]): void {
   }
   const segments = segmentsOf(page.DEALERS.values())
 
-  function dealerOf([territory_id, account_id, account_name]: LiveStore): Dealer {
+  function dealerOf([territory_id, account_id, account_name, , segment]: LiveStore): Dealer {
     const matched = byAccount.get(account_id)
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
@@ -41,7 +41,7 @@ export function mergeLive(stores: LiveStore[]): void {
       terr,
       territory_id,
       account_id,
-      segment: segments.get(territory_id) ?? 'dealership',
+      segment: segment ?? segments.get(territory_id) ?? 'dealership',
       manufacturer: null,
       dealer_group: null,
       isLiveOnly: true,

@@ -120,12 +120,20 @@ create trigger rn_history_products_30_changed after update on rn_history_product
 create trigger rn_history_products_30_gone after delete on rn_history_products referencing old table as touched
   execute function private.history_moved();
 
+-- Which half of the business each store belongs to, by its type of account. One that has none is guessed at.
+create function private.segments() returns table (account_id uuid, segment text)
+language sql stable security definer set search_path = public, pg_temp as $$
+  select s.account_id, case when t.name ~* 'independent' then 'independent' else 'dealership' end
+  from rn_account_settings s join rn_account_types t on t.id = s.account_type_id
+  where s.distributor_id = private.my_distributor() $$;
+
 -- Equal answers mean the same bundle: the reach counts as well, so a copy made before a login lost a territory no longer matches.
 create function rn_history_version() returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select l.version || '.' || md5(concat_ws('|', private.my_role(), rn_can('report_all_territories'),
     (select string_agg(t::text, ',' order by t) from unnest(private.my_territories()) t),
-    (select string_agg(a::text, ',' order by a) from private.my_accounts() a)))
+    (select string_agg(a::text, ',' order by a) from private.my_accounts() a),
+    (select string_agg(s.account_id || s.segment, ',' order by s.account_id) from private.segments() s)))
   from rn_history_loads l where l.distributor_id = private.my_distributor() $$;
 
 -- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. `vm` is what each
@@ -134,12 +142,13 @@ language sql stable security definer set search_path = public, pg_temp as $$
 create function rn_history_bundle(p_part text) returns json language sql stable as $$
   select case p_part
     when 'vm' then (
-      select coalesce(json_agg(json_build_array(l.territory_code, coalesce(a.territory_id, l.territory_id), l.dealer_name, l.account_id, l.segment, l.manufacturer,
+      select coalesce(json_agg(json_build_array(l.territory_code, coalesce(a.territory_id, l.territory_id), l.dealer_name, l.account_id, coalesce(s.segment, l.segment), l.manufacturer,
                                                 l.dealer_group, d.months, d.visits, d.cost, a.name) order by d.first), '[]')
       from (
         select min(id) as first, max(id) as last, array_agg(year * 100 + month) as months, array_agg(visits) as visits, array_agg(cost) as cost
         from rn_history_months group by territory_code, dealer_name) d
       join rn_history_months l on l.id = d.last
+      left join private.segments() s on s.account_id = l.account_id
       left join accounts a on a.id = l.account_id)
     when 'rv' then (
       select coalesce(json_agg(json_build_array(territory_code, coalesce(a.territory_id, d.territory_id), dealer_name, account_id, products, a.name)
@@ -293,7 +302,7 @@ end $$;
 -- come to.
 create function rn_report_live_months(p_with_test boolean) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
-  select coalesce(json_agg(json_build_array(territory_id, id, name, years) order by name, id), '[]')
+  select coalesce(json_agg(json_build_array(territory_id, id, name, years, s.segment) order by name, id), '[]')
   from accounts a
   join (
     select account_id, json_agg(case when p_with_test then json_build_array(year, all_documents, all_cost)
@@ -301,6 +310,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     from private.purchase_years
     where account_id in (select * from private.my_accounts()) and 0 < any (case when p_with_test then all_documents else documents end)
     group by account_id) y on y.account_id = a.id
+  left join private.segments() s on s.account_id = a.id
   where not exists (select from rn_account_settings s where s.account_id = a.id and s.internal_kind is not null) $$;
 
 create table rn_history_price_adjust (

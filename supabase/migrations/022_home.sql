@@ -106,7 +106,7 @@ begin
     'hand', (
       select coalesce(jsonb_agg(h), '[]')
       from (
-        select location_id, count(*) filter (where on_hand > 0) as parts, count(*) filter (where on_hand <> 0) as counted
+        select location_id, count(*) filter (where on_hand > 0) as parts
         from rn_stock_on_hand group by location_id) h),
     'calls', (
       select coalesce(jsonb_agg(c), '[]')

@@ -92,6 +92,15 @@ test('the history holds what the caller may read, by position and in the order o
   const first = await versionOf(rep)
   expect(await versionOf(rep)).toBe(first)
   expect(await versionOf(store)).not.toBe(first)
+  // A store's type of account decides over what its sheets were taken for.
+  const type = await aRow(backend, 'rn_account_types', { distributor_id: mine.id, name: 'Independent shop' })
+  const settings = { distributor_id: mine.id, account_id: moved.id, account_type_id: type.id }
+  const { id: typed } = await aRow(backend, 'rn_account_settings', settings)
+  expect((await bought(rep)).map((row: unknown[]) => row[4])).toEqual(['independent', null])
+  expect(await versionOf(rep)).not.toBe(first)
+  await backend.sql('delete from rn_account_settings where id = $1', [typed])
+  expect(await versionOf(rep)).toBe(first)
+
   const matched = await aStore(backend, south)
   await backend.sql('update rn_history_months set account_id = $1 where dealer_name = $2', [matched.id, 'Zeta Auto'])
   const second = await versionOf(rep)
@@ -156,9 +165,12 @@ test('live months count completed purchases since the last call that the history
     (await login.client.rpc('rn_report_live_months', { p_with_test })).data
   const year = (month: number, documents: number, cost: number) =>
     [documents, cost].map(figure => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0)))
-  const ofMoved = [north.id, moved.id, 'Moved Motors', [[2025, ...year(1, 2, 40)]]]
-  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 1, 20)]]], ofMoved])
-  expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 2, 40)]]], ofMoved])
+  const ofMoved = [north.id, moved.id, 'Moved Motors', [[2025, ...year(1, 2, 40)]], null]
+  expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 1, 20)]], null], ofMoved])
+  expect(await live(rep, true)).toEqual([
+    [north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 2, 40)]], null],
+    ofMoved,
+  ])
   expect(await live(store)).toEqual([ofMoved])
   expect(await live(covering)).toEqual([])
 })

@@ -141,8 +141,8 @@ describe('inventory and notices', () => {
     expect([warehouseOf([van, old]), warehouseOf([van, old, house])]).toEqual([undefined, house])
     expect(
       warehouseLine(house, [
-        { location_id: 'Main', counted: '1' },
-        { location_id: 'van', counted: 9 },
+        { location_id: 'Main', parts: '1' },
+        { location_id: 'van', parts: 9 },
       ]),
     ).toBe('Main · 1 part on hand. Every load a van receives comes off it.')
     expect(
@@ -151,7 +151,7 @@ describe('inventory and notices', () => {
         { location_id: 'Main', on_hand: 0 },
         { location_id: 'Main', on_hand: '4.000' },
       ]),
-    ).toContain('2 parts on hand')
+    ).toContain('1 part on hand')
     expect(warehouseLine(house, [])).toContain('nothing counted yet')
   })
 

@@ -11,7 +11,7 @@ interface Place {
 /** What lies at a place: parts already counted together, or a single one. */
 interface Stock {
   location_id: string
-  counted?: number | string | null
+  parts?: number | string | null
   on_hand?: number | string | null
 }
 
@@ -21,7 +21,7 @@ export const warehouseOf = <P extends Pick<Place, 'kind' | 'active'>>(places: P[
 export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
   const parts = stock
     .filter(({ location_id }) => location_id === id)
-    .reduce((sum, row) => sum + numberOf(row.counted ?? (numberOf(row.on_hand) ? 1 : 0)), 0)
+    .reduce((sum, row) => sum + numberOf(row.parts ?? (numberOf(row.on_hand) > 0 ? 1 : 0)), 0)
   const stands = parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'
   return `${name || 'Warehouse'} · ${stands}. Every load a van receives comes off it.`
 }
