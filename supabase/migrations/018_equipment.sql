@@ -404,6 +404,8 @@ begin
       where e.id = joining.id and account_id = p_account and ownership = 'loaned' and removed_on is null and agreement_id is null));
     if changed <> '{}' then return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', '[]'::jsonb); end if;
 
+    perform private.check(not exists (select from jsonb_to_recordset(p_machines) m (placed_on date) where placed_on > current_date + 1),
+      'That day is still to come.');
     if paper is not null then perform private.raise_agreement(p_account, p_agreement); end if;
     perform private.write_rows('rn_account_equipment', (
       select jsonb_agg(m || jsonb_build_object('distributor_id', private.my_distributor(), 'account_id', p_account, 'agreement_id', paper))
@@ -436,7 +438,8 @@ begin
       where e.id = asked.id and account_id = p_account and ownership = 'loaned' and (removed_on is null or removed_on = p_on and p_receipt is null)));
     if changed <> '{}' then return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', '[]'::jsonb); end if;
 
-    select * into early from rn_account_equipment where id = any (machines) and placed_on > p_on limit 1;
+    -- A day to come was mistyped, and keeps nobody from bringing it back.
+    select * into early from rn_account_equipment where id = any (machines) and placed_on > p_on and placed_on <= current_date limit 1;
     perform private.check(early.id is null, format('%s went out on %s, so it can''t have come back before.', early.part_no, early.placed_on));
     leaving := array(
       select id from unnest(machines) with ordinality m (id, nth) join rn_account_equipment using (id) where removed_on is null order by nth);

@@ -313,6 +313,18 @@ test('a machine does not go while somebody signs for it, nor the other way round
   expect(signed).toMatchObject({ signed: false })
 })
 
+test('no machine goes out on a day to come, and one with such a day on file comes back all the same', async () => {
+  const machine = { id: randomUUID(), part_no: '937', placed_on: '2062-01-05' }
+  await expect(act('rn_equipment_place', place([machine]))).rejects.toThrow('That day is still to come.')
+  const { id } = await aRow(backend, 'rn_account_equipment', {
+    ...machine,
+    distributor_id: distributor.id,
+    account_id: store.id,
+  })
+  const { machines } = await act('rn_equipment_collect', back([{ id }]))
+  expect(machines.find((one: Row) => one.id === id)).toMatchObject({ removed_on: '2026-10-09' })
+})
+
 test('two who take back one machine at once bring it back once', async () => {
   const placed = machine()
   await act('rn_equipment_place', place([placed], { p_from: van.id }))

@@ -86,6 +86,10 @@ export async function addMachine(): Promise<void> {
     eqSay(wrong === cost ? 'The cost is a figure in dollars, not below 0.' : 'That is no date.')
     return wrong.focus()
   }
+  if (placed.value > rnToday()) {
+    eqSay('That day is still to come.')
+    return placed.focus()
+  }
   eqSay('Saving…', 'busy')
   if (!isAsked(part)) lookUpPrice()
   await areFilled()

@@ -113,7 +113,7 @@ export async function askReturn(id: string | null): Promise<void> {
 
 /** Why machines can't have come back on that day. */
 export function wrongReturn(machines: Machine[], day: string): string | null {
-  const early = machines.find(({ placed_on }) => placed_on && day < placed_on)
+  const early = machines.find(({ placed_on }) => placed_on && day < placed_on && placed_on <= rnToday())
   if (early) return `${early.part_no} went out on ${early.placed_on}, so it can't have come back before.`
   return day > rnToday() ? 'That day is still to come.' : null
 }

@@ -38,7 +38,7 @@ const line = (machine: Machine, about: Markup | false, cells: Markup) => html`
 
 /** In place of its figures, so that no column gives way. */
 const question = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
-    <input type="date" name="back" ${placed_on && html`min="${placed_on}"`} max="${rnToday()}"></label>
+    <input type="date" name="back" ${placed_on && placed_on <= rnToday() && html`min="${placed_on}"`} max="${rnToday()}"></label>
   ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}</td>`
 
 export function lentRow(machine: Machine): Markup {
