@@ -20,6 +20,7 @@ import {
   rnSayOnline,
   rnTrustStoredLogin,
 } from './signal.ts'
+import { tooLarge } from './too-large.ts'
 import type { Client } from './types.ts'
 import { rnNoteWrite } from './wrote.ts'
 
@@ -52,7 +53,7 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
   return RN_SB
 }
 
-type Builder = PromiseLike<Result> & { url?: URL; method?: string; retry?: (on: boolean) => unknown }
+type Builder = PromiseLike<Result> & { url?: URL; method?: string; body?: unknown; retry?: (on: boolean) => unknown }
 interface Result {
   data: unknown
   error: { message: string; code?: string } | null
@@ -163,7 +164,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
   // In the database's own words nobody finds the box.
-  if (result.error?.code === OVERFLOW) result.error.message = 'One of the figures is too large.'
+  if (result.error?.code === OVERFLOW) result.error.message = tooLarge(builder.body)
   if (result.error && builder.method === 'GET') rnAskLater()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { changesOf, inDoubt, type Client } from '../../public/data/index.ts'
+import { tooLarge } from '../../public/data/too-large.ts'
 
 type Form = Record<string, unknown>
 interface Sent {
@@ -141,4 +142,16 @@ test('whatever was sent without an answer differs from anything typed next, and 
   // Sent twice it may be any of three.
   expect(inDoubt(known, { ...sent, phone: '1' }).phone).toEqual({ oneOf: ['1', '2'] })
   expect(inDoubt(known, { ...sent, phone: '3' }).phone).toEqual({ oneOf: ['1', '2', '3'] })
+})
+
+test('of a figure that is too large for the database the box is named, and the part', () => {
+  const sent = {
+    p_visit: { phone: '8015550110' },
+    p_lines: [
+      { part_no: 'K7', qty: 2 },
+      { part_no: 'B7', qty_asked: 5e10 },
+    ],
+  }
+  expect(tooLarge(sent)).toBe('Quantity asked of B7 is too large: 50000000000.')
+  expect(tooLarge(undefined)).toBe('One of the figures is too large.')
 })

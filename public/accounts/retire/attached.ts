@@ -65,6 +65,19 @@ const words: Record<string, string> = {
 export const inWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, words[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
+const equipment = 'on this account’s Equipment card'
+const places: Record<string, string> = {
+  rn_payments: 'in the check-in of their week',
+  rn_spiff_runs: 'on this account’s Incentives card',
+  rn_account_equipment: equipment,
+  rn_equipment_agreements: equipment,
+  rn_equipment_returns: equipment,
+}
+
+/** Where somebody sees to it. Whatever has no place of its own is a request. */
+export const placesOf = (needed: Attachments['needed']): string =>
+  [...new Set(needed.map(([table]) => places[table] ?? 'under Requests on the home page'))].join(' and ')
+
 /** What somebody still waits for at an account, or has to see to. */
 export const openAt = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
   ...[

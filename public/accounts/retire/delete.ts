@@ -5,7 +5,7 @@ import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { accountAttachments, inWords, type Attachments } from './attached.ts'
+import { accountAttachments, inWords, placesOf, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
@@ -80,7 +80,7 @@ function refuse({ name, archived_at }: Account, { committed, logins, needed }: A
       name,
       '',
       () => {},
-      html`Nothing else on file tells of that. See to it first${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.`,
+      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.`,
       `has ${inWords(needed).join(', ')}.`,
       title,
     )

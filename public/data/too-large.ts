@@ -1,0 +1,21 @@
+// The database says that a figure is too large, but not which: the first one in what was sent that no box may hold.
+const highest = 999_999_999
+
+type Found = [box: string, figure: number, part?: string]
+
+function find(sent: unknown): Found | undefined {
+  for (const [name, value] of Object.entries((typeof sent === 'object' && sent) || {})) {
+    if (typeof value === 'number' && Math.abs(value) > highest)
+      return [name, value, (sent as { part_no?: string }).part_no]
+    const within = find(value)
+    if (within) return within
+  }
+  return undefined
+}
+
+export function tooLarge(sent: unknown): string {
+  const [box, figure, part] = find(sent) ?? []
+  if (!box || !figure) return 'One of the figures is too large.'
+  const words = box.replace(/^p_/, '').replace('qty', 'quantity').replaceAll('_', ' ')
+  return `${words[0]!.toUpperCase()}${words.slice(1)}${part ? ` of ${part}` : ''} is too large: ${figure}.`
+}
