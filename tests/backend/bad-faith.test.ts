@@ -192,6 +192,12 @@ const cases: Case[] = [
     stands: 'select count(*) from rn_account_settings',
   },
   {
+    what: 'an incentive below zero',
+    ask: insert('rn_account_products', () => ofStore({ part_no: 'X', advisor_incentive: -4 })),
+    says: "Advisor incentive can't be right: -4. Check it.",
+    stands: 'select count(*) from rn_account_products',
+  },
+  {
     what: 'an order that nobody can add up',
     ask: insert('rn_visit_lines', () => own({ visit_id: at.call.id, part_no: 'X', ordered: '9e131071' })),
     says: `Ordered can't be right: 9${'0'.repeat(23)}. Check it.`,

@@ -4,7 +4,7 @@ import { draw, element, html, $, type Markup } from '../../theme/index.ts'
 import { BASELINE_FROM, currentRow, inBox, rowsFor, type Price } from '../prices.ts'
 import { page, type PriceList, type Product } from '../state.ts'
 
-const money = html`class="num" type="number" inputmode="decimal" step="any"`
+const money = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
 const own = 'spiff — this sheet carries its own'
 
 /** A territory carries some of the lists. Of the others its reps read no price, of no product. */

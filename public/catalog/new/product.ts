@@ -37,7 +37,7 @@ async function open(): Promise<void> {
 function drawNewLists(): void {
   const spiffs = page.LISTS.some(list => list.oem)
   const cell = (mark: string, label: string) =>
-    html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" aria-label="${label}"></td>`
+    html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" min="0" aria-label="${label}"></td>`
   const spiffCells = ({ name, oem }: PriceList) =>
     oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`
   draw(

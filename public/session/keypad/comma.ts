@@ -1,4 +1,4 @@
-// Browsers drop the comma from a number box without a word, and 12,50 would be 1250. Here it is a decimal one, as long as it can be.
+// What is typed into number boxes. Browsers drop the comma without a word, and 12,50 would be 1250: here it is a decimal one, as long as it can be.
 
 const isFigure = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
@@ -31,7 +31,10 @@ export function setUpCommas(): void {
     'beforeinput',
     event => {
       const { target, data } = event
-      if (!isFigure(target) || !/[.,]/.test(data ?? '')) return
+      if (!isFigure(target)) return
+      // What is 0 at least takes no sign. The keypad has none there, either.
+      if (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? '')) return event.preventDefault()
+      if (!/[.,]/.test(data ?? '')) return
       typed = null
       // What a keyboard on the screen is still composing can't be replaced.
       if (!data!.includes(',') || !event.cancelable) return

@@ -104,10 +104,6 @@ export function wireTyped(): void {
     redrawRow(i)
     totals()
   })
-  // No shelf holds less than nothing. The keypad has no sign there, either.
-  rows.addEventListener('beforeinput', event => {
-    if ((event.target as HTMLInputElement).min && event.data?.startsWith('-')) event.preventDefault()
-  })
   const left = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
     if (!line || box.dataset.box !== 'order') return

@@ -36,14 +36,17 @@ export const rowsNamed = (book: WorkBook, name: string, isDateless?: (column: nu
 /** Counted from 1, as a sheet counts: column 1 is A. */
 export const cell = (rows: Rows, row: number, column: number): string => textIn(rows[row - 1]?.[column - 1])
 
-/** Reads the figures of a tab. One that can't be read counts as a blank, which changes nothing on file, and is noted. */
+/** Reads the figures of a tab. One that can't be read, or be that low, counts as a blank, which changes nothing on file, and is noted. */
 export const figuresOn =
   (rows: Rows, tab: string, unread: string[]) =>
-  (row: number, column: number, unit: Unit = 'pieces'): number | null =>
-    figureIn(undressed(rows[row - 1]?.[column - 1], unit), written => {
+  (row: number, column: number, unit: Unit = 'pieces', lowest = unit === 'money' ? 0 : -Infinity): number | null => {
+    const note = (written: string) => {
       unread.push(`${tab} row ${row}: ${written}`)
       return null
-    })
+    }
+    const figure = figureIn(undressed(rows[row - 1]?.[column - 1], unit), note)
+    return figure !== null && figure < lowest ? note(`${figure}`) : figure
+  }
 
 /** Reads what names something. A date and a number without all its digits name nothing, and are noted. */
 export const namesOn =

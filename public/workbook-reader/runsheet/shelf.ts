@@ -70,7 +70,7 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
     const part_no = name(row, 2)
     if (isBroken(rows[row - 1]![1])) shelf.isCut = true
     if (!part_no || part_no === '0') continue
-    const par = stockLevel(figure(row, 3))
+    const par = stockLevel(figure(row, 3, 'pieces', 0))
     const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)
     const earlier = met.get(keyOf(part_no))
     if (earlier) {

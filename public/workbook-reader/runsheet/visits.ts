@@ -97,7 +97,7 @@ export function parseVisits(
   // Older grids have their headings higher up, and no stock levels over them.
   const columns = layout.columns.map(each => ({
     ...each,
-    par: heads < usualHeads ? null : figure(heads - 1, each.column),
+    par: heads < usualHeads ? null : figure(heads - 1, each.column, 'pieces', 0),
   }))
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], unread }
   for (const call of callsOn(rows, layout)) {
