@@ -37,6 +37,8 @@ export interface Visit {
   carried_by_rep: boolean
   updated_at: string | null
   created_at: string | null
+  /** Nobody has begun a call that was opened for goods which came in. */
+  visited_by?: string | null
   /** Calls that have become part of this one. */
   merged?: string[]
   unread?: Row<'rn_visits'>['unread']

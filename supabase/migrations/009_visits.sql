@@ -127,7 +127,9 @@ create trigger rn_visits_20_delete before delete on rn_visits for each row execu
 create view rn_last_visit with (security_invoker = true) as
 select a.id as account_id, v.visit_date as last_visit
 from accounts a
-cross join lateral (select visit_date from rn_visits where account_id = a.id order by visit_date desc limit 1) v;
+-- What was opened for goods that came in is no call until somebody begins it.
+cross join lateral (
+  select visit_date from rn_visits where account_id = a.id and (visited_by is not null or source <> 'app') order by visit_date desc limit 1) v;
 
 -- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
 -- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.

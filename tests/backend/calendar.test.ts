@@ -217,9 +217,14 @@ test('a visit has made its planned call once it is saved, and no other', async (
   await aCall(backend, shop, { visit_date: '2026-03-10', status: 'open' })
   expect(await made()).toEqual(['planned', 'planned', 'planned'])
   const id = crypto.randomUUID()
-  for (const day of ['2026-03-11', '2026-03-17']) {
+  // Where its day is put right, it has made that one's call, and the other is due again.
+  for (const [day, states] of [
+    ['2026-03-11', ['planned', 'done', 'planned']],
+    ['2026-03-17', ['planned', 'planned', 'done']],
+    ['2026-03-01', ['planned', 'planned', 'planned']],
+  ] as const) {
     expect((await rep.client.rpc('rn_visit_save', visit(id, day, rep.id))).error).toBe(null)
-    expect(await made()).toEqual(['planned', 'done', 'planned'])
+    expect(await made()).toEqual(states)
   }
 })
 

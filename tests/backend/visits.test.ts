@@ -348,10 +348,11 @@ test('lines follow the call they are merged into, and a call that is put right t
   expect((await lines(who.stranger).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
 })
 
-test('the last visit is the latest date of any call, of whatever kind', async () => {
+test('the last visit is the latest date of any call, of whatever kind, that somebody has begun', async () => {
   const never = await aStore(backend, north)
   await aCall(backend, store, { visit_date: '2026-02-02', source: 'import', status: 'complete' })
-  await aCall(backend, store, { visit_date: '2026-05-04' })
+  await aCall(backend, store, { visit_date: '2026-05-04', visited_by: who.rep.id })
+  await aCall(backend, store, { visit_date: '2026-05-11' })
   await aCall(backend, store, { visit_date: '2026-03-03' })
   const { data } = await who.rep.client
     .from('rn_last_visit')

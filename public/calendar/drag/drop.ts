@@ -1,5 +1,6 @@
 // What comes of a card that was dropped: a call is placed, moved, put into another order or taken off. Where a series is concerned, it asks.
 import { askChoice, client } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { change, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
@@ -18,9 +19,12 @@ export type Source = { account: string } | { call: string }
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
 
+/** A series begins today at the earliest: nobody has missed what it wants of the past. */
+const startOf = (day: string): string => [day, rnToday()].sort()[1]!
+
 const isRecord = 'That call already happened — its date is a record now.'
 
-async function moveCall(call: Call, day: string, position: number): Promise<void> {
+async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
   const { id, account_id } = call
   const account = accountWith(account_id)
   const weeks = frequencyOf(account_id)
@@ -28,7 +32,7 @@ async function moveCall(call: Call, day: string, position: number): Promise<void
     account && call.rule_date && weeks
       ? await askChoice(
           'Move this call',
-          html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(day)}.`,
+          html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(dropped)}.`,
           [
             { answer: 'one', words: 'This visit only' },
             { answer: 'following', words: 'This and following visits', cls: 'go' },
@@ -37,6 +41,7 @@ async function moveCall(call: Call, day: string, position: number): Promise<void
         )
       : 'one'
   if (!answer) return
+  const day = answer === 'one' ? dropped : startOf(dropped)
   const isMoved =
     answer === 'one'
       ? await change(
@@ -114,11 +119,12 @@ async function planFromPool(account: Account, day: string, position: number): Pr
     html`${name} calls every ${weeks} weeks${stands}. Dropping it on ${dated(day)}.`,
     [
       { answer: 'once', words: 'Just this day' },
-      { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(day)}`, cls: 'go' },
+      { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(startOf(day))}`, cls: 'go' },
     ],
     'Cancel',
   )
-  if (answer) await (answer === 'once' ? placeOnce : placeSeries)(account, day, position)
+  if (answer === 'once') await placeOnce(account, day, position)
+  else if (answer) await placeSeries(account, startOf(day), position)
 }
 
 export const drop = (source: Source, day: string, position: number): Promise<void> =>

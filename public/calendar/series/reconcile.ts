@@ -32,7 +32,7 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
   }
 }
 
-/** Asked for by store: a visit keeps the territory that it was made in. */
+/** Asked for by store: a visit keeps the territory that it was made in. One that was opened for goods, and that nobody has begun, is none yet. */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()
   const open = openCalls(plan, today)
@@ -45,7 +45,8 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
           .select('id, account_id, visit_date')
           .in('account_id', some)
           .gte('visit_date', open[0]!.planned_on)
-          .lte('visit_date', today),
+          .lte('visit_date', today)
+          .or('visited_by.not.is.null,source.neq.app'),
       ),
     ),
   )

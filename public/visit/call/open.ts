@@ -129,6 +129,9 @@ function lay(
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
   visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
+  // Opened for goods that came in, and begun only now: it is made today.
+  if (call && visit.source === 'app' && visit.visited_by === null)
+    assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
   keepPaper(read.paper)
   keepRequests(read.requests)
   keepHistory(read.history)
