@@ -31,12 +31,12 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
     standsNow(`pulled of ${said.find(line => line.id === id)!.bill_no}`, stands),
   )
-  for (const { key } of others ?? []) told.add(key.id)
   // What nobody has typed here gives way to what somebody has said elsewhere.
   if (others?.some(({ key }) => !isTyped(said.find(({ id }) => id === key.id)!))) {
     await reload()
     return false
   }
+  for (const { key } of others ?? []) told.add(key.id)
   if (error) {
     // Signed by now, perhaps: then the sheet shows it.
     if (status && !others) await reopen(page.DOC!.id)
