@@ -28,11 +28,6 @@ export const receiptRows = (lines: Misc[]) => {
   ]
 }
 
-/** These are on their way, and may arrive without a word: what is on file of them is not known until there is one. */
-export const sending = (lines: Misc[]): void => {
-  for (const line of lines) if (known.get(line.id) !== wordsOf(line)) known.set(line.id, '')
-}
-
 /** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
 export function landed(kept: Misc[], blank: Misc[]): void {
   known.clear()

@@ -3,7 +3,7 @@ import { isHeard, saveRows, standsNow } from '../../data/index.ts'
 import { called, client, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
-import { landed, receiptRows, sending } from '../cover/misc.ts'
+import { landed, receiptRows } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasNoFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
@@ -50,7 +50,6 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
     last = sorts.get(row.key.id) ?? last + 1
     return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: last } }
   })
-  sending(lines)
   const answer = await saveRows(client, 'rn_week_checkin_items', rows, (field, stands) =>
     standsNow(field === 'amount' ? 'a receipt’s amount' : 'what a receipt was for', stands),
   )
