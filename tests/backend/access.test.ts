@@ -158,6 +158,7 @@ const lines: Line[] = [
     }),
   },
   { on: 'rn_current_prices', may: '* o o * - -', by: ['price_list_id', p => p.rows.rn_price_lists!.id] },
+  { on: 'rn_dated_prices', may: '* o o * - -', by: ['price_list_id', p => p.rows.rn_price_lists!.id] },
 
   {
     on: 'accounts',
@@ -169,6 +170,12 @@ const lines: Line[] = [
     on: 'accounts with calls',
     may: '*-*- o-o- o-o- *--- ---- o---',
     by: ['id', p => p.account_id],
+    change: () => ({ archived_at: null }),
+  },
+  {
+    on: 'accounts retired',
+    may: '***- o--- o--- *--- ---- ----',
+    row: p => ({ ...territory(p), name: randomUUID(), archived_at: '2014-03-04' }),
     change: () => ({ archived_at: null }),
   },
   {
@@ -205,6 +212,13 @@ const lines: Line[] = [
     row: p => ({ ...store(p), visit_date: day, source: 'app' }),
     change: () => ({ notes: 'X' }),
   },
+  {
+    on: 'rn_visits retired',
+    may: workers,
+    row: p => ({ account_id: p.rows['accounts retired']!.id, visit_date: day, source: 'app' }),
+    change: () => ({ notes: 'X' }),
+  },
+  { on: 'rn_retired_in_progress', may: '* o o - - -', by: ['id', p => p.rows['accounts retired']!.id] },
   { on: 'rn_doubtful_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_recent_visits', may: '* o o - - -', by: ['id', p => p.rows.rn_visits!.id] },
   { on: 'rn_last_visit', may: '* o o - - -', by: ['account_id', p => p.account_id] },
@@ -656,6 +670,10 @@ beforeAll(async () => {
       place.rows[on] = made ?? { [by![0]]: by![1](place) }
     }
   }
+  // What nobody has begun is no call yet.
+  await backend.sql(
+    'update rn_visits v set visited_by = p.id from profiles p where p.distributor_id = v.distributor_id',
+  )
   await backend.sql(`
     do $$ declare relation regclass; act text;
     begin

@@ -59,8 +59,18 @@ describe('the list', () => {
     const birch = await store('Birch Auto', { call_frequency_weeks: 1 })
     const cedar = await store('Cedar Ford', { call_frequency_weeks: 4 })
     await store('12 Throw-away', { internal_kind: 'writeoff' })
-    await aCall(site.backend, acme, { visit_date: '2026-09-11', week_ending: '2026-09-11', status: 'complete' })
-    await aCall(site.backend, birch, { visit_date: '2026-09-17', week_ending: '2026-09-18', status: 'complete' })
+    await aCall(site.backend, acme, {
+      visited_by: admin.id,
+      visit_date: '2026-09-11',
+      week_ending: '2026-09-11',
+      status: 'complete',
+    })
+    await aCall(site.backend, birch, {
+      visited_by: admin.id,
+      visit_date: '2026-09-17',
+      week_ending: '2026-09-18',
+      status: 'complete',
+    })
     const page = await open()
     await settles(() => texts(page, `${rows} .called`)).toEqual([
       '09/11/26 every 2 wks',
@@ -154,6 +164,7 @@ describe('a call that is dated wrong', () => {
   test('is put right with one tap, and the list moves along', async () => {
     const acme = await store('Acme Motors', { call_frequency_weeks: 2 })
     const { updated_at } = await aCall(site.backend, acme, {
+      visited_by: admin.id,
       visit_date: '2035-03-05',
       week_ending: '2025-03-07',
       status: 'complete',

@@ -79,7 +79,7 @@ test('a frequency without a day to start from runs from the first call', async (
 test('a late visit makes the last call before it, wherever the store stood then', async () => {
   const store = await repeating('Alpha', 1, '2026-09-14')
   for (const day of ['2026-09-14', '2026-09-21']) await planned(store, day, { rule_date: day })
-  await aCall(site.backend, store, { territory_id: elsewhere.id, visit_date: '2026-09-23' })
+  await aCall(site.backend, store, { territory_id: elsewhere.id, visit_date: '2026-09-23', visited_by: here.rep.id })
   const page = await calendar()
   await page.locator('#prevWk').click()
   await settles(() => onDay(page, '09-21')).toBe('Alpha called')
@@ -92,7 +92,7 @@ test('a late visit makes the last call before it, wherever the store stood then'
 test('a call that is back on its own day and was made stands there once', async () => {
   const store = await repeating('Alpha', 4, '2026-09-28')
   await planned(store, '2026-09-28', { rule_date: '2026-09-28', pinned: true })
-  await aCall(site.backend, store, { visit_date: '2026-09-28' })
+  await aCall(site.backend, store, { visit_date: '2026-09-28', visited_by: here.rep.id })
   const page = await calendar()
   await settles(() => onDay(page, '09-28')).toBe('Alpha called')
   expect(await plan()).toEqual(['09-28 done', '10-26', '11-23', '12-21'])

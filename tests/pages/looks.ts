@@ -243,7 +243,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
 
-  ['joy', 'calendar.html', '.call .freq'],
+  // On a weekend nothing of this week is left to be called.
+  ['joy', 'calendar.html', '#nextWk', '.call .freq'],
   ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
   ['joy', 'calendar.html'],
   ['joy', 'calendar.html', '#wknd', '#toggleHidden'],

@@ -608,13 +608,13 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
     ['oem', 'draft', 24],
     ['credit', 'draft', -1],
   ])
-  // The clock of this tablet is weeks off. A count of the van since then would take the sale for an older one.
+  // When it was signed, and not when it was sent: a count of the van is held against that.
   expect(
     await backend.sql(
-      `select signed_at > now() - interval '1 hour' as now from rn_invoices where account_id = $1 and status = 'signed'`,
+      `select signed_at between '2026-10-13' and '2026-10-14' as held from rn_invoices where account_id = $1 and status = 'signed'`,
       [store.id],
     ),
-  ).toEqual([{ now: true }])
+  ).toEqual([{ held: true }])
   expect(
     await backend.sql('select reason, qty::float from rn_stock_moves where location_id = $1 and reason = $2', [
       van.id,

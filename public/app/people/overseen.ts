@@ -18,7 +18,7 @@ export const UNREAD = 'Who sees these stores could not be read.'
 
 /** One group, or those that a login was handed; null when they could not be read. */
 export async function readOverseen(of: { p_group: string } | { p_person: string }): Promise<Overseen[] | null> {
-  const answer = await client.rpc('rn_groups_seen', of, { get: true })
+  const answer = await client.rpc('rn_groups_seen', { ...of }, { get: true })
   return isLive(answer) ? (answer.data as unknown as Overseen[]) : null
 }
 

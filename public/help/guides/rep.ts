@@ -183,7 +183,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Incentives',
       steps: [
-        html`The first time, open the dealership on the Accounts tab. Type under “Products / Pricing” › <kbd>Pricing</kbd> what each service pays an advisor and a technician, and under “Advisors, technicians & parts” who they are, with their account numbers. Save both.`,
+        html`The first time, open the dealership on the Accounts tab. Type under “Products / Pricing” › “Pricing” what each service pays an advisor and a technician, and under “Advisors, technicians & parts” who they are, with their account numbers. Save both.`,
         html`Here, open <b>Accounts</b> and tap the dealership. That leads to its Incentives card. Is there no grid yet? “Build the grid” makes its columns from what the services pay. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
         html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank.`,
         html`<b>New people for the bank file</b> lists who is paid for the first time, or can’t be paid yet. What stands in gold is still missing: type it on the account, under “Advisors, technicians & parts”.`,
