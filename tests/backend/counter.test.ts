@@ -343,7 +343,8 @@ test('three people at one call’s paper, all at once: stock, machines and the c
       lateral (select coalesce(sum(qty), 0) as sold, coalesce(sum(qty) filter (where part_no = 'M-1'), 0) as units
                from rn_invoice_lines where invoice_id = i.id) l
       where i.visit_id = $1 and (
-        m.moved <> case when i.kind <> 'oem' and i.status in ('issued', 'signed') and i.ordered_at is null then -l.sold else 0 end
+        -- A slip moves what the van has on its books, which the others may just be putting there.
+        m.moved <> case when i.status in ('issued', 'signed') and i.ordered_at is null then -l.sold else 0 end and (i.kind <> 'oem' or m.moved <> 0)
         or e.machines <> case when i.delivered_at is not null and i.status <> 'void' then l.units else 0 end)`,
       [at.call.id],
     )
