@@ -700,6 +700,16 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     '1 line to bring the van back to its stock levels, 1 already on the ticket and left alone; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.',
   )
   expect(await box('D').inputValue()).toBe('24')
+  // What another ticket brings is not asked for again.
+  const other = await aRow(backend, 'rn_stock_docs', {
+    distributor_id,
+    location_id: van.id,
+    kind: 'load',
+    status: 'draft',
+  })
+  await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: other.id, part_no: 'D', qty_requested: 8 })
+  await page.locator('#loadRestock').click()
+  await settles(() => box('D').inputValue()).toBe('5')
 
   // Through yesterday there are no calls: it becomes today. An answer that fails changes nothing.
   await page.locator('#loadThru').fill('2026-10-12')
@@ -708,7 +718,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await says('Could not suggest: No signal')
   expect([await page.locator('#loadThru').inputValue(), await words('#v-load .figures')]).toEqual([
     '2026-10-13',
-    '3 lines 50 units 4 full cases',
+    '3 lines 31 units 2 full cases',
   ])
   site.line.by()
   await page.locator('#loadSuggest').click()

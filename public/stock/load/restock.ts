@@ -44,7 +44,25 @@ async function readSold(): Promise<Sold | null> {
   return { since: day ? `the load on ${day}` : 'the ledger began', parts }
 }
 
-function withMissing(sold: Sold | null) {
+/** What this van's other tickets bring, by part: nobody needs it twice. */
+async function readComing(load: string) {
+  const lines = await rnFetchAll(() =>
+    client
+      .from('rn_stock_doc_lines')
+      .select('id, part_no, qty_requested, qty_received, rn_stock_docs!inner(id)')
+      .is('special_order_id', null)
+      .eq('rn_stock_docs.kind', 'load')
+      .eq('rn_stock_docs.status', 'draft')
+      .eq('rn_stock_docs.location_id', page.LOC!.id)
+      .neq('stock_doc_id', load),
+  )
+  const parts = new Map<string, number>()
+  for (const { part_no, qty_requested, qty_received } of lines.data)
+    parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Number(qty_received ?? qty_requested))
+  return { parts, error: lines.error }
+}
+
+function withMissing(sold: Sold | null, coming: Map<string, number>) {
   const own = page.LROWS.filter(({ from }) => from !== 'restock')
   const there = new Set(own.map(({ part_no }) => keyOf(part_no)))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
@@ -52,7 +70,8 @@ function withMissing(sold: Sold | null) {
   const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
-    const need = exactly(level - have)
+    const comes = coming.get(key) ?? 0
+    const need = exactly(level - have - comes)
     counts.gone += gone
     if (need <= 0) {
       counts.full += 1
@@ -60,6 +79,7 @@ function withMissing(sold: Sold | null) {
       counts.kept += 1
     } else {
       const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
+      const other = comes ? ` · ${tidy(comes)} on another ticket` : ''
       lines.push(
         inPlaceOf(
           before.get(key),
@@ -71,7 +91,7 @@ function withMissing(sold: Sold | null) {
             cq: caseOf(part_no),
             from: 'restock',
             request: requestFor(part_no, need),
-            why: `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${out}`,
+            why: `stock level ${tidy(level)} · on the van ${tidy(have)}${other} · ${tidy(need)} short${out}`,
           }),
         ),
       )
@@ -96,11 +116,12 @@ export const restockLoad = (): Promise<void> =>
   pressed('loadRestock', null, async () => {
     const load = page.LOAD
     tell('loadMsg', 'Reading the van…', 'busy')
-    const [why, sold] = await Promise.all([readHand(), readSold()])
+    const [why, sold, coming] = await Promise.all([readHand(), readSold(), readComing(load!.id)])
     if (page.LOAD !== load || load?.mode !== 'build') return
-    if (why) return tell('loadMsg', `Could not read the stock: ${why}`)
+    const unread = why || coming.error?.message
+    if (unread) return tell('loadMsg', `Could not read the stock: ${unread}`)
     if (!page.PAR.size) return tell('loadMsg', noLevel)
-    const result = withMissing(sold)
+    const result = withMissing(sold, coming.parts)
     page.LROWS = result.lines
     boxOf('lq').value = ''
     renderLoad()
