@@ -202,15 +202,11 @@ create policy colleagues on rn_invoices as restrictive
 
 -- What a page may write
 
--- Goods come off the van of the store's territory, or of another one in the login's reach. Paper that waited on a device may be sent by somebody else:
--- the goods were on the van of whoever raised it.
-create function private.giving_territory(asked uuid, store uuid, raiser uuid default null) returns uuid
+-- Goods come off the van of the store's territory, or of another one in the login's reach.
+create function private.giving_territory(asked uuid, store uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return (
-    select case when asked is null or asked = any (private.worked_territories())
-        or exists (select from profiles where id = raiser and territory_id = asked and distributor_id = a.distributor_id) then asked else territory_id end
-    from accounts a where id = store);
+  return (select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store);
 end $$;
 
 create function private.check_call(call uuid, store uuid) returns void language plpgsql as $$
@@ -238,7 +234,7 @@ begin
   perform private.check_call(new.visit_id, new.account_id);
   perform private.check(new.status = 'draft' or new.status = 'ordered' and new.kind <> 'credit', 'A new document starts as a draft.');
 
-  new.territory_id := private.giving_territory(new.territory_id, new.account_id, new.raised_by);
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
   new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
   new.ink_id := null;
   new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
@@ -442,7 +438,7 @@ begin
   if old.status = 'draft' and (inked and not was_inked or not inked and new.status = 'issued') then
     new.territory_id := private.giving_territory(
       case when new.signed_at < old.created_at then old.territory_id else (select territory_id from accounts where id = new.account_id) end,
-      new.account_id, old.raised_by);
+      new.account_id);
   end if;
   return new;
 end $$;

@@ -316,8 +316,7 @@ begin
   new.moved_from := null;
   new.returns := null;
   new.created_at := clock_timestamp();
-  -- With its invoice, whoever sends it.
-  new.territory_id := private.giving_territory(new.territory_id, new.account_id, (select raised_by from rn_invoices where id = new.invoice_id));
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
   -- Nobody has been given money on a day to come: the device's clock is fast.
   new.received_on := least(new.received_on, private.today(new.distributor_id));
   perform private.check_year(new.received_on, new.distributor_id);

@@ -266,7 +266,7 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const rights = async () => (await rep.client.rpc('rn_rights')).data
   const senders = async (account_id: string, paper = false) => {
     const id = randomUUID()
-    const p_held = [{ id, account_id, paper }]
+    const p_held = [{ id, account_id, territory_id: territory.id, paper }]
     return ((await rep.client.rpc('rn_who_sends', { p_held })).data as Row)[id]
   }
 
@@ -280,15 +280,15 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const south = await aTerritory(backend, distributor_id, { name: 'South' })
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, kept.id])
   await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
-  const ned = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
+  // Works the store, and not the van that its goods have left.
+  await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
   const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
   const before = await rights()
   expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([
     'That store is outside your reach.',
-    ['Ned', 'Ann'],
+    ['Ann'],
     null,
   ])
-  expect(await send(ned, held(store, '2026-10-20'))).toBeUndefined()
 
   const scope = { person_id: rep.id, role: 'fieldhand', scope_kind: 'territory', scope_id: south.id, distributor_id }
   expect(await rights()).toBe(before)
@@ -313,20 +313,6 @@ test('what a device still holds of a copy lands at the store that was kept, sent
       [kept.id],
     ),
   ).toEqual(
-    ['2026-10-20', '2026-10-21', '2026-10-22'].map(day => ({
-      day,
-      status: 'complete',
-      paper: 'signed',
-      paid: 25,
-      there: true,
-    })),
+    ['2026-10-21', '2026-10-22'].map(day => ({ day, status: 'complete', paper: 'signed', paid: 25, there: true })),
   )
-  // Whoever sends it, the goods were on the van of whoever sold them.
-  expect(
-    await backend.sql(
-      `select distinct l.territory_id, i.territory_id = p.territory_id as together from rn_stock_moves m join rn_stock_locations l on l.id = m.location_id
-      join rn_invoices i on i.id = m.invoice_id join rn_payments p on p.invoice_id = i.id where i.account_id = $1`,
-      [kept.id],
-    ),
-  ).toEqual([{ territory_id: territory.id, together: true }])
 })

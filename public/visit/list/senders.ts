@@ -7,8 +7,8 @@ let SENDERS: Record<string, string[] | null | undefined> = {}
 let askedFor = ''
 
 function asked({ id, kind, payload }: Job) {
-  const { account_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
-  return { id, account_id, paper: kind === 'invoice' }
+  const { account_id, territory_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
+  return { id, account_id, territory_id, paper: kind === 'invoice' }
 }
 
 /** `drafts`: of stores that have left the list. */
