@@ -78,7 +78,8 @@ async function clearAway(dir: string): Promise<void> {
 async function layDown(dir: string | undefined, text: string): Promise<void> {
   if (!dir) return console.warn('A mail was not written: no folder for mails is set.')
   await mkdir(dir, { recursive: true, mode: 0o700 })
-  await clearAway(dir)
+  // Somebody else may be clearing away the same ones, and a mail is never the price of that.
+  await clearAway(dir).catch(() => {})
   const file = join(dir, `${new Date().toISOString().replaceAll(':', '-')}-${randomBytes(3).toString('hex')}.txt`)
   await writeFile(file, text, { mode: 0o600, flag: 'wx' })
   console.log(`A mail was written: ${file}`)

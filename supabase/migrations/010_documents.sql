@@ -595,7 +595,7 @@ begin
     from line where new.kind <> 'oem' or private.stock_of(place, part, new.distributor_id) is not null
     union all
     select s.lies, p.id, coalesce(p.part_no, s.part_no), s.qty
-    from special_order s left join rn_products p on p.id::text = s.part where s.lies <> place
+    from special_order s left join rn_products p on p.id::text = s.part where place is null or s.lies <> place
   )
   select new.distributor_id, lies, product_id, part_no, -qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
   from moved where lies is not null and qty <> 0;
