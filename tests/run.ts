@@ -97,26 +97,28 @@ const shaky: string[] = []
 /** What failed by itself, too. */
 const broken: string[] = []
 
-/** On a busy machine a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
+/** On a busy machine a test may run out of time, so files that fail go again by themselves, twice at most. What is broken fails each time. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
   console.log(`\n${what}`)
   let outcome = vitest(projects, env, [])
-  if (!outcome.good) {
+  let kept = 0
+  const failed = new Set<string>()
+  for (let again = 0; again < 2 && !outcome.good; again++) {
     const { files, passed } = outcome
     console.log(`\nOnce more, one at a time: ${files.map(file => file.path).join(', ') || 'everything'}`)
-    const again = vitest(
+    if (files.length) kept += passed - files.reduce((sum, file) => sum + file.passed, 0)
+    for (const test of files.flatMap(file => file.broken)) failed.add(test)
+    outcome = vitest(
       projects,
       env,
       files.map(file => file.path),
       '--no-file-parallelism',
     )
-    const stillBroken = again.files.flatMap(file => file.broken)
-    broken.push(...(again.good || stillBroken.length ? stillBroken : [what]))
-    shaky.push(...files.flatMap(file => file.broken).filter(test => !stillBroken.includes(test)))
-    const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
-    outcome = { ...again, passed: kept + again.passed }
   }
-  count.passed += outcome.passed
+  const stillBroken = outcome.files.flatMap(file => file.broken)
+  if (!outcome.good) broken.push(...(stillBroken.length ? stillBroken : [what]))
+  shaky.push(...[...failed].filter(test => !stillBroken.includes(test)))
+  count.passed += kept + outcome.passed
   count.failed += outcome.failed
 }
 
