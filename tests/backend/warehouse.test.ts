@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import {
@@ -337,6 +339,23 @@ describe('the queues', () => {
       amount: null,
     })
     expect(await money(keeper, order.id)).toMatchObject({ order_total: 22, may_see_prices: true, amount: 22 })
+  })
+
+  test('drivers read every column that paper is drawn from', async () => {
+    const source = readFileSync(join(import.meta.dirname, '../../public/paper/document.ts'), 'utf8')
+    const columns = async (table: string) =>
+      (await backend.sql('select attname from pg_attribute where attrelid = $1::regclass', [table])).map(
+        ({ attname }) => attname,
+      )
+    const missing = async (record: string, table: string, view: string) => {
+      const [, fields] = source.match(new RegExp(`interface ${record} {(.*?)\n}`, 's'))!
+      const drawn = [...fields!.matchAll(/^ +(\w+)\?:/gm)].map(([, name]) => name)
+      const [stored, read] = [await columns(table), await columns(view)]
+      return stored.filter(name => drawn.includes(name) && !read.includes(name))
+    }
+    // The notes are the rep's, and no driver has void paper.
+    expect(await missing('PaperDocument', 'rn_invoices', 'rn_delivery_queue')).toEqual(['notes', 'voided_at'])
+    expect(await missing('PaperLine', 'rn_invoice_lines', 'rn_delivery_queue_lines')).toEqual([])
   })
 })
 
