@@ -1,6 +1,6 @@
 // A backend of its own for each test file: the real server on an empty database, and logins made at a stroke.
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import pg from 'pg'
@@ -62,10 +62,25 @@ function nameOf(seeded: boolean): string {
 /** Does this copy hold the seed of an earlier day? */
 const isStale = (name: string) => name.startsWith('fieldhand_seeded_') && name.slice(0, 25) < nameOf(true).slice(0, 25)
 
+/** Marks a file as in use, if it is there. */
+function use(file: string): boolean {
+  try {
+    utimesSync(file, new Date(), new Date())
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Makes the databases that tests start from, once for each state of the schema and, with the seed in it, for each day. */
 export async function prepare(): Promise<void> {
   await prepared(false)
   await prepared(true)
+  if (server) return
+  // Another run may still start from what it has used within the hour.
+  for (const file of readdirSync(cache).map(name => join(cache, name)))
+    if (Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > 3_600_000)
+      rmSync(file, { force: true })
 }
 
 async function prepared(seeded: boolean): Promise<string> {
@@ -90,7 +105,7 @@ async function prepared(seeded: boolean): Promise<string> {
     return name
   }
   const file = join(cache, `${name}.tar`)
-  if (existsSync(file)) return name
+  if (use(file)) return name
   const engine = await openEngine()
   try {
     await fill(engine)
@@ -100,7 +115,6 @@ async function prepared(seeded: boolean): Promise<string> {
     const draft = `${file}.${process.pid}`
     writeFileSync(draft, Buffer.from(await (await engine.dump!()).arrayBuffer()))
     renameSync(draft, file)
-    for (const old of readdirSync(cache)) if (isStale(old)) rmSync(join(cache, old), { force: true })
   } finally {
     await engine.close()
   }
