@@ -154,7 +154,8 @@ test('what was not kept comes off the open week; one that is turned in stays, an
   await cancel(second)
   const answers = await Promise.all([1, 2, 3].map(() => notKept([id])))
   expect(answers.map(Number).toSorted((a, b) => a - b)).toEqual([0, 0, 40])
-  const settled = ['40 77 void 2026-10-16', `-40 not kept: ${second.doc.document_no} 77 2026-12-25`]
+  const [open] = await backend.sql('select private.pay_week(private.today($1), $1)::text as week', [at.distributor_id])
+  const settled = ['40 77 void 2026-10-16', `-40 not kept: ${second.doc.document_no} 77 ${open!.week}`]
   expect([await money(), await waiting()]).toEqual([settled, []])
 
   // It joins nothing any more, and nobody writes such a row by hand.
