@@ -35,15 +35,21 @@ export interface Moment extends Clock {
   at: number
 }
 
+/** An answer's time is rounded up: for up to a second after it a clock that is right shows less. */
+const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
+
 export function momentHere(): Moment {
-  const [at, known] = [Date.now(), clock()]
-  if (at - known.ahead < known.heard && !(known.since! <= at)) keep({ ...known, since: at })
-  return { at, ...clock() }
+  const here = { at: Date.now(), ...clock() }
+  if (!isSetBack(here) || here.since! <= here.at) return here
+  keep({ ahead: here.ahead, heard: here.heard, since: here.at })
+  return { ...here, since: here.at }
 }
 
 /** One that was set back goes on from the last answer. */
-const saidBy = ({ at, ahead, heard, since = at }: Moment): number =>
-  at - ahead < heard ? heard + at - since : at - ahead
+const saidBy = (moment: Moment): number => {
+  const { at, ahead, heard, since = at } = moment
+  return isSetBack(moment) ? heard + at - since : Math.max(heard, at - ahead)
+}
 
 /** Now, by the server's clock as it was last heard. */
 export const rnTrueNow = (): number => saidBy(momentHere())

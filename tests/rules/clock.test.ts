@@ -58,6 +58,15 @@ test('a clock that is known to be wrong tells the right time without signal, and
   expect(Math.abs(rnTrueNow() - evening)).toBeLessThan(2000)
 })
 
+test('time never runs back after an answer, which tells whole seconds only', () => {
+  hear(morning + 200, 0, 0)
+  const told = [0, 300, 600, 900, 1200].map(later => {
+    setClock(morning + 200 + later)
+    return rnTrueNow()
+  })
+  expect(told).toEqual(told.toSorted((a, b) => a - b))
+})
+
 test('a call that gets its day takes its paper, ink and money along, into that day’s week, and leaves what was chosen', () => {
   const shift = { was: '2026-10-16', day: '2026-10-19', by: 3 * day, latest: at('10-19T20:00') }
   const known = { head: { visit_date: '2026-10-16' } }
