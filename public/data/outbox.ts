@@ -51,6 +51,8 @@ export type Job = HeldVisit | HeldDocuments
 export interface OutboxSummary {
   held: number
   oldest: number | null
+  /** By the clock that `oldest` goes by. */
+  now: number
   failed: number
   /** Dated on a day that can't be. */
   asks: number
@@ -128,9 +130,7 @@ function putRight<J extends Job>(job: J): J {
 
 /** Nobody has signed today's paper yet. Gone from here it could not be signed without signal, so it stays until it is, or somebody sends it. */
 export const rnAwaitsInk = ({ kind, payload, at }: Job): boolean =>
-  kind === 'invoice' &&
-  !!payload.docs?.every(({ ink }) => !ink) &&
-  new Date(at).toDateString() === new Date().toDateString()
+  kind === 'invoice' && !!payload.docs?.every(({ ink }) => !ink) && dayOf(at) === dayOf(rnTrueNow())
 
 /** How long a call waits for that: better on a wrong day than lost with its device. */
 const daysPatience = 3 * 86_400_000
@@ -223,6 +223,7 @@ export const rnOutbox = {
     return {
       held: jobs.length,
       oldest: jobs[0]?.at ?? null,
+      now: rnTrueNow(),
       failed: jobs.filter(job => job.status === 'failed').length,
       asks: jobs.filter(rnAsksItsDay).length,
       docs: jobs.filter(job => job.kind === 'invoice').length,

@@ -17,9 +17,8 @@ export function rnAgeWords(ms: number): string {
 }
 
 export function heldRemark(
-  { held, oldest, failed, asks, docs, unsigned, open }: OutboxSummary,
+  { held, oldest, now, failed, asks, docs, unsigned, open }: OutboxSummary,
   isOffline: boolean,
-  now = Date.now(),
 ): Remark {
   const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
   const next = failed

@@ -583,6 +583,7 @@ describe('the device database', () => {
       held: 0,
       asks: 0,
       oldest: null,
+      now: expect.any(Number),
       failed: 0,
       docs: 0,
       unsigned: 0,
