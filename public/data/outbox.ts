@@ -170,6 +170,14 @@ async function settle(sent: Job, next: (stored: Job) => Job | null, tells = true
   return outcome
 }
 
+async function hold(job: Job): Promise<Job | undefined> {
+  rnKeepStorage()
+  const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, made: madeNow(job) }))
+  if (taken !== undefined) listHeld(job)
+  changed('held')
+  return taken === undefined ? undefined : job
+}
+
 export const rnOutbox = {
   /** Answers the new job, or nothing when the device did not take it: then nothing is held. */
   add<K extends Job['kind']>(
@@ -201,15 +209,7 @@ export const rnOutbox = {
   },
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
-  async update(job: Job): Promise<Job | undefined> {
-    rnKeepStorage()
-    const taken = await rnTx('outbox', 'readwrite', store =>
-      store.put({ ...job, by: whoIsIn() ?? job.by, made: madeNow(job) }),
-    )
-    if (taken !== undefined) listHeld(job)
-    changed('held')
-    return taken === undefined ? undefined : job
-  },
+  update: (job: Job) => hold({ ...job, by: whoIsIn() ?? job.by }),
   /** Nobody wants it any more. */
   async remove(id: string): Promise<void> {
     const job = await rnOutbox.get(id)
@@ -242,7 +242,7 @@ export const rnOutbox = {
     }),
   /** The same for one that was set aside, and is not to blame. */
   passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
-  /** Puts a call onto its day, and with it whatever was made of it. Answers false where the device did not take it. */
+  /** Puts a call onto its day, and with it whatever was made of it, each still whoever's it was. Answers false where the device did not take it. */
   async date({ id }: HeldVisit, day: string): Promise<boolean> {
     // Another tab may have changed either meanwhile.
     const jobs = await rnOutbox.all()
@@ -260,8 +260,8 @@ export const rnOutbox = {
     }
     // The paper first: cut off in between, the call asks again.
     for (const job of jobs)
-      if (job.kind === 'invoice' && job.payload.visitId === visit && !(await rnOutbox.update(dated(job)))) return false
-    return !!(await rnOutbox.update({ ...dated(call), isSure: true }))
+      if (job.kind === 'invoice' && job.payload.visitId === visit && !(await hold(dated(job)))) return false
+    return !!(await hold({ ...dated(call), isSure: true }))
   },
   /** Whether a call still waits for somebody to say which day it was. After a while it goes on the likeliest. */
   async waitsForDay(job: HeldVisit): Promise<boolean> {

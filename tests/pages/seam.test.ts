@@ -1105,6 +1105,20 @@ describe('held work', () => {
     ])
   })
 
+  test('stays whose it is when it gets its day, whoever is signed in by then', async () => {
+    const page = await open()
+    const enter = (id: string) => page.evaluate(who => localStorage.setItem('rn.lastUid', who), id)
+    await enter('Rae')
+    await hold(page, aWholeCall())
+    await enter('Moe')
+    const owners = await inPage(page, async ({ data: { rnOutbox } }) => {
+      const [count] = await rnOutbox.all()
+      await rnOutbox.date(count as never, '2026-10-12')
+      return (await rnOutbox.all()).map(({ by, label }) => [by, label.visit_date])
+    })
+    expect(owners).toEqual(Array(2).fill(['Rae', '2026-10-12']))
+  })
+
   test('waits for whoever did it, and for a function that is not there yet, and neither costs it a try', async () => {
     const page = await open()
     const mine = await storedLogin(page)
