@@ -59,7 +59,7 @@ interface WindowEventMap {
   'rn-data-slow': Event
   /** What could not be read may be readable now: something answers again, or a refusal was some time ago. */
   'rn-data-again': Event
-  /** `discarded`: the call whose count was thrown away. */
-  'rn-outbox-changed': CustomEvent<{ elsewhere: boolean; discarded?: string } | null>
+  /** `discarded`: what nobody wants any more. */
+  'rn-outbox-changed': CustomEvent<{ elsewhere: boolean; discarded?: import('./data/index.ts').Job } | null>
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

@@ -137,10 +137,10 @@ const daysPatience = 3 * 86_400_000
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
-const say = (elsewhere: boolean, discarded?: string) =>
+const say = (elsewhere: boolean, discarded?: Job) =>
   window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
 
-function changed(what: 'held' | 'settled' | { discarded?: string }): void {
+function changed(what: 'held' | 'settled' | { discarded?: Job }): void {
   say(false)
   pages?.postMessage(what)
 }
@@ -215,7 +215,7 @@ export const rnOutbox = {
     const job = await rnOutbox.get(id)
     unlistHeld(id)
     await rnTx('outbox', 'readwrite', store => store.delete(id))
-    changed({ discarded: job?.kind === 'visit-save' ? job.payload.head.id : undefined })
+    changed({ discarded: job })
   },
   count: async () => (await rnTx('outbox', 'readonly', store => store.count())) ?? 0,
   async summary(): Promise<OutboxSummary> {
@@ -278,7 +278,7 @@ export function setUpOutbox(heldElsewhere: () => void): void {
   void tellGone()
   pages = new BroadcastChannel('rn-outbox')
   pages.addEventListener('message', ({ data }) => {
-    say(true, (data as { discarded?: string }).discarded)
+    say(true, (data as { discarded?: Job }).discarded)
     if (data === 'held') heldElsewhere()
   })
 }

@@ -145,8 +145,10 @@ export function wireEvents(): void {
     if (!isListWhole) void loadAll()
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
+    const gone = detail?.discarded
     // What the count changed of the shelf shows on this sheet alone by now: it is no longer taken for sent.
-    if (page.VISIT?.known && detail?.discarded === page.VISIT.id) page.VISIT.known.shelf = undefined
+    if (gone?.kind === 'visit-save' && page.VISIT?.known && gone.payload.head.id === page.VISIT.id)
+      page.VISIT.known.shelf = undefined
   })
   // Other tabs send what this one only has open, and leave what is in somebody's hands.
   whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))

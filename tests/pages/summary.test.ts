@@ -712,6 +712,19 @@ test('what is being signed is left alone by other tabs; sent by hand all the sam
   expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
 })
 
+test('an invoice that another tab has discarded is neither signed nor sent', async () => {
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  const other = await open(`visit.html?t=${territory.id}`, page.context())
+  await other.locator('#heldList li', { hasText: 'document' }).locator('[data-discard]').click()
+  await other.locator('#rnConfYes').click()
+  await settles(() => heldHere(other)).toEqual(['visit-save'])
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#hsMsg')).toMatch(/^Another tab has discarded these documents\./)
+  expect(await heldHere()).toEqual(['visit-save'])
+})
+
 test('without signal a call names the paper that waits for it', async () => {
   await aSavedCall({ A: 2 })
   await onSheet()

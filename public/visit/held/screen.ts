@@ -22,6 +22,8 @@ import { isShowing, show } from '../views.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null
+/** Another tab has thrown it away. */
+let isDiscarded = false
 let HELD_DIST: Letterhead | null = null
 /** Money that the store's next invoice is paid with, oldest first, as far as this device knows. */
 let WAITING: Row<'rn_waiting_money'>[] = []
@@ -96,27 +98,30 @@ function renderHeldDocs(): void {
   void changed('work')
 }
 
+const lost = 'This device could not keep that. Do not close this page.'
+const thrownAway = 'Another tab has discarded these documents. Go back to the count to make new ones.'
+
 /**
- * Changes a held document. What the device did not take never happened: then this answers false, and the screen shows what is held.
- * Paper that has left the device meanwhile is held once more: what was signed here lands on the document that stands.
+ * Changes a held document, or answers why not. What the device did not take never happened: then the screen shows what is held.
+ * Paper that was sent meanwhile is held once more: what was signed here lands on the document that stands.
  */
-export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<boolean> {
-  if (!HELD_JOB) return false
+export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
+  if (!HELD_JOB) return lost
   const there = (await rnOutbox.get(HELD_JOB.id)) as HeldDocuments | undefined
   if (!there) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()
-    // Made anew by another tab.
-    if (heldInvoiceFor(visitId)) return false
+    // Made anew by another tab, perhaps.
+    if (isDiscarded || heldInvoiceFor(visitId)) return thrownAway
     rnUnheardPaper.note(visitId)
   }
   const stored = there ?? HELD_JOB
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
-  if (kept?.kind !== 'invoice') return false
+  if (kept?.kind !== 'invoice') return lost
   HELD_JOB = kept
   renderHeldDocs()
-  return true
+  return undefined
 }
 
 export async function openHeldDocs(words = ''): Promise<void> {
@@ -124,6 +129,7 @@ export async function openHeldDocs(words = ''): Promise<void> {
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
   if (!job) return toSheet()
   HELD_JOB = job
+  isDiscarded = false
   const [dist, waiting] = await Promise.all([
     HELD_DIST?.isUnread === false ? HELD_DIST : distReads().catch(() => ({ isUnread: true })),
     rnWaitingMoney(client, job.payload.account_id),
@@ -147,15 +153,17 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
   throw ended()
 }
 
-const lost = 'This device could not keep that. Do not close this page.'
-const gone =
-  'These documents have left this device from another tab. On the Invoices tab a signature is cleared and a document voided.'
+const gone = () =>
+  isDiscarded
+    ? thrownAway
+    : 'These documents have left this device from another tab. On the Invoices tab a signature is cleared and a document voided.'
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
-  if (await isGone()) return tell('heldDocMsg', gone)
-  if (!(await changeHeld(i, { ink: null, payment: null }))) tell('heldDocMsg', lost)
+  if (await isGone()) return tell('heldDocMsg', gone())
+  const why = await changeHeld(i, { ink: null, payment: null })
+  if (why) tell('heldDocMsg', why)
 }
 
 async function submit(i: number): Promise<void> {
@@ -169,7 +177,7 @@ async function submit(i: number): Promise<void> {
     ].join('\n\n'),
   )
   if (!goes) return
-  const kept = await changeHeld(i, {
+  const why = await changeHeld(i, {
     submit: {
       status: 'signed',
       delivered_at: new Date(rnTrueNow()).toISOString(),
@@ -178,8 +186,8 @@ async function submit(i: number): Promise<void> {
       week_ending: rnBookedWeek(),
     },
   })
-  if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed once it is sent.', 'ok')
-  else tell('heldDocMsg', lost)
+  if (why) tell('heldDocMsg', why)
+  else tell('heldDocMsg', 'Submitted on this device — it is committed once it is sent.', 'ok')
 }
 
 /** One document alone: a customer signs the printed copy in ink. */
@@ -208,7 +216,7 @@ async function discard(): Promise<void> {
     ))
   )
     return
-  if (await isGone()) return tell('heldDocMsg', gone)
+  if (await isGone()) return tell('heldDocMsg', gone())
   // What was never sent can be made anew, though its count may have gone ahead of it.
   if (rnUnheardPaper.has(job.payload.visitId)) await noteSending(job.payload)
   else page.PAPER_LIVE_EMPTY = !page.PAPER.length
@@ -228,7 +236,7 @@ async function sendNow(): Promise<void> {
   })
   await noteSending(payload)
   if (outcome === 'undated') return tell('heldDocMsg', '')
-  if (outcome === 'gone') return tell('heldDocMsg', gone)
+  if (outcome === 'gone') return tell('heldDocMsg', gone())
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
@@ -240,6 +248,9 @@ async function sendNow(): Promise<void> {
 
 /** `sign`: opens the pad for a document. */
 export function wireHeldDocs(sign: (i: number) => void): void {
+  addEventListener('rn-outbox-changed', ({ detail }) => {
+    if (HELD_JOB && detail?.discarded?.id === HELD_JOB.id) isDiscarded = true
+  })
   const acts: Record<string, (i: number) => unknown> = { sign, clear, submit, print }
   $('heldDocs').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-act]')

@@ -65,9 +65,8 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   // A count of the van is held against this moment.
   const signed_at = new Date(rnTrueNow()).toISOString()
   const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: box.signer() }
-  if (!(await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) }))) {
-    return tell('hsMsg', 'This device could not keep the signature. Do not close this page.')
-  }
+  const why = await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })
+  if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
   tell(
     'heldDocMsg',
