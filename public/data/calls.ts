@@ -67,5 +67,7 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
   await rnPaperCopy.follow(visitId, answer.followed)
+  // Its invoice was paid with what waited there.
+  await rnWaitingMoney(client, account_id)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

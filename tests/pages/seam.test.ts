@@ -2,7 +2,7 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import type { Login } from '../backend/kit.ts'
-import { aTerritory } from '../backend/make.ts'
+import { aDocument, aRow, aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import {
   aCount,
@@ -670,6 +670,22 @@ describe('held work', () => {
       visits: [...landed.visits, { store: 'Birch Auto', counted: [4] }],
       signers: [{ name: 'Pat' }],
     })
+  })
+
+  test('money that its invoice was paid with waits no longer, also without signal', async () => {
+    const page = await open()
+    const store = round.stores[0]!
+    const { id: invoice_id } = await aDocument(site.backend, store, { status: 'void' })
+    const taken = { method: 'check', amount: 20, received_on: day, week_ending: day }
+    const { id: account_id, distributor_id } = store
+    await aRow(site.backend, 'rn_payments', { distributor_id, account_id, invoice_id, ...taken })
+    const waiting = () =>
+      inPage(page, async ({ data, client }, id) => (await data.rnWaitingMoney(client, id)).data?.length, account_id)
+    expect(await waiting()).toBe(1)
+    await hold(page, aWholeCall())
+    await drain(page)
+    await site.line.cut()
+    expect(await waiting()).toBe(0)
   })
 
   test.each([
