@@ -118,13 +118,17 @@ export function rnAsksItsDay(job: Job): job is HeldVisit {
   return isDatedHere(job) && date === dayOf(whenHeld(job).said) && rnDaysOf(job).some(day => day !== date)
 }
 
-/** What the device knows by now of when it was goes without a question, where that changes little, or not the day. */
-function putRight<J extends Job>(job: J): J {
+/**
+ * What the device knows by now of when it was goes without a question, where that changes little, or not the day. `isAlone`: paper whose call
+ * nobody is asked about goes on the nearest moment at which it can have been.
+ */
+function putRight<J extends Job>(job: J, isAlone = false): J {
   const { said, from, to } = whenHeld(job)
-  const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(from), from - said]
-  if (from !== to || !by || (was && was !== day && Math.abs(by) > little)) return job
+  const then = isAlone ? Math.min(Math.max(said, from), to) : from
+  const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(then), then - said]
+  if (!by || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > little)))) return job
   const { label, payload } = redate({ label: job.label, payload: job.payload }, { was, day, by, latest: rnTrueNow() })
-  const right = { ...job, label, payload, at: from, made: undefined }
+  const right = { ...job, label, payload, at: then, made: undefined }
   return { ...right, made: madeNow(right) }
 }
 
@@ -198,11 +202,16 @@ export const rnOutbox = {
   },
   async all(): Promise<Job[]> {
     const jobs = (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
+    const asked = jobs
+      .map(job => putRight(job))
+      .filter(rnAsksItsDay)
+      .map(({ payload }) => payload.head.id)
     return Promise.all(
       jobs.map(async job => {
-        const right = putRight(job)
+        const isAlone = job.kind === 'invoice' && !asked.includes(job.payload.visitId)
+        const right = putRight(job, isAlone)
         // Whoever else reads it finds the same: nobody is told, or a device that takes nothing would never come to rest.
-        if (right !== job) await settle(job, putRight, false)
+        if (right !== job) await settle(job, stored => putRight(stored, isAlone), false)
         return right
       }),
     )

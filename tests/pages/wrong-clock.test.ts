@@ -1,12 +1,20 @@
 // A sale without signal on a tablet whose clock is wrong. The van was counted while there still was signal.
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { rnPayWeek } from '../../public/session/dates/dates.ts'
-import { aGrant, aRow } from '../backend/make.ts'
+import { aGrant, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { aRoute } from './route.ts'
 
 const { site, device } = frame()
+
+let distributor_id: string
+let van: Row
+let store: Row
+let page: Page
+const words = (selector: string) => wordsOn(page, selector)
+const heldHere = () => page.evaluate(() => window.rnOutbox!.count())
 
 const day = 86_400_000
 /** The battery ran empty an hour ago. */
@@ -21,53 +29,97 @@ test.each([
   { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
   { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
+  await readyInTheDark()
+  await setClock(wrong, dark)
+  await makeInvoice()
+  await settles(() => page.evaluate(async () => (await window.rnOutbox!.summary()).unsigned)).toBe(1)
+  await settles(() => words('#rnOffline')).toContain('oldest just now')
+  await signHere()
+  if (mends) await setClock(0)
+  await site.line.mend()
+  if (asks) {
+    await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
+    await page.locator('#sendHeld').click()
+    await page.locator('#mAsk').getByText('Today,').click()
+  }
+  await settles(heldHere).toBe(0)
+  await expectSoldNow()
+})
+
+test('what was signed for after its call had gone is on its day, and off a van that was counted before', async () => {
+  await readyInTheDark()
+  await makeInvoice()
+  await toList()
+  await site.line.mend()
+  await settles(heldHere).toBe(1)
+  await site.line.cut()
+  await setClock(in1970, 3)
+  const occurred_at = new Date(Date.now() - day).toISOString()
+  await countVan({ qty: 0, counted: 10, expected: 10, occurred_at })
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#heldDocsLine a').click()
+  await signHere()
+  await site.line.mend()
+  await settles(heldHere).toBe(0)
+  await expectSoldNow()
+})
+
+const countVan = (count: Row) =>
+  aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', reason: 'count', ...count })
+
+/** The list is ready for the day, and the signal goes. */
+async function readyInTheDark(): Promise<void> {
   const { backend, line } = site
-  const goods = [{ part_no: 'A', price: 20 }]
-  const { distributor_id, territory, van, rep, store } = await aRoute(backend, goods, { terms: 'COD' })
+  const route = await aRoute(backend, [{ part_no: 'A', price: 20 }], { terms: 'COD' })
+  ;({ distributor_id, van, store } = route)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  const there = { distributor_id, location_id: van.id, part_no: 'A' }
-  await aRow(backend, 'rn_stock_moves', { ...there, qty: 10, counted: 10, expected: 0, reason: 'count' })
-
-  const tablet = await device({ who: rep, isWrong: true })
+  await countVan({ qty: 10, counted: 10, expected: 0 })
+  const tablet = await device({ who: route.rep, isWrong: true })
   await tablet.clock.install()
-  const page = await tablet.newPage()
-  const words = (selector: string) => wordsOn(page, selector)
-  await page.goto(`visit.html?t=${territory.id}`)
+  page = await tablet.newPage()
+  await page.goto(`visit.html?t=${route.territory.id}`)
   await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
   await line.cut()
-  if (dark)
-    await page.evaluate(ms => {
-      const clock = JSON.parse(localStorage.getItem('rn.clock')!) as { heard: number }
-      localStorage.setItem('rn.clock', JSON.stringify({ ...clock, heard: clock.heard - ms }))
-    }, dark * day)
-  await tablet.clock.setSystemTime(Date.now() + wrong)
+}
 
+/** `dark`: so many days ago was the last answer. */
+async function setClock(wrong: number, dark = 0): Promise<void> {
+  await page.evaluate(ms => {
+    const clock = JSON.parse(localStorage.getItem('rn.clock')!) as { heard: number }
+    localStorage.setItem('rn.clock', JSON.stringify({ ...clock, heard: clock.heard - ms }))
+  }, dark * day)
+  await page.clock.setSystemTime(Date.now() + wrong)
+}
+
+async function makeInvoice(): Promise<void> {
   await page.locator('#pickRows tr.click').click()
   await page.locator('#v-sheet.on').waitFor()
   await page.locator('#sheetRows [data-box=order]').fill('2')
   await page.locator('#toSummary').click()
   await page.locator('#sumInvoice').click()
+  await page.locator('#v-held.on').waitFor()
+}
+
+async function signHere(): Promise<void> {
   await page.locator('#heldDocs [data-act=sign]').click()
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
   await page.locator('#heldDocs [data-act=submit]').click()
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
+  await toList()
+}
+
+async function toList(): Promise<void> {
   await page.locator('#crumbHeld .toSheet').click()
   await page.locator('#crumbSheet .toPick').click()
-  if (mends) await tablet.clock.setSystemTime(Date.now())
-  await line.mend()
-  if (asks) {
-    await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
-    await page.locator('#sendHeld').click()
-    await page.locator('#mAsk').getByText('Today,').click()
-  }
-  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+}
 
+async function expectSoldNow(): Promise<void> {
   const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
   expect(
-    await backend.sql(
+    await site.backend.sql(
       `select array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks,
         signed_at between now() - interval '2 minutes' and now() as is_signed_now,
         (select sum(qty)::float from rn_stock_moves where location_id = $2) as left
@@ -75,4 +127,4 @@ test.each([
       [store.id, van.id],
     ),
   ).toEqual([{ days: Array(3).fill(today), weeks: Array(3).fill(rnPayWeek(today)), is_signed_now: true, left: 8 }])
-})
+}
