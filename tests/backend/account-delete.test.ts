@@ -282,6 +282,7 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
   // Works the store, and not the van that its goods have left.
   await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
+  await backend.login({ role: 'distributor_admin', distributor_id, name: 'Gone', retired_at: '2026-10-01' })
   const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
   const before = await rights()
   expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([

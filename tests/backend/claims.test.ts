@@ -128,11 +128,14 @@ test('an older week that is reopened changes no later sheet, and claims all of i
 })
 
 test('what an earlier week claims beyond the cash by now is taken off', async () => {
+  // From before the first period.
+  await count('2026-08-28', 7)
+  expect(await turnIn('2026-08-28', 7)).toBe('closed')
   await count(first, 50)
   await save(first, { exp_rings: 50 })
   await count(first, 10)
   expect(await turnIn(second, 10, -40)).toBe('closed')
-  expect(await sheets()).toEqual(['09/04 50  09/11', '09/11 -40  '])
+  expect(await sheets()).toEqual(['08/28 7  ', '09/04 50  09/11', '09/11 -40  '])
 })
 
 test('cash that nobody has claimed moves with its store, past the weeks that are turned in there', async () => {

@@ -200,6 +200,8 @@ test('paper that was signed without signal says what was signed for, and its sen
   for (const doc of call.p_docs) doc.ink = signed()
   expect(told(await raise(at.rep, { ...call, p_save: null }))).toEqual({ product: '002310 still 6' })
   expect(await paper(call)).toEqual(['product 002310 6 $21.25', 'oem 500 12'])
+  const twice = 'select id from rn_invoices where visit_id = $1 and billed_twice'
+  expect(await backend.sql(twice, [call.p_visit])).toEqual([])
 })
 
 test.each([

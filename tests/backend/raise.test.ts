@@ -300,8 +300,11 @@ test('what a store has signed for lands, though its paper had landed unheard and
   const held = press(at, at.rep, { '002310': 6 })
   await raise(at.rep, held)
   await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [held.p_visit])
+  const unsigned = held.p_docs.map(doc => ({ ...doc, ink: null, payment: null, submit: null }))
+  await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs: unsigned })
+  expect(await paper(held.p_visit)).toEqual([])
   const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
-  const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
+  const p_docs = unsigned.map(doc => ({ ...doc, ink }))
   for (let i = 0; i < 2; i++) {
     expect(await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })).not.toHaveProperty('refused')
     expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])

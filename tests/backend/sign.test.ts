@@ -491,6 +491,8 @@ test('a driver whose answer was lost has the customer write anew, and takes no o
       paper: { doc: { status: 'ordered', received_by: 'Pat', signature_clears: 1 } },
     })
   expect(await sign({ ...first, p_ink: inkBy('Sam') }, driver)).toMatchObject({ moved: [id] })
+  // A device without signal doesn't know that it is signed.
+  expect(await sign({ p_docs: [{ id }], p_ink: inkBy('Sam') }, driver)).toMatchObject({ details: 'ink' })
   expect(await books()).toEqual(['van 10', 'product ordered Pat', 'oem draft'])
 })
 

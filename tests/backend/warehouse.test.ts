@@ -612,6 +612,9 @@ describe('a stock order', () => {
     await receiveLoad(third, 2)
     expect([await specialOf(wanted), await toBuy()]).toEqual([{ status: 'fulfilled', rides: true, van_id: van.id }, []])
     expect(await linesOf(await aTicket())).toEqual([])
+    await special(store, 'X3', 1, { requested_at: '2026-02-02', fulfilled_at: '2026-03-02' })
+    await special(store, 'X4', 1, { requested_at: '2026-02-01', fulfilled_at: '2026-03-02' })
+    expect((await linesOf(await aTicket())).map(({ part_no }) => part_no)).toEqual(['X4', 'X3'])
   })
 
   test('a part that the warehouse has needs no supplier: it is set aside for the oldest request', async () => {
@@ -635,6 +638,14 @@ describe('a stock order', () => {
       ['X1', 'fulfilled'],
       ['x 1', 'approved'],
     ])
+
+    const [late, early] = [
+      await special(store, 'X2', 2, { requested_at: '2026-02-02' }),
+      await special(store, 'X2', 2, { requested_at: '2026-02-01' }),
+    ]
+    await stocked(warehouse, 'X2', 3)
+    await place(keeper, [{ part_no: 'Y1', qty: 1 }]).throwOnError()
+    expect([(await specialOf(early))!.status, (await specialOf(late))!.status]).toEqual(['fulfilled', 'approved'])
   })
 
   test('is set aside once, and rides on one ticket, whoever asks for it at the same moment', async () => {
@@ -847,11 +858,14 @@ describe('a stock order', () => {
     const paper = await aDocument(backend, store, { visit_id: call.id })
     const bill = (part_no: string, qty: number) =>
       aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: paper.id, part_no, qty })
+    const worked = await aCall(backend, store, { status: 'open', visited_by: rep.id })
+    await ordered(worked, 'X1', 2)
     await bill('X1', 2)
     await bill('X2', 2)
     expect(await calls()).toEqual([{ part_no: 'X2', ordered: 2 }])
     await backend.sql('update rn_invoice_lines set qty = 4 where invoice_id = $1 and part_no = $2', [paper.id, 'X2'])
-    expect(await backend.sql('select id from rn_visits where account_id = $1', [store.id])).toEqual([{ id: call.id }])
+    const left = await backend.sql('select id from rn_visits where account_id = $1', [store.id])
+    expect(new Set(left.map(({ id }) => id))).toEqual(new Set([call.id, worked.id]))
   })
 
   test('is received once by two people at once, and whoever sends it again hears the same', async () => {
