@@ -1,5 +1,7 @@
 // What a sheet is drawn from: rows of the database, or records with the same columns.
 
+import type { PayWay } from '../session/index.ts'
+
 type Text = string | null | undefined
 type Figure = number | string | null | undefined
 
@@ -50,7 +52,7 @@ export interface PaperPayment {
   reference?: Text
 }
 
-export type PayMethod = 'net30' | 'check' | 'cash' | 'card'
+export type PayMethod = 'net30' | PayWay
 
 export interface PaperLine {
   part_no?: Text

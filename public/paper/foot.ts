@@ -33,7 +33,7 @@ function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Ma
       ? payments.map(({ method, reference, amount }) =>
           row(`Paid by ${rnpPayWord(method, reference)}`, -figure(amount)),
         )
-      : row(`Paid by ${rnpPayWord(pay_method)}`, 0)
+      : row(`Paid by ${rnpPayWord(pay_method!)}`, 0)
   }
     <tr class="due"><td class="lbl">Balance Due:</td><td class="num"><b>${rnpMoney(total - paid)}</b></td></tr>`
 }

@@ -1,5 +1,6 @@
 // How a document was paid, or how its account pays: read beforehand, because drawing reads nothing.
 import { lots, type Client } from '../data/index.ts'
+import { PAY_WAYS, type PayWay } from '../session/index.ts'
 import type { PaperPayment, PayMethod } from './document.ts'
 
 interface Payable {
@@ -13,7 +14,10 @@ export interface PaidWith {
   payments?: PaperPayment[]
 }
 
-const termsWords: Record<string, PayMethod> = { COD: 'check', CHECK: 'check', CASH: 'cash', 'CREDIT CARD': 'card' }
+const termsWords = new Map<string, PayMethod>([
+  ['COD', 'check'],
+  ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),
+])
 
 /** How an account pays; a way that somebody chose beats what its terms say. */
 export function rnPayMethodOf(
@@ -22,7 +26,7 @@ export function rnPayMethodOf(
   const { pay_method, terms } = settings ?? {}
   return pay_method && pay_method !== 'net30'
     ? (pay_method as PayMethod)
-    : (termsWords[(terms ?? '').trim().toUpperCase()] ?? 'net30')
+    : (termsWords.get((terms ?? '').trim().toUpperCase()) ?? 'net30')
 }
 
 /** What was said at the counter beats the account's terms. */

@@ -1,5 +1,5 @@
 // Money, days and ways to pay as the paper writes them.
-import { money } from '../session/index.ts'
+import { money, PAY_WAYS, type PayWay } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
 
@@ -13,7 +13,7 @@ export const rnpDate = (date: string | null | undefined): string =>
   (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
 
 /** "Check #77", "Credit Card — 4471", "Cash". */
-export function rnpPayWord(method: string | null | undefined, reference?: string | null): string {
-  const word = method === 'cash' ? 'Cash' : method === 'card' ? 'Credit Card' : 'Check'
-  return reference ? `${word}${word === 'Check' ? ' #' : ' — '}${reference}` : word
+export function rnpPayWord(way: string, reference?: string | null): string {
+  const { word } = PAY_WAYS[way as PayWay]
+  return reference ? `${word}${way === 'check' ? ' #' : ' — '}${reference}` : word
 }

@@ -124,6 +124,7 @@ export { filedWithin, inWeeks, weekOf, type Weeks } from './dates/filed.ts'
 export { readPaid, readSheetPayouts, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
+export { PAY_WAYS, payOptions, type PayWay } from './documents/pay-ways.ts'
 export {
   rnRecordPayment,
   rnRoaDialog,

@@ -1,6 +1,7 @@
 // What a store handed over stands on file once, with the day and the week in which it came, until somebody says that it was not kept.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { PAY_WAYS } from '../../public/session/documents/pay-ways.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aRow, type Row } from './make.ts'
@@ -263,4 +264,18 @@ test('signed for at the same instant, one of two invoices gets it; said not to b
     const [, off] = await Promise.all([sign(next, null), notKept([id], at.mate)])
     expect((await of(next)) + Number(off) / 40).toBe(1)
   }
+})
+
+test('the database takes every way to pay that pages offer', async () => {
+  const taken = async (table: string, column: string) => {
+    const name = `${table}_${column}_check`
+    const [row] = await backend.sql('select pg_get_constraintdef(oid) as rule from pg_constraint where conname = $1', [
+      name,
+    ])
+    return row!.rule.match(/(?<=')\w+(?='::)/g)
+  }
+  const ways = Object.keys(PAY_WAYS)
+  expect(await taken('rn_payments', 'method')).toEqual(ways)
+  expect(await taken('rn_invoices', 'paid_by')).toEqual(['charge', ...ways])
+  expect(await taken('rn_account_settings', 'pay_method')).toEqual(['net30', ...ways])
 })

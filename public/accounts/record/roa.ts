@@ -2,12 +2,10 @@
 import { client } from '../../page/index.ts'
 // Draws the receipt.
 import '../../paper/index.ts'
-import { rnRoaDialog } from '../../session/index.ts'
+import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { sayOfSave, whatIsSaid } from './save.ts'
-
-const means: Record<string, string> = { cash: 'Cash', check: 'Check', card: 'Credit Card' }
 
 async function takePayment(): Promise<void> {
   const { id, name, distributor_id, territory_id } = page.CURRENT!
@@ -21,7 +19,7 @@ async function takePayment(): Promise<void> {
     from: 'today',
   })
   if (!paid || page.CURRENT?.id !== id) return
-  const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  const how = [PAY_WAYS[paid.how].word, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
   sayOfSave(
     `ROA $${paid.amount.toFixed(2)} recorded`,
     'ok',

@@ -1,4 +1,5 @@
 // The settings of a store, defined once: what the form shows of each column, and what is stored of what was typed.
+import { PAY_WAYS } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
 interface Field {
@@ -79,7 +80,7 @@ export const CHECKS = [
 
 export const COUNTED = FIELDS.filter(({ counts }) => counts)
 
-export const TERMS = ['Net 30', 'COD', 'Check', 'Cash', 'Credit Card']
+export const TERMS = ['Net 30', 'COD', ...Object.values(PAY_WAYS).map(({ word }) => word)]
 
 /** A fraction as a percent to two places; empty for none. */
 export function rnPct(fraction: number | string | null | undefined): string {

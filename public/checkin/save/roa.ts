@@ -1,7 +1,7 @@
 // Money that stores handed over against no document: added to the week that is drawn, and taken off it again.
 import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
-import { rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
-import { $, rnConfirm } from '../../theme/index.ts'
+import { payOptions, rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
+import { $, draw, rnConfirm } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { agreed, load } from '../load.ts'
 import { page } from '../state.ts'
@@ -86,6 +86,7 @@ async function askRemove({ remove: id, gone }: DOMStringMap): Promise<void> {
 }
 
 export function wireRoa(): void {
+  draw($('roaMethod'), payOptions())
   $('roaAdd').addEventListener('click', () => void acting(add))
   $('roaRows').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-remove]')

@@ -1,20 +1,14 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
 import { beforeWords, boxOf, tell, type Taken } from '../../page/index.ts'
-import { money, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
+import { money, PAY_WAYS, type PayWay, payOptions, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due } from './terms.ts'
 
-const PAY_CHOICES = { charge: 'Charge to account', check: 'Check', cash: 'Cash', card: 'Credit Card' }
-type Choice = keyof typeof PAY_CHOICES
+type Choice = 'charge' | PayWay
+const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
-const hints: Record<string, string> = {
-  check: 'check number, or the name on it',
-  card: 'last 4 digits or approval code (optional)',
-  cash: 'optional',
-}
-const byWords: Record<string, string> = { check: 'check', cash: 'cash', card: 'card' }
 const blank = 'Leave the amount blank if nothing was handed over.'
 
 /** An independent shop's own answer; null where the window does not ask. */
@@ -41,7 +35,7 @@ const note = (words: string) => {
 const done = (words: string) => html`<span class="msg ok">${words}</span>`
 
 function sayPayRef(): void {
-  boxOf('payRef').placeholder = hints[boxOf('payMethod').value]!
+  boxOf('payRef').placeholder = PAY_WAYS[boxOf('payMethod').value as PayWay].hint
 }
 
 function openFields(method: string, amount: number | string, reference = ''): void {
@@ -74,7 +68,9 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   if (shop) askPayPick(shop.last as Choice | null)
   else if (method === 'net30') sayBilled(billed, !isTaken)
   else {
-    how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
+    how(
+      `${cod ? 'This account is COD — collect at signature.' : `This account pays by ${PAY_WAYS[method].spoken}.`} ${blank}`,
+    )
     openFields(method, rest())
     note(totals())
   }
@@ -121,7 +117,7 @@ function askPayPick(last: Choice | null): void {
   draw(
     $('payPick'),
     html`<p>How did they pay?${!last && ' Tap one — this shop has no earlier answer.'}</p>
-    ${Object.entries(PAY_CHOICES).map(
+    ${choices.map(
       ([choice, words]) =>
         html`<button type="button" class="btn" data-pay="${choice}" aria-pressed="false">${words}${choice === last && ' · last time'}</button>`,
     )}`,
@@ -152,7 +148,8 @@ function pickPay(choice: Choice): void {
 export function payProblem(): string | null {
   if (PAY_PICK && !PAY_PICK.choice) {
     $('payPick').scrollIntoView({ block: 'nearest' })
-    return 'How did they pay? Tap Charge to account, Check, Cash or Credit Card.'
+    const words = choices.map(([, word]) => word)
+    return `How did they pay? Tap ${words.slice(0, -1).join(', ')} or ${words.at(-1)}.`
   }
   // An amount that the browser cannot read looks like a blank one.
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
@@ -197,6 +194,7 @@ export function paidNow(ids: Map<string, string>): Signature['payments'] {
 }
 
 export function wirePayment(): void {
+  draw($('payMethod'), payOptions())
   $('payMethod').addEventListener('change', () => {
     if (PAY_PICK) pickPay(boxOf('payMethod').value as Choice)
     else sayPayRef()

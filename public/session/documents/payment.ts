@@ -4,6 +4,7 @@ import { device, draw, html, type Markup } from '../../theme/index.ts'
 import { rnBookedWeek, rnToday } from '../dates/dates.ts'
 import { toCents, usDay } from '../figures.ts'
 import { openDialog, patience } from '../dialogs/overlay.ts'
+import { PAY_WAYS, payOptions, type PayWay } from './pay-ways.ts'
 
 export interface PaymentOptions {
   accountId: string
@@ -21,7 +22,7 @@ export interface PaymentOptions {
 
 export interface PaymentResult {
   amount: number
-  how: string
+  how: PayWay
   ref: string
   week: string
   applied: string
@@ -29,12 +30,6 @@ export interface PaymentResult {
 
 type Payment = Row<'rn_payments'>
 type PaperHtml = NonNullable<typeof window.rnPaperHtml>
-
-const methods: Record<string, { word: string; label: string; hint: string }> = {
-  check: { word: 'Check', label: 'Check number', hint: 'check number, if a check' },
-  cash: { word: 'Cash', label: 'Reference', hint: 'optional' },
-  card: { word: 'Credit Card', label: 'Card reference', hint: 'last 4 digits or approval code (optional)' },
-}
 
 const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
 
@@ -78,9 +73,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>
     <div class="fields">
       <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
-      <label class="f">Paid by <select name="method">
-        ${Object.entries(methods).map(([method, { word }]) => html`<option value="${method}">${word}</option>`)}
-      </select></label>
+      <label class="f">Paid by <select name="method">${payOptions()}</select></label>
       <label class="f wide"><span></span> <input name="reference" autocomplete="off"></label>
       <label class="f wide"><span>Applying to <i>(optional)</i></span>
         <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
@@ -96,9 +89,9 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   ]
 
   function nameReference(): void {
-    const { label, hint } = methods[method.value]!
+    const { label, hint } = PAY_WAYS[method.value as PayWay]
     reference.previousElementSibling!.textContent = label
-    reference.placeholder = hint
+    reference.placeholder = method.value === 'check' ? 'check number, if a check' : hint
   }
 
   /** It is on file, and the next one is another. */
@@ -108,7 +101,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     const { amount, method, reference, notes, week_ending } = payment
     dialog.result = {
       amount: Number(amount),
-      how: method,
+      how: method as PayWay,
       ref: reference ?? '',
       week: week_ending ?? '',
       applied: notes ?? '',

@@ -11,8 +11,8 @@ import {
   typedIn,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, money, openModal, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { closeModal, money, openModal, payOptions, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
+import { $, draw } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
@@ -77,6 +77,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
 }
 
 export function wireHeldSign(): void {
+  draw($('hsMethod'), payOptions())
   box = signBox($('mHeldSign'), 'Sign in the white box first.')
   $('hsCancel').addEventListener('click', () => {
     void box.mayDiscard().then(yes => yes && closeModal('mHeldSign'))

@@ -1,6 +1,6 @@
 // What else can be done from the summary, behind one button.
 import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
-import { rnRoaDialog } from '../../session/index.ts'
+import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd, usDateOf } from '../figures.ts'
 import { readSettings } from '../paper/inputs.ts'
@@ -13,8 +13,6 @@ export async function sayRoaFits(): Promise<void> {
   const { data } = await readSettings(account.id)
   if (page.ACCOUNT === account) $('sumRoa').hidden = !/independent/i.test(data?.rn_account_types?.name ?? '')
 }
-
-const means: Record<string, string> = { cash: 'cash', check: 'check', card: 'card' }
 
 async function takePayment(): Promise<void> {
   const { ACCOUNT: account, ME: me } = page
@@ -30,7 +28,7 @@ async function takePayment(): Promise<void> {
     from: 'on this call',
   })
   if (!paid || page.ACCOUNT !== account) return
-  const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  const how = [PAY_WAYS[paid.how].spoken, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
   tell(
     'sumMsg',
     `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDateOf(paid.week)}.`,

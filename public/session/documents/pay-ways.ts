@@ -1,0 +1,30 @@
+// The ways to pay, with all that is said of each. The database takes the same ones: `tests/backend/money.test.ts` holds both.
+import { html, type Markup } from '../../theme/index.ts'
+
+interface Words {
+  /** On paper, and where one is chosen. */
+  word: string
+  /** In the middle of a sentence. */
+  spoken: string
+  /** What its reference is. */
+  label: string
+  /** What is typed there. */
+  hint: string
+}
+
+export const PAY_WAYS = {
+  check: { word: 'Check', spoken: 'check', label: 'Check number', hint: 'check number, or the name on it' },
+  cash: { word: 'Cash', spoken: 'cash', label: 'Reference', hint: 'optional' },
+  card: {
+    word: 'Credit Card',
+    spoken: 'card',
+    label: 'Card reference',
+    hint: 'last 4 digits or approval code (optional)',
+  },
+} satisfies Record<string, Words>
+
+export type PayWay = keyof typeof PAY_WAYS
+
+/** What a select offers. */
+export const payOptions = (): Markup =>
+  html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
