@@ -1,7 +1,7 @@
 // The organisation: what every view of this page is drawn from, in as few waves as it allows.
 import { rnFetchAll } from '../data/index.ts'
-import { client, newest } from '../page/index.ts'
-import { rnConfigured, rnLoadWeekEnd, rnToday } from '../session/index.ts'
+import { client, newest, readOverseen } from '../page/index.ts'
+import { rnConfigured, rnLoadWeekEnd } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { byName } from './people/places.ts'
 import { reaches } from './people/reach.ts'
@@ -17,13 +17,7 @@ const loadPeople = newest(
       rnFetchAll(() =>
         client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id'),
       ),
-      rnFetchAll(() =>
-        client
-          .from('role_assignments')
-          .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-          .eq('scope_kind', 'territory')
-          .lte('starts_on', rnToday()),
-      ),
+      readOverseen(),
     ]),
   ([people, coverage]) => {
     take('profiles', people, rows => {

@@ -1,5 +1,5 @@
 // From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
-import { client, noAccess, readTerritories, startLater } from '../page/index.ts'
+import { client, noAccess, readTerritories, readWarehouse, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'
 import { page, paintPct } from './state.ts'
@@ -25,13 +25,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const [may, territories, warehouse] = await Promise.all([
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
     readTerritories(),
-    client
-      .from('rn_stock_locations')
-      .select('id, name')
-      .eq('kind', 'warehouse')
-      .eq('active', true)
-      .limit(1)
-      .maybeSingle(),
+    readWarehouse(),
     rnLoadWeekEnd(client, distributor_id),
     rnLoadCanon(client),
   ])

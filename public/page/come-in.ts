@@ -49,6 +49,20 @@ export const readStores = (territory: string) =>
 
 export const readTerritories = () => client.from('territories').select('id, name').order('name')
 
+/** The one that is in use. */
+export const readWarehouse = () =>
+  client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
+
+/** Who oversees which territory beside their own, by now or before. */
+export const readOverseen = () =>
+  rnFetchAll(() =>
+    client
+      .from('role_assignments')
+      .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+      .eq('scope_kind', 'territory')
+      .lte('starts_on', rnToday()),
+  )
+
 /** Everybody reads the names of all territories, but of what is in them only those that they cover: to anybody else a full one looks empty. */
 export async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false

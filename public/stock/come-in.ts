@@ -7,6 +7,7 @@ import {
   isOthers,
   noAccess,
   notYours,
+  readWarehouse,
   settleTerritory,
   yourLogin,
 } from '../page/index.ts'
@@ -77,15 +78,9 @@ async function settlePulling(distributor: string): Promise<void> {
       .select('reps_pull_own_loads')
       .eq('distributor_id', distributor)
       .maybeSingle(),
-    client
-      .from('rn_stock_locations')
-      .select('id')
-      .eq('distributor_id', distributor)
-      .eq('kind', 'warehouse')
-      .eq('active', true)
-      .limit(1),
+    readWarehouse(),
   ])
-  if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
+  if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data
 }
 
 async function openVan(me: Partial<Profile>): Promise<boolean> {

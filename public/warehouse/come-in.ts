@@ -1,5 +1,5 @@
 // From the person who has signed in to the cards that are theirs. Every reading goes out at once; the answers are used in a fixed order.
-import { client, newest } from '../page/index.ts'
+import { client, newest, readWarehouse } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { takeBackVerify } from './load/undo.ts'
@@ -28,9 +28,6 @@ const loadCan = newest(
     return answers.every(({ error }) => !error)
   },
 )
-
-const readWarehouse = () =>
-  client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
 
 function showStock({ id, name }: { id: string; name: string | null }): void {
   $<HTMLAnchorElement>('whStock').href = `stock.html?w=${id}`

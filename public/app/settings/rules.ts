@@ -7,6 +7,7 @@ import {
   newest,
   onSubmit,
   readForm,
+  readWarehouse,
   tell,
   ticksOf,
   whenRead,
@@ -30,13 +31,7 @@ function readSettings() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([
     client.from('rn_distributor_settings').select(columns).eq('distributor_id', distributor).maybeSingle(),
-    client
-      .from('rn_stock_locations')
-      .select('id')
-      .eq('distributor_id', distributor)
-      .eq('kind', 'warehouse')
-      .eq('active', true)
-      .limit(1),
+    readWarehouse(),
   ])
 }
 
@@ -44,7 +39,7 @@ function readSettings() {
 let isPullingSaid = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
-  const hasWarehouse = !!warehouse.data?.length
+  const hasWarehouse = !!warehouse.data
   const isSaid = typeof settings.data?.reps_pull_own_loads === 'boolean'
   const readings = isSaid ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {

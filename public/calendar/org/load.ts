@@ -1,7 +1,7 @@
 // The calendar of every territory: no stores and no calls, only what stands on all of them.
 import { isLive, rnFetchAll } from '../../data/index.ts'
-import { client, early, newest } from '../../page/index.ts'
-import { rnManagerGroups, rnToday, type Territory } from '../../session/index.ts'
+import { client, early, newest, readOverseen } from '../../page/index.ts'
+import { rnManagerGroups, type Territory } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { loadTimeOff } from '../off/requests.ts'
 import { page, render } from '../state.ts'
@@ -11,13 +11,7 @@ import { loadEvents } from './notices.ts'
 export const readOrg = early(() =>
   Promise.all([
     rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
-    rnFetchAll(() =>
-      client
-        .from('role_assignments')
-        .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-        .eq('scope_kind', 'territory')
-        .lte('starts_on', rnToday()),
-    ),
+    readOverseen(),
     loadTimeOff(),
     loadEvents(),
   ]),

@@ -1,7 +1,7 @@
 // Writes the ticket. There is no transaction around its requests: they are ordered so that a break leaves too much on it rather than
 // nothing, and the next press does what is missing.
 import { lots, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
-import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
+import { client, pressed, readWarehouse, refusal, removal, tell } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
 import { tidy } from '../figures.ts'
@@ -22,13 +22,7 @@ const noteOf = (n: number) => `${n} lines requested`
 /** Answers why there is no ticket to write lines on. */
 async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | null> {
   const { id: location_id, distributor_id } = page.LOC!
-  const warehouse = await client
-    .from('rn_stock_locations')
-    .select('id')
-    .eq('distributor_id', distributor_id)
-    .eq('kind', 'warehouse')
-    .eq('active', true)
-    .limit(1)
+  const warehouse = await readWarehouse()
   // Without it nothing would ever come off the warehouse's stock.
   if (warehouse.error) return warehouse.error.message
   const made = await client
@@ -37,7 +31,7 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
       id,
       distributor_id,
       location_id,
-      counterparty_location_id: warehouse.data[0]?.id ?? null,
+      counterparty_location_id: warehouse.data?.id ?? null,
       kind: 'load',
       status: 'draft',
       doc_date,
