@@ -547,7 +547,8 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   ).toBe(3)
 
   const [shown, right] = [tomorrow, today].map(day => `${day.slice(5, 7)}/${day.slice(8)}`)
-  const send = (store: Store) => page.locator('#heldList li', { hasText: new RegExp(`${store.name}.*document`) }).locator('[data-send]')
+  const send = (store: Store) =>
+    page.locator('#heldList li', { hasText: new RegExp(`${store.name}.*document`) }).locator('[data-send]')
   expect(await words('#heldList')).toContain('That day is still to come. Press Send and say which day it was.')
   await send(alder).click()
   await settles(() => words('#mAsk')).toContain(
@@ -563,7 +564,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   // Nobody says anything of the last one.
   await page.evaluate(async () => {
     const count = (await window.rnOutbox!.all()).find(job => job.kind === 'visit-save')
-    await window.rnOutbox!.update({ ...count!, asksSince: Date.now() - 5 * 86_400_000 } as never)
+    await window.rnOutbox!.update({ ...count!, asksSince: Date.now() - 5 * 86_400_000 })
   })
   await drain()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
