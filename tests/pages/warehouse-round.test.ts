@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { rnAddDays, rnMidday, rnPayWeek } from '../../public/session/dates/dates.ts'
+import { usDate } from '../../public/session/figures.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
@@ -7,7 +9,10 @@ import { settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
 
 const { site, open } = frame()
-const SATURDAY = '2026-10-03T10:00'
+/** The latest one: what was delivered a year ago is on the page no more. */
+const SATURDAY = rnAddDays(rnPayWeek(), -6)
+const day = (after: number) => rnAddDays(SATURDAY, after)
+const [ORDERED, FRIDAY] = [day(-8), day(-1)]
 
 let distributor_id: string
 let territory: Row
@@ -27,7 +32,7 @@ beforeEach(async () => {
   await aGrant(backend, distributor_id, 'driver', 'deliver', 'pull_orders')
   territory = await aTerritory(backend, distributor_id, { name: 'North' })
   store = await aStore(backend, territory)
-  call = await aCall(backend, store, { visit_date: '2026-09-25', week_ending: '2026-09-25', status: 'open' })
+  call = await aCall(backend, store, { visit_date: ORDERED, week_ending: ORDERED, status: 'open' })
   driver = await person('Dee')
 })
 
@@ -38,14 +43,14 @@ const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, value
 async function order(values: Row = {}): Promise<Row> {
   const doc = await aDocument(site.backend, store, {
     status: 'ordered',
-    ordered_at: '2026-09-25T15:00:00Z',
-    doc_date: '2026-09-25',
-    week_ending: '2026-09-25',
+    ordered_at: `${ORDERED}T15:00:00Z`,
+    doc_date: ORDERED,
+    week_ending: ORDERED,
     visit_id: call.id,
     ship_to_name: 'Main St. Motors',
     ship_to_city: 'Laramie',
     pulled_by: driver.id,
-    pulled_at: '2026-10-02T15:00:00Z',
+    pulled_at: `${FRIDAY}T15:00:00Z`,
     ...values,
   })
   await aRow(site.backend, 'rn_invoice_lines', {
@@ -70,7 +75,7 @@ const stands = async ({ id }: Row) =>
 const said = (page: Page) => words(page, '#dropMsg')
 const round = async (page: Page) =>
   (await page.locator('#roundRows tr:visible').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
-const enter = (who = driver, on = {}) => open('warehouse.html', { who, now: SATURDAY, ...on })
+const enter = (who = driver, on = {}) => open('warehouse.html', { who, now: `${SATURDAY}T10:00`, ...on })
 
 async function openOrder(page: Page, { id }: Row): Promise<void> {
   await page.locator(`[data-drop="${id}"]`).click()
@@ -117,22 +122,24 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
 
   await page.locator('#dropDone').click()
   expect(await words(page, '#dropAsk .facts')).toMatch(
-    /^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled 10\/2\/2026, .* by Dee$/,
+    new RegExp(
+      String.raw`^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled ${rnMidday(FRIDAY).toLocaleDateString('en-US')}, .* by Dee$`,
+    ),
   )
   await page.locator('#dropAsk [name=complete]').click()
   await settles(() => said(page)).toBe('Delivered.')
   expect(await stands(early)).toMatchObject({
     status: 'signed',
-    doc_date: '2026-10-03',
-    week_ending: '2026-10-02',
+    doc_date: SATURDAY,
+    week_ending: FRIDAY,
     delivered_by: driver.id,
   })
   expect(await sql('select status from rn_visits where id = $1', call.id)).toEqual([{ status: 'complete' }])
   await page.locator('#dropBack').click()
-  await settles(() => round(page)).toEqual(['▸ Sat, 10/03/2026 · 1'])
+  await settles(() => round(page)).toEqual([`▸ Sat, ${usDate(SATURDAY)} · 1`])
 
   // One that is booked for a later week stays there. It was printed, so nothing keeps the driver.
-  const later = await order({ week_ending: '2026-10-09', printed_at: '2026-10-02T15:00:00Z' })
+  const later = await order({ week_ending: day(6), printed_at: `${FRIDAY}T15:00:00Z` })
   await page.reload()
   await openOrder(page, later)
   await sign(page, '')
@@ -140,8 +147,8 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await settles(() => words(page, '#roundMsg')).toBe(`Delivered — ${later.document_no} to Main St. Motors.`)
   expect(await stands(later)).toMatchObject({
     status: 'signed',
-    doc_date: '2026-10-03',
-    week_ending: '2026-10-09',
+    doc_date: SATURDAY,
+    week_ending: day(6),
     received_by: null,
   })
   await page.locator('[data-group]').click()
@@ -175,15 +182,15 @@ test('the round says what is to go, and a pull is taken back or told of by someb
     status: 'draft',
   })
   const rider = await order({ pulled_by: null, pulled_at: null, rides_on: load.id })
-  await order({ doc_date: '2026-09-24', territory_id: null, customer_po: 'PO-7' })
-  await order({ status: 'signed', signed_on_paper: true, delivered_at: '2026-09-18T15:00:00Z' })
+  await order({ doc_date: day(-9), territory_id: null, customer_po: 'PO-7' })
+  await order({ status: 'signed', signed_on_paper: true, delivered_at: `${day(-15)}T15:00:00Z` })
   // Nothing else stands on a driver's page: there is nothing to unfold.
   const page = await enter(driver, tablet)
   await settles(() => words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
   const [first, ...others] = [
-    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — with a load',
-    '2026-09-24 Main St. Motors Laramie — 1 $120.00 PO-7 pulled',
-    '▸ Week ending 09/18/2026 · 1',
+    `${ORDERED} Main St. Motors Laramie North 1 $120.00 — with a load`,
+    `${day(-9)} Main St. Motors Laramie — 1 $120.00 PO-7 pulled`,
+    `▸ Week ending ${usDate(day(-15))} · 1`,
   ]
   expect(await round(page)).toEqual([first, ...others])
   await page.locator('[data-group]').click()
@@ -214,8 +221,8 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await settles(() => words(page, '#roundMsg')).toBe('This order changed under you — reloading it.')
   await settles(() => round(page)).toEqual([
     others[0],
-    '▾ Week ending 09/18/2026 · 1',
-    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered',
+    `▾ Week ending ${usDate(day(-15))} · 1`,
+    `${ORDERED} Main St. Motors Laramie North 1 $120.00 — delivered`,
   ])
 })
 
@@ -296,7 +303,7 @@ test('a purchase order is on the printed sheet, outlives a redraw, and holds up 
   await po.fill('')
   await page.locator('#dropBack').click()
   await settles(async () => (await stands(doc)).customer_po).toBe(null)
-  await settles(() => round(page)).toEqual(['2026-09-25 Main St. Motors Laramie North 1 $120.00 — to pull'])
+  await settles(() => round(page)).toEqual([`${ORDERED} Main St. Motors Laramie North 1 $120.00 — to pull`])
 })
 
 test('a purchase order that could not be saved waits in its own delivery, also while another one is open', async () => {
@@ -367,7 +374,7 @@ test('what landed unheard is no failure', async () => {
     status: 'signed',
     customer_po: '4711',
     received_by: 'Jo',
-    week_ending: '2026-10-02',
+    week_ending: FRIDAY,
   })
 })
 

@@ -81,7 +81,6 @@ test('loads that wait stand in sight, those that are done fold under their day',
   await aLoad({
     doc_date: '2026-08-24',
     status: 'posted',
-    posted_at: '2026-09-10T12:00:00Z',
     ...pulled,
     pulled_at: '2026-09-09T14:00:00Z',
   })
