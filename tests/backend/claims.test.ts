@@ -76,8 +76,14 @@ test('tokens that are paid out after the first save are claimed, once, and only 
   expect(await turnIn(first, 20, 0)).toBe(
     'The expenses come to $70.00 by now, not to $20.00. Look them over, and turn the sheet in again.',
   )
+  expect(await turnIn(first, 90, 50)).toMatch('$70.00 by now, not to $90.00')
   expect(await sheets()).toEqual(['09/04  20 '])
   expect([await turnIn(first, 70, 50), await turnIn(first, 0)]).toEqual(['closed', 'closed'])
+  // A card that was opened before that would take off what is claimed.
+  const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: first })
+  const p_run = { account_id: store.id, week_ending: first, run_date: first }
+  const p_seen = [lines.map(({ id }: Row) => id)]
+  expect(await ask(rep, 'rn_spiff_save', { p_run, p_lines: [], p_seen, p_kept: [] })).toMatchObject({ moved: true })
   await count(first, 61)
   expect(await turnIn(second, 11)).toBe('closed')
   expect(await sheets()).toEqual(['09/04 50 20 ', '09/11 11  '])

@@ -282,6 +282,9 @@ describe('status', () => {
     expect(await remove(who.rep, await aDocument(backend, store, { status: 'ordered' }))).toMatchObject({
       status: 'ordered',
     })
+    expect(await remove(who.rep, await aDocument(backend, store, { status: 'ordered', signature_clears: 1 }))).toBe(
+      'This document has been submitted. Void it instead of deleting it.',
+    )
     expect(await remove(who.admin, await paper('void'))).toMatchObject({ status: 'void' })
   })
 
@@ -1081,6 +1084,7 @@ describe('a delivery in other hands', () => {
       qty_asked: 10,
     })
     expect(await changeLine(who.driver, line, { qty: 11 })).toBe(less)
+    expect(await changeLine(who.driver, line, { qty: -1 })).toBe(less)
     expect(await changeLine(who.driver, line, { qty: 5, qty_asked: 6 })).toBe(less)
     expect(await changeLine(who.driver, line, { qty: 10 })).toMatchObject({ qty: 10, qty_asked: 10 })
     expect(await changeLine(who.picker, line, { unit_price: 1 })).toBe(hands)

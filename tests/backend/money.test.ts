@@ -160,7 +160,7 @@ test('what was not kept comes off the open week; one that is turned in stays, an
   expect([await money(), await waiting()]).toEqual([settled, []])
 
   // It joins nothing any more, and nobody writes such a row by hand.
-  const next = await anInvoice(1)
+  const next = await anInvoice(1, second)
   expect((await sign(next, null)).paper.payments).toEqual([])
   const payments = at.rep.client.from('rn_payments')
   expect((await payments.update({ invoice_id: next.doc.id }).eq('id', id)).error?.message).toMatch(
