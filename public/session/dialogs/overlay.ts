@@ -11,7 +11,7 @@ interface Frame<Result> {
   result: Result
 }
 
-interface Dialog<Result> {
+export interface Dialog<Result> {
   overlay: HTMLElement
   box: HTMLElement
   /** What comes of it when somebody leaves now. */

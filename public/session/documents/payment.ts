@@ -1,10 +1,11 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
 import type { Client, Insert, Row } from '../../data/index.ts'
-import { device, draw, html, type Markup } from '../../theme/index.ts'
+import { device, html, type Markup } from '../../theme/index.ts'
 import { rnBookedWeek, rnToday } from '../dates/dates.ts'
 import { toCents, usDay } from '../figures.ts'
 import { openDialog, patience } from '../dialogs/overlay.ts'
 import { PAY_WAYS, payOptions, type PayWay } from './pay-ways.ts'
+import { giveReceipt } from './receipt.ts'
 
 export interface PaymentOptions {
   accountId: string
@@ -29,7 +30,6 @@ export interface PaymentResult {
 }
 
 type Payment = Row<'rn_payments'>
-type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
 const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
 
@@ -51,36 +51,30 @@ export async function rnRecordPayment(client: Client, payment: Insert<'rn_paymen
   return { ...answer, isEarlier }
 }
 
+const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: string | null): Markup => html`
+  <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
+    It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>
+  <div class="fields">
+    <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
+    <label class="f">Paid by <select name="method">${payOptions()}</select></label>
+    <label class="f wide"><span></span> <input name="reference" autocomplete="off"></label>
+    <label class="f wide"><span>Applying to <i>(optional)</i></span>
+      <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
+  </div>`
+
 /** Answers null when nothing was recorded. */
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
-  const {
-    accountId,
-    accountName,
-    distributorId,
-    territoryId,
-    receivedBy,
-    receivedByName,
-    from = 'on this call',
-  } = options
+  const { accountId, distributorId, territoryId, receivedBy } = options
   const week = options.week || rnBookedWeek()
   const earlier = rnUnansweredPayment(accountId)
   let id = earlier ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', {
     title: 'Payment on account',
     result: null,
-    content: html`
-    <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
-      It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>
-    <div class="fields">
-      <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
-      <label class="f">Paid by <select name="method">${payOptions()}</select></label>
-      <label class="f wide"><span></span> <input name="reference" autocomplete="off"></label>
-      <label class="f wide"><span>Applying to <i>(optional)</i></span>
-        <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
-    </div>`,
+    content: form(options, week),
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button><button type="button" class="btn go" name="record">Record</button>`,
   })
-  const { box, overlay, part, say } = dialog
+  const { part, say } = dialog
   const [amount, method, reference, applied] = [
     part('amount'),
     part<HTMLSelectElement>('method'),
@@ -138,72 +132,10 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     if (!window.rnPaperHtml) return dialog.close()
     // What was changed in the form after an answer was lost came too late.
     const early =
-      Number(payment.amount) !== sum && `The first try went through after all: ${dollars(payment)} is what is recorded.`
-    await giveReceipt(payment, window.rnPaperHtml, early)
-  }
-
-  /** The store keeps this paper: it has its head, or there is none yet. */
-  async function giveReceipt(payment: Payment, paper: PaperHtml, early: string | false = false): Promise<void> {
-    say(html`<span class="muted">Recorded. Making the receipt…</span>`)
-    const [account, distributor, letterhead] = await dialog.hold(() =>
-      Promise.all([
-        client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
-        client.from('distributors').select('name').eq('id', distributorId).abortSignal(patience()).maybeSingle(),
-        client
-          .from('rn_distributor_settings')
-          .select()
-          .eq('distributor_id', distributorId)
-          .abortSignal(patience())
-          .maybeSingle(),
-      ]),
-    )
-    const unread = account.error ?? distributor.error ?? letterhead.error
-    if (unread) {
-      return showPaid(
-        html`<p>The receipt could not be made: ${unread.message}</p>`,
-        early,
-        'Try again',
-        () => void giveReceipt(payment, paper, early),
-      )
-    }
-    window.rnPaperStyle?.()
-    overlay.classList.add('rnSheetHost')
-    showPaid(
-      html`<div class="rnPdf">${paper(
-        {
-          ...payment,
-          ...billTo(account.data, accountName),
-          kind: 'payment',
-          customer_no: account.data?.account_no ?? null,
-          received_by_name: receivedByName ?? '',
-        },
-        [],
-        { ...distributor.data, ...letterhead.data },
-      )}</div>`,
-      early,
-      'Print receipt',
-      () => {
-        // It stays until the dialog closes: the tablet lays the page out again while it prints, and never says that it is done.
-        document.body.classList.add('rnPrintSheet')
-        window.print()
-      },
-    )
-  }
-
-  function showPaid(content: Markup, early: string | false, next: string, act: () => void): void {
-    draw(
-      box,
-      html`
-      <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
-      ${content}
-      <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
-        <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(dialog.result!.week)}.</p>
-        <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${next}</button>
-      </div></div>`,
-    )
-    part('done').addEventListener('click', dialog.close)
-    part('print').addEventListener('click', act)
-    part('print').focus()
+      Number(payment.amount) === sum
+        ? ''
+        : `The first try went through after all: ${dollars(payment)} is what is recorded.`
+    await giveReceipt(dialog, window.rnPaperHtml, client, payment, options, early)
   }
 
   /** The form is opened again after a payment without an answer: whoever does so wants to know what became of it. */
@@ -227,13 +159,10 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     const paper = window.rnPaperHtml
     say(html`The earlier payment went through after all: ${dollars(payment)} is recorded. Record only what came on top of it.
       ${paper && html`<button type="button" class="btn sm" name="receipt">Its receipt</button>`}`)
-    if (paper) part('receipt').addEventListener('click', () => void giveReceipt(payment, paper))
+    if (paper)
+      part('receipt').addEventListener('click', () => void giveReceipt(dialog, paper, client, payment, options))
   }
 
-  void dialog.closed.then(() => {
-    document.body.classList.remove('rnPrintSheet')
-    overlay.classList.remove('rnSheetHost')
-  })
   method.addEventListener('change', nameReference)
   nameReference()
   part('record').addEventListener('click', () => void record())
@@ -243,27 +172,3 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
 }
 
 const dollars = (payment: Payment) => `$${Number(payment.amount).toFixed(2)}`
-
-/** Whom the receipt is for: the store, or whoever pays its bills. */
-function billTo(settings: Row<'rn_account_settings'> | null, accountName: string | null | undefined) {
-  const {
-    bill_to_name,
-    bill_to_address,
-    bill_to_city,
-    bill_to_state,
-    bill_to_postal_code,
-    address,
-    city,
-    state,
-    postal_code,
-  } = settings ?? {}
-  return bill_to_name || bill_to_address
-    ? { bill_to_name: bill_to_name || accountName, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code }
-    : {
-        bill_to_name: accountName,
-        bill_to_address: address,
-        bill_to_city: city,
-        bill_to_state: state,
-        bill_to_postal_code: postal_code,
-      }
-}

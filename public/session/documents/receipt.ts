@@ -1,0 +1,106 @@
+// The receipt for money without a document, in the dialog that has just recorded it.
+import type { Client, Row } from '../../data/index.ts'
+import { draw, html, type Markup } from '../../theme/index.ts'
+import { patience, type Dialog } from '../dialogs/overlay.ts'
+import { usDay } from '../figures.ts'
+import type { PaymentOptions, PaymentResult } from './payment.ts'
+
+type PaperHtml = NonNullable<typeof window.rnPaperHtml>
+
+/** The store keeps this paper: it has its head, or there is none yet. `early`: what is to be said of an earlier try. */
+export async function giveReceipt(
+  dialog: Dialog<PaymentResult | null>,
+  paper: PaperHtml,
+  client: Client,
+  payment: Row<'rn_payments'>,
+  options: PaymentOptions,
+  early = '',
+): Promise<void> {
+  const { accountId, accountName, distributorId, receivedByName } = options
+  dialog.say(html`<span class="muted">Recorded. Making the receipt…</span>`)
+  const [account, distributor, letterhead] = await dialog.hold(() =>
+    Promise.all([
+      client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
+      client.from('distributors').select('name').eq('id', distributorId).abortSignal(patience()).maybeSingle(),
+      client
+        .from('rn_distributor_settings')
+        .select()
+        .eq('distributor_id', distributorId)
+        .abortSignal(patience())
+        .maybeSingle(),
+    ]),
+  )
+  const unread = account.error ?? distributor.error ?? letterhead.error
+  if (unread) {
+    const again = () => void giveReceipt(dialog, paper, client, payment, options, early)
+    return showPaid(dialog, html`<p>The receipt could not be made: ${unread.message}</p>`, early, 'Try again', again)
+  }
+  window.rnPaperStyle?.()
+  dialog.overlay.classList.add('rnSheetHost')
+  void dialog.closed.then(() => {
+    document.body.classList.remove('rnPrintSheet')
+    dialog.overlay.classList.remove('rnSheetHost')
+  })
+  const sheet = paper(
+    {
+      ...payment,
+      ...billTo(account.data, accountName),
+      kind: 'payment',
+      customer_no: account.data?.account_no ?? null,
+      received_by_name: receivedByName ?? '',
+    },
+    [],
+    { ...distributor.data, ...letterhead.data },
+  )
+  showPaid(dialog, html`<div class="rnPdf">${sheet}</div>`, early, 'Print receipt', () => {
+    // It stays until the dialog closes: the tablet lays the page out again while it prints, and never says that it is done.
+    document.body.classList.add('rnPrintSheet')
+    window.print()
+  })
+}
+
+function showPaid(
+  { box, part, close, result }: Dialog<PaymentResult | null>,
+  content: Markup,
+  early: string,
+  next: string,
+  act: () => void,
+): void {
+  draw(
+    box,
+    html`
+    <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
+    ${content}
+    <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
+      <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(result!.week)}.</p>
+      <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${next}</button>
+    </div></div>`,
+  )
+  part('done').addEventListener('click', close)
+  part('print').addEventListener('click', act)
+  part('print').focus()
+}
+
+/** Whom the receipt is for: the store, or whoever pays its bills. */
+function billTo(settings: Row<'rn_account_settings'> | null, accountName: string | null | undefined) {
+  const {
+    bill_to_name,
+    bill_to_address,
+    bill_to_city,
+    bill_to_state,
+    bill_to_postal_code,
+    address,
+    city,
+    state,
+    postal_code,
+  } = settings ?? {}
+  return bill_to_name || bill_to_address
+    ? { bill_to_name: bill_to_name || accountName, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code }
+    : {
+        bill_to_name: accountName,
+        bill_to_address: address,
+        bill_to_city: city,
+        bill_to_state: state,
+        bill_to_postal_code: postal_code,
+      }
+}
