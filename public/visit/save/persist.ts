@@ -14,6 +14,7 @@ import {
   type HeldVisit,
   type Raise,
   type Raised,
+  type Row,
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -134,6 +135,20 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
   }
 }
 
+/** The call is on file. `at`: the state that its sheet shows; none where others have made more of it. */
+function landed(visit: Visit, job: VisitJob, saved: Row<'rn_visits'>, at: string | null): void {
+  assign(visit, saved, { known: { at, head: job.head, rows: job.rows } })
+  if (page.VISIT === visit) page.BORN_HERE = false
+}
+
+/** The call may have been opened once more from its draft, before its save had an answer. */
+function nameReopened({ id, newId }: Visit, isHeld: boolean): void {
+  const again = page.VISIT
+  if (!again || again.id || again.newId !== newId) return
+  again.id = id
+  page.BORN_HERE &&= isHeld
+}
+
 async function save(
   status: 'open' | 'complete',
   msg: string,
@@ -165,10 +180,7 @@ async function save(
   assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
-    if (answer.saved) {
-      assign(visit, answer.saved, { known: { at: null, head: job.head, rows: job.rows } })
-      if (isHere()) page.BORN_HERE = false
-    }
+    if (answer.saved) landed(visit, job, answer.saved, null)
     say(`${answer.where ?? ''}${answer.error}`)
     return null
   }
@@ -176,14 +188,11 @@ async function save(
   if (answer.offline) {
     if (!(await rnChangeHeld(() => hold(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
-    assign(visit, answer.saved, {
-      known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },
-    })
+    landed(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
     // Counted on meanwhile: the next save carries that.
     const isSame = isHere() && sheetSnapshot() === saved
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
-    if (isHere()) page.BORN_HERE = false
     if (!answer.raised?.docs?.length) paper = wordsOf(answer.followed)
     // Who has gone on, or reads other words, finds it on the list.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
@@ -192,12 +201,7 @@ async function save(
     else rnClashes.note(answer.saved, answer.clashes)
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
-  const again = page.VISIT
-  // Opened once more from its draft, before this had an answer.
-  if (again && !again.id && again.newId === visit.newId) {
-    again.id = visit.id
-    page.BORN_HERE &&= !!answer.offline
-  }
+  nameReopened(visit, !!answer.offline)
   if (isHere()) markSheetSaved(saved)
   settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
