@@ -250,6 +250,8 @@ test('of two copies deleted for each other one stays, and nothing is written ont
 test('what a device still holds of a copy lands at the store that was kept, sent by whoever works that', async () => {
   const { store, rep, distributor_id, invoice, slip, territory } = counter
   await backend.sql('delete from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])
+  // Oversees no territory.
+  await backend.login({ role: 'sales_manager', distributor_id, name: 'Max' })
   const shelf = [{ id: randomUUID(), part_no: '002310' }]
   const held = (at: Row, day: string) => {
     const count = aCount({ ...at, shelf } as unknown as Store, rep, day, [3])

@@ -432,6 +432,9 @@ test('paper that was signed without signal lands whole: what was signed last sta
   await lands(held(late, null), 'van -5', 'product signed Pat')
   await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', invoice.doc.id)
   await lands(held(late, 30), 'van 1', 'product void Pat 30 check')
+  // Nothing is handed over that nobody has signed for.
+  expect(await sign({ p_docs: [{ id: slip.doc.id }], p_submit: handover() })).toMatchObject({ moved: [] })
+  expect(await books()).toContain('oem draft')
   expect(await sign({ ...held(late, 30), p_docs: [{ id: randomUUID() }] })).toMatchObject({
     message: 'That store is outside your reach.',
   })
@@ -524,7 +527,7 @@ test('two people at the same instant, twenty times over: one signs, the other he
     await load(10)
     const [[here], [there]] = [await paperFor({ '002310': 6 }), await paperFor({ '002310': 6 })]
     const both = await Promise.all([go(here, at.rep), go(there, at.mate)])
-    expect(both.filter(answer => answer.short).map(answer => answer.short)).toMatchObject([[{ by: 2 }]])
+    expect(both.filter(answer => answer.short)).toMatchObject([{ short: [{ by: 2 }], stops: false }])
     expect((await books())[0]).toBe('van 4')
   }
 })

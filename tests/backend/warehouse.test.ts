@@ -549,6 +549,8 @@ describe('a stock order', () => {
       sort: 7,
     })
     const wanted = await special(store, 'X 1', 2)
+    // Somebody has taken one off the shelf that was never booked.
+    await stocked(warehouse, 'X1', -1)
     const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
     await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
     const added = (await linesOf(ticket.id))[1]!
