@@ -792,30 +792,42 @@ test('what has arrived is taken along while only the OEM slip is being pulled, a
   const { id: visit_id } = await aSavedCall({ A: 6, Q: 24, S: 0 })
   const slip = await aDocument(backend, store, { visit_id, kind: 'oem', ordered_at: '2026-10-13T12:00:00Z' })
   await backend.sql('update rn_invoices set warehouse_confirmed_at = now() where id = $1', [slip.id])
-  await aRow(backend, 'rn_special_orders', {
-    distributor_id,
-    territory_id: territory.id,
-    account_id: store.id,
-    product_id: products.S!.id,
-    part_no: 'S',
-    qty: 12,
-    status: 'fulfilled',
-    requested_by: rep.id,
-    fulfilled_at: '2026-10-13T02:00:00Z',
-  })
+  const arrives = (qty: number) =>
+    aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      territory_id: territory.id,
+      account_id: store.id,
+      product_id: products.S!.id,
+      part_no: 'S',
+      qty,
+      status: 'fulfilled',
+      requested_by: rep.id,
+      fulfilled_at: '2026-10-13T02:00:00Z',
+    })
+  const { id: special_order_id } = await arrives(12)
+  await arrives(3)
   page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00', timezoneId: 'America/Denver' })
   await settles(() => words('#v-pick')).toMatch(/12 × S · filled 10\/12/)
   await page.locator(`[data-open="${store.id}"]`).first().click()
   await settles(() => row('S', '#sheetRows').innerText()).toMatch(/left at 0, it stays waiting for them/)
-  await row('S', '#sheetRows').getByRole('button', { name: 'Order 12' }).click()
-  expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('12')
+  await row('S', '#sheetRows').getByRole('button', { name: 'Order 15' }).click()
+  expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('15')
 
   await backend.sql('update rn_invoices set warehouse_confirmed_at = null where id = $1', [slip.id])
   await summary()
+  // One of the two is turned down on another device meanwhile.
+  await aRow(backend, 'rn_special_order_turndowns', {
+    distributor_id,
+    account_id: store.id,
+    special_order_id,
+    requested_by: rep.id,
+  })
   page.once('dialog', dialog => void dialog.accept('Sold the car'))
   await row('S').getByRole('button', { name: 'Turn down…' }).click()
   await settles(() => words('#sumMsg')).toMatch(/^Turn(ed down|-down asked) — S is off this invoice/)
   expect([await row('S').count(), await row('A').count()]).toEqual([0, 1])
+  const filed = 'select qty::int from rn_special_order_turndowns where account_id = $1 order by qty'
+  expect(await backend.sql(filed, [store.id])).toEqual([{ qty: 3 }, { qty: 12 }])
 })
 
 test('an order that a driver delivers goes to the warehouse, and what comes back stays a draft', async () => {

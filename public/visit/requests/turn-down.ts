@@ -30,22 +30,30 @@ async function turnDown(line: Line): Promise<void> {
   if (reason === null) return
   const orders = arrival.all.map(({ id }) => id)
   const table = () => client.from('rn_special_order_turndowns')
-  const made = await table()
-    .insert(
-      orders.map(special_order_id => ({
-        special_order_id,
-        account_id: account.id,
-        distributor_id: distributorOf(account),
-        requested_by: page.ME!.id!,
-        reason: reason.trim() || null,
-      })),
-    )
-    .select('status')
-  // Turned down already: by a first try whose answer was lost, or on another device.
-  const { data, error, status } =
-    made.error?.code !== '23505'
-      ? made
-      : await table().select('status').in('special_order_id', orders).in('status', ['requested', 'approved'])
+  const file = (ids: string[]) =>
+    table()
+      .insert(
+        ids.map(special_order_id => ({
+          special_order_id,
+          account_id: account.id,
+          distributor_id: distributorOf(account),
+          requested_by: page.ME!.id!,
+          reason: reason.trim() || null,
+        })),
+      )
+      .select('special_order_id, status')
+  let made = await file(orders)
+  // One that is turned down already, by a first try whose answer was lost or on another device, keeps the others from being filed.
+  if (made.error && made.status) {
+    const there = await table()
+      .select('special_order_id, status')
+      .in('special_order_id', orders)
+      .in('status', ['requested', 'approved'])
+    const ids = new Set(there.data?.map(({ special_order_id }) => special_order_id))
+    const rest = orders.filter(id => !ids.has(id))
+    if (ids.size) made = rest.length ? await file(rest) : there
+  }
+  const { data, error, status } = made
   if (!status) {
     return rnSay(
       'No signal',
