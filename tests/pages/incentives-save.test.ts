@@ -642,3 +642,25 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
     expect(await worth()).toEqual([{ unit_value: stands }])
   }
 })
+
+test('nobody goes over a value of a token that they have not seen, also where it could not be read', async () => {
+  await aGrant(site.backend, store.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  const boss = await site.backend.login({ role: 'distributor_admin', distributor_id: store.distributor_id })
+  const page = await open({ who: boss, now })
+  const worth = () =>
+    site.backend.sql("select unit_value::float from rn_spiff_rates where account_id = $1 and colour = 'black'", [
+      store.id,
+    ])
+  await heading(page, 'BLK/PLT').click()
+  await page.locator('#spopRate').fill('1.4')
+  await boss.client.rpc('rn_token_set', { p_account: String(store.id), p_colour: 'black', p_value: 1.3 })
+  site.line.by(refusing('rn_spiff_rates'))
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toMatch(/^This may have changed meanwhile, and could not be read\./)
+  site.line.by()
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toMatch(/^This has changed meanwhile: \$1\.30 is in force now\./)
+  expect(await worth()).toEqual([{ unit_value: 1.3 }])
+  await press(page, 'spopDone')
+  await settles(worth).toEqual([{ unit_value: 1.4 }])
+})

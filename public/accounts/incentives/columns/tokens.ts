@@ -98,23 +98,33 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
   }
 }
 
-/** Tokens whose value was sent without an answer: what was read of them before says nothing. */
-const unsure = new Set<string>()
+/** Tokens of which nobody knows how they stand, after a write or a reading without an answer, with every value that was seen or typed here. */
+const unsure = new Map<string, number[]>()
+const UNREAD = 'This may have changed meanwhile, and could not be read. Press Done again when you are back in signal.'
 
 /** Answers why it failed, or null. `filled` is what its box was filled with. */
 export async function saveToken(column: Column, typed: number | null, filled: number): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
+  const value = toCents(typed)
+  const known = unsure.get(id)
   // Somebody else has put another value there since, and nobody here has typed one.
-  if (!unsure.has(id) && toCents(typed) === filled && filled !== worthOf(column)) return null
-  if (unsure.has(id) && !(await refreshTokens(column))) return NOBODY_KNOWS
-  unsure.add(id)
-  const done = await (page.TOKEN_HOLD ? ask : set)(columnWith(id) ?? column, toCents(typed))
+  if (!known && value === filled && filled !== worthOf(column)) return null
+  if (known && !(await refreshTokens(column))) return UNREAD
+  const stands = columnWith(id) ?? column
+  const values = [toCents(Number(stands.rate)), worthOf(stands)]
+  if (known && !values.every(one => [...known, value].includes(one))) {
+    unsure.delete(id)
+    return standsNow(stands)
+  }
+  unsure.set(id, [...(known ?? []), ...values, value])
+  const done = await (page.TOKEN_HOLD ? ask : set)(stands, value)
   if (!done || 'said' in done) unsure.delete(id)
   if (!done) return null
   if ('why' in done) {
     if (done.why && done.why !== changed) return done.why
-    if (await refreshTokens(column)) unsure.delete(id)
+    if (!(await refreshTokens(column))) return UNREAD
+    unsure.delete(id)
     return done.why || standsNow(columnWith(id) ?? column)
   }
   await refreshTokens(column)
