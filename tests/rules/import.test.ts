@@ -316,7 +316,7 @@ test('figures that can’t be are named by their row, and lists that stand side 
   const { lists, notes } = read({
     A: [
       ['Item', 'Price', null, 'Item', 'Price'],
-      ['115', 9.5, null, '310', -1],
+      ['115', 9.5, null, '310', -1, null, 'checked by Ada', 4],
       ['203', 5555444433332222, null, '311', 7],
       ['closed', null, null, '312', 8],
     ],

@@ -79,9 +79,11 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
       const first = kind === 'oem' ? 1 : from
       const width = kind === 'oem' ? headings.length : widthOf(headings)
       const below = rows.slice(first)
-      const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) =>
-        below.map(row => row.slice(i * width, (i + 1) * width)),
-      )
+      const part = headings.findIndex(isPart)
+      // What stands further right without headings is no list.
+      const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) => i * width)
+        .filter(at => headings[at + part] === headings[part])
+        .map(at => below.map(row => row.slice(at, at + width)))
       const typed = name === own ? null : own
       return {
         raw,
