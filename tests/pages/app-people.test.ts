@@ -395,6 +395,19 @@ describe('logins', () => {
     for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).uncheck()
     for (const name of ['Alder Ford', 'Birch Auto']) await stores.getByLabel(name).check()
     await page.locator('#u_gname').fill('Thistledown')
+    // The database stops between the login and its further stores.
+    const failed = 'The login service did not answer. Nothing was changed.'
+    site.line.by(async (call, pass) => {
+      if (!call.path.includes('admin-users') || !String(call.body).includes('group_id')) return pass()
+      call.body = Buffer.from(String(call.body).replace('group_id', 'nothing_'))
+      const { headers } = await pass()
+      const body = Buffer.from(JSON.stringify({ error: failed, code: 'failed' }))
+      return { status: 500, headers: { ...headers, 'content-length': String(body.length) }, body }
+    })
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toBe(failed)
+    expect(await sql('select 1 from profiles where email = $1', 'bea@example.com')).toEqual([])
+    site.line.by()
     const proposed = await page.locator('#u_pw').inputValue()
     await press(page, 'Create login', '#mUser')
     await soon(() => says(page, 'u_msg')).toBe(

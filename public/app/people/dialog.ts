@@ -163,7 +163,14 @@ async function createLogin(): Promise<void> {
       ([column, value]) => made?.[column as keyof Person] === value,
     )
     const isLost = answer.error && made && !before && isAsAsked
-    if (answer.error && !isLost) {
+    // Its further stores come last. Without them it goes again, so that the next press makes all of it.
+    const isHalf = isLost && group && (await readOverseen({ p_person: made.id }))?.length === 0
+    if (isHalf) {
+      const back = await askAdmin({ action: 'delete', userId: made.id })
+      await refreshPeople()
+      if (back.error) answer.error = 'It was made without its further stores. Delete this login, then add it again.'
+    }
+    if (answer.error && (!isLost || isHalf)) {
       tell('u_msg', answer.error)
       if (!group) return
       await loadTerritories()
