@@ -1,6 +1,6 @@
 // The organisation: what every view of this page is drawn from, in as few waves as it allows.
 import { rnFetchAll } from '../data/index.ts'
-import { client, newest, readOverseen } from '../page/index.ts'
+import { client, newest, readCoverage } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { byName } from './people/places.ts'
@@ -17,7 +17,7 @@ const loadPeople = newest(
       rnFetchAll(() =>
         client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id'),
       ),
-      readOverseen(),
+      readCoverage(),
     ]),
   ([people, coverage]) => {
     take('profiles', people, rows => {

@@ -54,7 +54,7 @@ export const readWarehouse = () =>
   client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
 
 /** Who oversees which territory beside their own, by now or before. */
-export const readOverseen = () =>
+export const readCoverage = () =>
   rnFetchAll(() =>
     client
       .from('role_assignments')

@@ -9,7 +9,7 @@ export {
   isOthers,
   notYours,
   readStores,
-  readOverseen,
+  readCoverage,
   readTerritories,
   readWarehouse,
   settleScope,

@@ -1,6 +1,6 @@
 // The calendar of every territory: no stores and no calls, only what stands on all of them.
 import { isLive, rnFetchAll } from '../../data/index.ts'
-import { client, early, newest, readOverseen } from '../../page/index.ts'
+import { client, early, newest, readCoverage } from '../../page/index.ts'
 import { rnManagerGroups, type Territory } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { loadTimeOff } from '../off/requests.ts'
@@ -11,7 +11,7 @@ import { loadEvents } from './notices.ts'
 export const readOrg = early(() =>
   Promise.all([
     rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
-    readOverseen(),
+    readCoverage(),
     loadTimeOff(),
     loadEvents(),
   ]),
