@@ -1,12 +1,9 @@
 // Where a long document goes on on the next sheet, alike on every printer and in a PDF. What goes on stands in a table of its own: an iPad neither
 // repeats what heads a table nor begins a sheet within one.
-import { assign, element, html } from '../theme/index.ts'
+import { assign, element, html, isApple } from '../theme/index.ts'
 
 /** What a sheet holds within its margins, in pixels; a little less, for fractions. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
-
-/** An iPad prints within margins of its own, and takes the window's height for the paper's. */
-const isApple = () => navigator.vendor.startsWith('Apple')
 
 /** So many of the last goods stay with totals and signature. */
 const together = 3
@@ -70,6 +67,7 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
 
 /** Breaks the sheets that a page shows, as they will stand on paper. */
 export function breakShown(sheets: Element[]): void {
+  // An iPad prints within margins of its own, and takes the window's height for the paper's.
   if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')
   sheets.forEach(join)
   const paper = element(html`<div class="rnPdf"></div>`)

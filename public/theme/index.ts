@@ -8,6 +8,7 @@ export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts
 export { hideDialog, isCovered, layerOf, showDialog } from './dialog.ts'
 export { rnAsk, rnConfirm, rnSay } from './dialogs.ts'
 export { grouped } from './grouped.ts'
+export { isApple } from './heads.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
 export { idFor } from './ids.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'

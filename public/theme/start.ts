@@ -4,6 +4,7 @@ import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
+import { setUpHeads } from './heads.ts'
 import { addStyle } from './html.ts'
 import { setUpIds } from './ids.ts'
 import { setUpSight } from './in-sight.ts'
@@ -40,6 +41,7 @@ export function start(): void {
   setUpTips()
   setUpWidth()
   setUpPrint()
+  setUpHeads()
   setUpSearchBoxes()
   setUpFocusGuard()
   setUpSight()

@@ -7,7 +7,7 @@ import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { refusing, writes } from './line.ts'
 
-const { site, open } = frame()
+const { site, device, open } = frame()
 
 let distributor_id: string
 let territory: Row
@@ -124,6 +124,44 @@ const receive = async () => {
   await page.locator('#loadReceive').click()
   await page.locator('#rnConfYes').click()
 }
+
+test('from an iPad, which heads a table on its first sheet alone, each row of a printed ticket brings its headings along', async () => {
+  const pad = await device({ who: admin, now: '2026-10-13T09:00', ...tablet })
+  await pad.addInitScript(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
+  page = await open(`stock.html?t=${territory.id}`, pad)
+  await shows('hand')
+  await ask({ A: '12', B: '3', C: '2', D: '24' })
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
+  await page.emulateMedia({ media: 'print' })
+  const rows = await page.evaluate(() => {
+    const parts = [...document.querySelectorAll('#loadTable ~ .rnHeads > div')]
+    return parts.map((part, i) => {
+      const [head, line] = ['thead tr', 'tbody tr:not([hidden])'].map(row =>
+        part.querySelector<HTMLTableRowElement>(row)!,
+      )
+      const { left, top, bottom } = head!.getBoundingClientRect()
+      const above = parts[i - 1]?.getBoundingClientRect().bottom ?? bottom
+      return {
+        headings: head!.innerText.split(/\s+/)[0],
+        part: line!.cells[0]!.innerText.trim(),
+        asked: line!.querySelector<HTMLInputElement>('[data-box]')!.value,
+        // They lie behind the row before, and this one follows it.
+        shows: part.contains(document.elementFromPoint(left + 10, (top + bottom) / 2)),
+        follows: Math.abs(line!.getBoundingClientRect().top - above) < 3,
+      }
+    })
+  })
+  const each = { headings: 'Part', shows: false, follows: true }
+  expect(rows).toEqual([
+    { ...each, part: 'A', asked: '12', shows: true },
+    { ...each, part: 'B', asked: '3' },
+    { ...each, part: 'C', asked: '2' },
+    { ...each, part: 'D', asked: '24' },
+  ])
+  expect(await page.locator('#loadTable').first().isVisible()).toBe(false)
+  await page.evaluate(() => dispatchEvent(new Event('afterprint')))
+  expect(await page.locator('.rnHeads').count()).toBe(0)
+})
 
 test('a load is asked for, pulled short, and received line by line', async () => {
   await enter()

@@ -1,0 +1,101 @@
+// What heads a long table stands on each of its sheets. An iPad prints it on the first one alone, and tells nobody how much a sheet holds. So there each
+// row gets a table of its own under the same head, which lies behind the row before: only where a sheet begins it shows.
+import { assign } from './assign.ts'
+import { afterPrint } from './print.ts'
+
+export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
+
+/** As narrow as paper gets: a wider sheet breaks no heading into more lines. */
+const width = '7.4in'
+
+const forMedia = (rules: Iterable<CSSRule>): MediaList[] =>
+  [...rules].flatMap(rule => [
+    ...(rule instanceof CSSMediaRule && /^(print|screen)/.test(rule.media.mediaText) ? [rule.media] : []),
+    ...forMedia((rule as CSSGroupingRule).cssRules ?? []),
+  ])
+
+/** Does something while the page stands as it will on paper. */
+function asOnPaper(act: () => void): void {
+  const { scrollX, scrollY } = window
+  const { style } = document.body
+  const media = [...document.styleSheets].flatMap(sheet => forMedia(sheet.cssRules))
+  const words = media.map(({ mediaText }) => mediaText)
+  try {
+    for (const one of media) one.mediaText = one.mediaText.startsWith('print') ? 'all' : 'not all'
+    style.width = width
+    act()
+  } finally {
+    style.width = ''
+    for (const [i, one] of media.entries()) one.mediaText = words[i]!
+    scrollTo({ left: scrollX, top: scrollY, behavior: 'instant' })
+  }
+}
+
+const heightOf = (part: Element) => part.getBoundingClientRect().height
+
+const unseen = () => assign(document.createElement('tr'), { hidden: true })
+
+/** The table for paper, or null where it isn't printed or has nothing to repeat. */
+function rowByRow(table: HTMLTableElement): HTMLElement | null {
+  const { tHead, offsetWidth: width } = table
+  const rows = [...table.rows].filter(row => row.parentElement !== tHead && heightOf(row))
+  if (!tHead || !heightOf(tHead) || rows.length < 2) return null
+  const headed = table.cloneNode() as HTMLTableElement
+  headed.append(columnsOf(table, width), tHead.cloneNode(true))
+  // One that is wider than the sheet has the whole page shrunk.
+  if (width > table.parentElement!.clientWidth) headed.style.minWidth = `${width}px`
+  for (const [i, row] of [...tHead.rows].entries()) headed.rows[i]!.style.height = `${heightOf(row)}px`
+  const all = document.createElement('div')
+  all.className = 'rnHeads'
+  all.style.setProperty('--head', `${heightOf(tHead)}px`)
+  for (const [i, row] of rows.entries()) {
+    const part = document.createElement('div')
+    part.style.zIndex = String(rows.length - i)
+    const body = row.parentElement!.cloneNode() as HTMLElement
+    // The second of two and the last one look their own way.
+    if (i % 2) body.append(unseen())
+    body.append(row.cloneNode(true))
+    if (row !== rows.at(-1)) body.append(unseen())
+    const own = headed.cloneNode(true) as HTMLTableElement
+    own.append(body)
+    part.append(own)
+    all.append(part)
+  }
+  return all
+}
+
+/** As wide as they stand in the whole table, by a row that has a cell in each. */
+function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
+  const shown = [...rows].map(({ cells }) => [...cells].filter(({ offsetWidth }) => offsetWidth))
+  const plain = shown.filter(cells => cells.every(({ colSpan }) => colSpan === 1))
+  const columns = document.createElement('colgroup')
+  for (const { offsetWidth } of plain.reduce((most, cells) => (cells.length > most.length ? cells : most), [])) {
+    const column = document.createElement('col')
+    column.style.width = `${((offsetWidth / width) * 100).toFixed(2)}%`
+    columns.append(column)
+  }
+  return columns
+}
+
+function repeatHeads(): void {
+  for (const old of document.querySelectorAll('.rnHeads')) old.remove()
+  // What is fixed prints where the page is scrolled to.
+  for (const line of document.querySelectorAll<HTMLElement>('.everySheet')) line.style.position = 'absolute'
+  const made = new Map<Element, HTMLElement>()
+  asOnPaper(() => {
+    // A document is broken into sheets by itself.
+    for (const table of document.querySelectorAll<HTMLTableElement>('table:not(.lines, .foot)')) {
+      const rows = rowByRow(table)
+      if (rows) made.set(table, rows)
+    }
+  })
+  for (const [table, rows] of made) table.after(rows)
+  afterPrint(() => {
+    for (const rows of made.values()) rows.remove()
+  })
+}
+
+export function setUpHeads(): void {
+  // A page listens earlier, and may draw what is printed only then.
+  if (isApple()) addEventListener('load', () => addEventListener('beforeprint', repeatHeads))
+}
