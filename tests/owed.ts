@@ -82,6 +82,12 @@ export const owedCases: Record<string, OwedCase> = {
     requests: [[2, 'fulfilled', 'billed']],
     owes: 'ask 3 S',
   },
+  'what is ordered beyond a request and what was billed before it': {
+    order: [['S', 8]],
+    paper: [{ lines: [['S', 3]] }],
+    requests: [[2, 'requested']],
+    owes: 'ask 3 S',
+  },
   'what has arrived, and the rest of it to be asked for': {
     order: [['S', 5]],
     requests: [[2, 'fulfilled']],
