@@ -88,9 +88,7 @@ describe('a territory', () => {
     const page = await open(admin, 'orgterr')
     await manage(page, t12)
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
-    expect(await page.locator('#editDel').getAttribute('title')).toBe(
-      "Move its 1 account out first, on Servatra's Organization tab",
-    )
+    expect(await page.locator('#editDel').getAttribute('title')).toBe('Move its 1 account out first, in Servatra')
     expect(await says(page, 'editListsNote')).toMatch(
       /^Nothing ticked — reps on this territory can see EVERY price list/,
     )

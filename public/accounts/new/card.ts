@@ -58,7 +58,7 @@ function taken(name: string): string | null {
   if (!other) return null
   return other.territory_id === page.TERR!.id
     ? `"${other.name}" already exists in this territory.`
-    : `"${other.name}" already exists in another territory. Have a distributor admin move it, on Servatra's Organization tab, rather than making a second one.`
+    : `"${other.name}" already exists in another territory. Have a distributor admin move it in Servatra, rather than making a second one.`
 }
 
 async function press(): Promise<void> {

@@ -65,7 +65,7 @@ function offerDelete(id: string): void {
     page.FAILED.has('accounts') || page.FAILED.has('account settings')
       ? 'Its accounts could not be read'
       : stores
-        ? `Move its ${counted(stores, 'account')} out first, on Servatra's Organization tab`
+        ? `Move its ${counted(stores, 'account')} out first, in Servatra`
         : ''
   const button = $<HTMLButtonElement>('editDel')
   button.disabled = !!why
