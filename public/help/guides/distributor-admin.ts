@@ -61,7 +61,7 @@ export const distributorAdmin: Guide = {
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [
-        'A tablet is lost: set a new password for its login. Whoever has the tablet can still read for up to an hour; to end that at once, delete the login and make it anew.',
+        'A tablet is lost: set a new password for its login. The tablet goes on working for up to an hour; to end that at once, delete the login and make it anew.',
         'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
         'Does a driver bring what reps order? Under Territories press Manage beside the territory and choose under “Delivery” who takes the order. Then tick “Delivered” on the record of each store that gets it that way. The rep’s summary has “Submit for delivery” from then on.',
         'You see and manage the logins up to your own role.',

@@ -24,7 +24,7 @@ export const driver: Guide = {
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
         'A PO that comes after Complete delivery is typed in by the rep or the office, on the Invoices page.',
         'You see prices only where your distributor lets drivers see them.',
-        'Once it is signed for, the quantities stay as they are. Something missing is corrected before the signature, with Short pick. That comes with the prices: without them, call the warehouse.',
+        'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
         'Tap your name at the top to change your password.',
       ],

@@ -17,7 +17,7 @@ export const rep: Guide = {
       steps: [
         html`Sign in while you have signal. Home lists today’s calls, and its tiles say what else waits.`,
         html`Open <b>Visits</b> before you drive off, and wait until the line beside the heading says that all accounts are “ready for no signal”. Then each sheet opens in a basement, too.`,
-        html`Watch for the bar at the top of the screen. It shows only when you are offline, and says so.`,
+        html`Watch for the bar at the top of the screen: it says when you are offline, and what waits to be sent.`,
       ],
       know: [
         'What you do without signal is kept on the tablet and sent by itself as soon as there is signal again.',
@@ -65,7 +65,7 @@ export const rep: Guide = {
       ],
       know: [
         'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”. A second ticket would ask for the same parts again.',
-        'To hand parts to another rep, press Transfer. They are on his van when he has signed for them. What he hands you stands under “Transfers waiting”: press Sign for it.',
+        'To hand parts to another rep, press Transfer. They are on the other van once its rep has signed for them. What others hand you stands under “Transfers waiting”: press Sign for it.',
       ],
     },
     {
@@ -102,11 +102,11 @@ export const rep: Guide = {
         html`A part that has to be ordered in has a button of its own under its name. It sends the request for you.`,
         html`Have you got it on the van? Press <kbd>Generate invoice</kbd>.`,
         html`Is the warehouse to bring it? Press <kbd>Submit for delivery</kbd>. It is there for accounts that are marked Delivered, in territories that your distributor has set up for deliveries.`,
-        html`<kbd>More ▾</kbd> holds the rest: a payment on account, a lost sale, and e-mails to the store and the warehouse.`,
+        html`<kbd>More ▾</kbd> holds the rest: a lost sale, e-mails to the store and the warehouse, and at an independent shop a payment on account.`,
       ],
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three; the button says which.',
-        'A part that the store has not had before shows “no price” until you press Save. The invoice has its price; only paper made without signal has none for it.',
+        'A part that is not among an account’s products costs what its price list says. Without signal that price is missing, on the paper, too.',
         'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery, where you have it, still works.',
       ],
     },
@@ -149,7 +149,7 @@ export const rep: Guide = {
       ],
       know: [
         'The list shows each request with its status; finished and declined ones are one tap away.',
-        'The order summary says “no price” for it? Add the part to the account’s products, open the visit again, and press Save.',
+        'The order summary says “no price” for it? The store’s price list lacks the part: your distributor adds it there. Then open the visit again and press Save.',
       ],
     },
     {
@@ -258,7 +258,7 @@ export const rep: Guide = {
       tab: 'Any page',
       steps: [
         html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and what you save is kept on the tablet.`,
-        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Send it from there; if you may not any more, it says who can. Discard it only if you have made the same call twice: it is gone then.`,
+        html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Press <kbd>Send</kbd> there. If the tablet’s clock was wrong, you are asked for the day; if you may not send it any more, it says who can. Discard it only if you have made the same call twice: it is gone then.`,
         html`A grey button says why when you tap it, and so does anything with a dotted line under it.`,
         html`Still odd? Press <kbd>Sign out</kbd> and sign in again. Do that with signal, and after everything was sent.`,
       ],

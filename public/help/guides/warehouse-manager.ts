@@ -34,7 +34,7 @@ export const warehouseManager: Guide = {
       steps: [
         html`Open <b>Deliveries</b>, tap a store and pull what its document lists.`,
         html`Not enough on the shelf? Press <kbd>Short pick</kbd>, enter what there is and press <kbd>Record it</kbd>. The invoice follows.`,
-        html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives him the sheet. Pressed by mistake? <kbd>Not pulled after all</kbd> takes it back.`,
+        html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives you its sheet. Pressed by mistake? <kbd>Not pulled after all</kbd> takes it back.`,
       ],
       know: ['Deliveries that ride on a rep’s load stand on that load’s sheet, each boxed for its store.'],
     },
