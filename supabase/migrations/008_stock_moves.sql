@@ -617,6 +617,8 @@ language plpgsql as $$
 begin
   perform private.hold();
   perform private.check((select bool_and(counted > 0) from jsonb_to_recordset(p_lines) l (counted numeric)), 'Nothing is marked to go.');
+  -- Not the place itself: two vans that send to each other would wait for each other's.
+  perform private.lock_van(p_from);
   if not exists (select from rn_stock_docs where id = p_id) then
     if exists (select from private.counted_rows(p_from, null, p_lines) where counted > held) then
       return jsonb_build_object('hand', private.on_hand(p_from));

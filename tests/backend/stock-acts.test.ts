@@ -3,7 +3,18 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+import {
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  whileUncommitted,
+  type Row,
+} from './make.ts'
 
 let backend: TestBackend
 let distributor_id: string
@@ -637,6 +648,14 @@ describe('a transfer', () => {
     const id = await sent({ A: 1 })
     for (const name of ['sign', 'decline'] as const) expect(await act(stranger, name, id)).toBe(null)
     expect(await stands(id)).toEqual({ status: 'draft', received_by: null })
+  })
+
+  test('waits for whoever is counting the van, and takes no more than they find', async () => {
+    const sheet = [randomUUID(), van.id, JSON.stringify([{ part_no: 'B', counted: 1, seen: { B: 4 } }])]
+    const out = await whileUncommitted(backend, mate, 'select rn_count_post($1, $2, $3)', sheet, () =>
+      send(rep, { B: 4 }),
+    )
+    expect(out).toEqual({ hand: [expect.anything(), expect.objectContaining({ part_no: 'B', on_hand: 1 })] })
   })
 
   test('what another device has signed and not finished is finished', async () => {
