@@ -117,13 +117,15 @@ test('a part that the office has put on the shelf meanwhile keeps its place ther
   expect(await join(6)).toEqual([{ par: 6, service_label: 'Injectors', sort: 3 }])
 })
 
+/** Who waits for somebody else's lock. */
+const waits = `select from pg_locks where not granted and database = (select oid from pg_database where datname = current_database())`
+
 test.runIf(process.env.DATABASE_URL)('held paper that waits for its van keeps nobody from a number', async () => {
   const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
   const submit = { delivered_at: now(), delivered_by: at.rep.id }
   const held = press(at, at.rep, { '002310': 6 })
   await raise(at.rep, { ...held, p_docs: [] })
   const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit }))
-  const waits = `select from pg_locks where not granted and database = (select oid from pg_database where datname = current_database())`
   const line = await backend.pool.connect()
   try {
     await line.query('begin')
@@ -138,6 +140,33 @@ test.runIf(process.env.DATABASE_URL)('held paper that waits for its van keeps no
     line.release(true)
   }
 })
+
+test.runIf(process.env.DATABASE_URL)(
+  'a product that the office deletes goes once the press under way is through',
+  async () => {
+    const { distributor_id, store, products } = at
+    const counted = press(at, at.rep, { '77A': 2 })
+    await raise(at.rep, { ...counted, p_docs: [] })
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    const product = products.find(({ part_no }) => part_no === '77A')!
+    const line = await backend.pool.connect()
+    try {
+      await line.query('begin')
+      await line.query('select private.hold($1)', [store.id])
+      await line.query('update rn_visit_lines set ordered = 3 where visit_id = $1', [counted.p_visit])
+      const going = Promise.resolve(admin.client.from('rn_products').delete().eq('id', product.id).select('id'))
+      await vi.waitFor(async () => expect(await backend.sql(waits)).toHaveLength(1), 60_000)
+      await line.query(
+        `insert into rn_visit_lines (distributor_id, visit_id, part_no, product_id) values ($1, $2, '77', $3)`,
+        [distributor_id, counted.p_visit, product.id],
+      )
+      await line.query('commit')
+      expect((await going).data).toHaveLength(1)
+    } finally {
+      line.release(true)
+    }
+  },
+)
 
 test('sent again, by whomever, it changes nothing and answers the same', async () => {
   const [shelved] = await backend.sql(
