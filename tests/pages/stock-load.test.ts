@@ -614,6 +614,9 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
   expect(await list()).toEqual([
     ['A', 'Far Out (Wed, 10/14, delivery account); Main St. (Thu, 10/15, stock level 6)', '3 on the van'],
   ])
+  await backend.sql(`update rn_territory_settings set delivery_mode = 'none' where territory_id = $1`, [territory.id])
+  await page.locator('#loadThru').fill('2026-10-15')
+  await settles(list).toEqual([['A', 'Far Out (Wed, 10/14); Main St. (Thu, 10/15, stock level 6)', '3 on the van']])
 
   site.line.by(refusing('rn_stock_on_hand'))
   await page.locator('#loadRestock').click()

@@ -86,7 +86,7 @@ const stockedNote = ({ store, day, par, isDelivery }: Stocked) =>
 async function readComing(through: string) {
   const [stores] = await Promise.all([readStores(), inTime(planAhead(page.TERR!.id))])
   const ids = stores.data.map(({ id }) => id)
-  const [calls, settings] = await Promise.all([
+  const [calls, settings, territory] = await Promise.all([
     forIds(ids, some =>
       rnFetchAll(() =>
         client
@@ -104,7 +104,14 @@ async function readComing(through: string) {
         'account_id',
       ),
     ),
+    client.from('rn_territory_settings').select('delivery_mode').eq('territory_id', page.TERR!.id).maybeSingle(),
   ])
+  // Where the territory has no drivers, its van brings what such stores order.
+  const driven = new Set(
+    settings.data
+      .filter(({ is_delivery }) => is_delivery && territory.data?.delivery_mode === 'rep_orders')
+      .map(({ account_id }) => account_id),
+  )
   const first = new Map<string, string>()
   for (const { account_id, planned_on } of calls.data)
     if (!(first.get(account_id)! <= planned_on)) first.set(account_id, planned_on)
@@ -113,8 +120,8 @@ async function readComing(through: string) {
       client.from('rn_account_products').select('account_id, part_no, par').in('account_id', some).eq('active', true),
     ),
   )
-  const error = [stores, calls, settings, shelves].find(answer => answer.error)?.error
-  return { stores, settings, first, shelves, error }
+  const error = [stores, calls, settings, territory, shelves].find(answer => answer.error)?.error
+  return { stores, driven, first, shelves, error }
 }
 
 let asked = 0
@@ -124,14 +131,13 @@ export async function loadComing(): Promise<void> {
   const mine = ++asked
   if (COMING?.through === through) return
   tell('lpMsg', 'Reading the calendar…', 'busy')
-  const { stores, settings, first, shelves, error } = await readComing(through)
+  const { stores, driven, first, shelves, error } = await readComing(through)
   if (mine !== asked) return
   if (error) {
     COMING = null
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  const driven = new Set(settings.data.filter(({ is_delivery }) => is_delivery).map(({ account_id }) => account_id))
   const parts = new Map<string, { part_no: string; who: Stocked[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
