@@ -295,6 +295,24 @@ begin
   update rn_special_orders set qty = goes where id = special and qty > goes;
 end $$;
 
+-- How much of each of these special orders a document's lines bring, the oldest first.
+create function private.brought(document uuid, specials uuid[]) returns table (id uuid, qty numeric, goes numeric)
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return query
+  with line as (
+    select private.part_of(l.product_id, l.part_no, l.distributor_id) as part, l.qty from rn_invoice_lines l where invoice_id = document
+    union all
+    select private.part_of(l.product_id, l.part_no, l.distributor_id), l.qty_requested from rn_stock_doc_lines l where stock_doc_id = document
+  )
+  select o.id, o.qty, greatest(0, least(o.qty, coalesce((select sum(l.qty) from line l where l.part = o.part), 0) - o.before))
+  from (
+    select s.id, s.qty, p.part, sum(s.qty) over (partition by p.part order by s.fulfilled_at, s.id) - s.qty as before
+    from rn_special_orders s cross join lateral (select private.part_of(s.product_id, s.part_no, s.distributor_id) as part) p
+    where s.id = any (specials)
+  ) o;
+end $$;
+
 -- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store.
 create function private.serve_special_orders(document uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -302,15 +320,7 @@ declare
   special record;
 begin
   for special in
-    select o.id, l.qty - o.before as goes
-    from (
-      select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
-      from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part where invoice_id = document
-    ) o,
-    lateral (
-      select coalesce(sum(qty), 0) as qty from rn_invoice_lines where invoice_id = document and private.part_of(product_id, part_no, distributor_id) = o.part
-    ) l
-    where l.qty < o.before + o.qty
+    select * from private.brought(document, array(select id from rn_special_orders where invoice_id = document)) b where b.goes < b.qty
   loop
     if special.goes > 0 then
       perform private.split_special_order(special.id, special.goes);
@@ -331,16 +341,10 @@ declare
   special record;
 begin
   for special in
-    select o.id, l.qty - o.before as goes
-    from (
-      select *, sum(qty) over (partition by part order by fulfilled_at, id) - qty as before
-      from rn_special_orders, private.part_of(product_id, part_no, distributor_id) part
-      where van_id = new.location_id and invoice_id is null and private.van_of(account_id) = new.counterparty_location_id
-    ) o,
-    lateral (
-      select sum(qty_requested) as qty from rn_stock_doc_lines where stock_doc_id = new.id and private.part_of(product_id, part_no, distributor_id) = o.part
-    ) l
-    where l.qty > o.before
+    select * from private.brought(new.id, array(
+      select id from rn_special_orders
+      where van_id = new.location_id and invoice_id is null and private.van_of(account_id) = new.counterparty_location_id)) b
+    where b.goes > 0
   loop
     perform private.split_special_order(special.id, special.goes);
     update rn_special_orders set van_id = new.counterparty_location_id where id = special.id;
