@@ -557,9 +557,27 @@ begin
 end $$;
 create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
 
+-- What a place gives of a document, line by line: special orders come from where they lie. A number that only the accounting system knows would stand
+-- beside the stock of the part, so such goods move under the catalogue's own.
+create function private.given_by(place uuid, document uuid) returns table (product_id uuid, part_no text, part text, qty numeric)
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return query
+  select l.product_id, l.own, l.part, case when l.qty < 0 then l.qty else least(l.qty, greatest(0, l.upto - coalesce((
+    select sum(o.qty) from rn_special_orders o left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
+    where o.invoice_id = document and coalesce(o.van_id, w.id) <> place and private.part_of(o.product_id, o.part_no, o.distributor_id) = l.part), 0))) end
+  from (
+    select i.product_id, coalesce(p.part_no, i.part_no) as own, g.part, i.qty, sum(i.qty) over (partition by g.part order by i.sort, i.id) as upto
+    from rn_invoice_lines i
+    cross join lateral (select private.part_of(i.product_id, i.part_no, i.distributor_id) as part) g
+    left join rn_products p on p.id = i.product_id and p.part_no <> i.part_no
+      and private.part_of(null, i.part_no, i.distributor_id) <> p.id::text
+    where i.invoice_id = document and i.qty <> 0
+  ) l;
+end $$;
+
 -- Goods leave as they are handed over: the rep's from his van, a driver's from the building, and a special order's from where they lie. A credit memo's
--- quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that place has it on its books. A number that
--- only the accounting system knows would stand beside the stock of the part, so such goods move under the catalogue's own.
+-- quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that place has it on its books.
 create function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -578,24 +596,15 @@ begin
   select id into place from rn_stock_locations
   where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-  with special_order as (
-    select coalesce(o.van_id, w.id) as lies, private.part_of(o.product_id, o.part_no, o.distributor_id) as part, o.product_id, o.part_no, o.qty
-    from rn_special_orders o left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
-    where o.invoice_id = new.id
-  ), line as (
-    select l.product_id, coalesce(p.part_no, l.part_no) as part_no, g.part, l.qty, sum(l.qty) over (partition by g.part order by l.sort, l.id) as upto
-    from rn_invoice_lines l
-    cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) g
-    left join rn_products p on p.id = l.product_id and p.part_no <> l.part_no
-      and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text
-    where l.invoice_id = new.id and l.qty <> 0
-  ), moved as (
-    select place as lies, product_id, part_no, case when qty < 0 then qty else least(qty, greatest(0, upto - coalesce((
-      select sum(s.qty) from special_order s where s.part = line.part and s.lies <> place), 0))) end as qty
-    from line where new.kind <> 'oem' or private.stock_of(place, part, new.distributor_id) is not null
+  with moved as (
+    select place as lies, product_id, part_no, qty from private.given_by(place, new.id)
+    where new.kind <> 'oem' or private.stock_of(place, part, new.distributor_id) is not null
     union all
-    select s.lies, p.id, coalesce(p.part_no, s.part_no), s.qty
-    from special_order s left join rn_products p on p.id::text = s.part where place is null or s.lies <> place
+    select coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), o.qty
+    from rn_special_orders o
+    left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
+    left join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+    where o.invoice_id = new.id and (place is null or coalesce(o.van_id, w.id) <> place)
   )
   select new.distributor_id, lies, product_id, part_no, -qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
   from moved where lies is not null and qty <> 0;

@@ -492,10 +492,11 @@ create function private.bring_delivery_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by)
-  select l.distributor_id, w.id, l.product_id, l.part_no, l.qty, 'return', 'Back from a delivery that was not made', auth.uid()
-  from rn_invoice_lines l join rn_stock_locations w on w.distributor_id = l.distributor_id and w.kind = 'warehouse' and w.active
-  where l.invoice_id = old.id and l.qty > 0 and not exists (select from rn_stock_moves where invoice_id = old.id)
-    and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, l.distributor_id) is not null;
+  select old.distributor_id, w.id, l.product_id, l.part_no, l.qty, 'return', 'Back from a delivery that was not made', auth.uid()
+  from rn_stock_locations w cross join lateral private.given_by(w.id, old.id) l
+  where w.distributor_id = old.distributor_id and w.kind = 'warehouse' and w.active
+    and l.qty > 0 and not exists (select from rn_stock_moves where invoice_id = old.id)
+    and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, old.distributor_id) is not null;
   return null;
 end $$;
 create trigger rn_invoices_41_back after update on rn_invoices for each row

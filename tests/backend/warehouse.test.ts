@@ -720,6 +720,27 @@ describe('a stock order', () => {
     expect(await toBuy()).toEqual([['X1', 'fulfilled']])
   })
 
+  test('a delivery that is not made puts back what was pulled for it, and not what lies on a van', async () => {
+    const store = await aStore(backend, territory)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
+    await special(store, 'X1', 2, { fulfilled_at: '2026-03-02', van_id: van.id })
+    await stocked(warehouse, 'X1', 9)
+    const delivery = await aDocument(backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 5 })
+    const pull = (by: string | null) =>
+      backend.sql('update rn_invoices set pulled_by = $2 where id = $1', [delivery.id, by])
+    await pull(keeper.id)
+    const p_lines = [{ part_no: 'X1', counted: 6, seen: { X1: 9 } }]
+    await keeper.client
+      .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines })
+      .throwOnError()
+    await pull(null)
+    const [held] = await backend.sql('select sum(qty)::float as qty from rn_stock_moves where location_id = $1', [
+      warehouse.id,
+    ])
+    expect(held).toEqual({ qty: 9 })
+  })
+
   test('goes to its store in parts where less was pulled, sold or handed on, and none of it is lost', async () => {
     const store = await aStore(backend, territory)
     await special(store, 'X1', 6, { fulfilled_at: '2026-03-02' })
