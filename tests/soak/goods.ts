@@ -369,9 +369,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return Object.fromEntries(Object.entries(goods).filter(([part]) => part !== 'S' && (part === 'Q') === isSlip))
   }
 
-  /** A call at a store, and the document of all that it orders. */
-  function paperFor(store: Row, by: Login, goods: Goods) {
-    const [id, visit_id, day] = [randomUUID(), randomUUID(), now().slice(0, 10)]
+  /** A call at a store, or more on one `before`, and the document of what it orders now. */
+  function paperFor(store: Row, by: Login, goods: Goods, before?: { visit: Row; rows: Row[] }) {
+    const [id, visit_id, day] = [randomUUID(), String(before?.visit.id ?? randomUUID()), now().slice(0, 10)]
     const at = { distributor_id, account_id: store.id, territory_id: store.territory_id }
     const visit = {
       id: visit_id,
@@ -383,15 +383,28 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       visited_by: by.id,
       updated_at: now(),
     }
-    const rows = Object.entries(goods).map(([part, ordered], sort) => ({
-      id: randomUUID(),
-      visit_id,
-      distributor_id,
-      product_id: products[part],
-      ordered,
-      sort,
-      part_no: oneOf(spellings[part] ?? [part]),
-    }))
+    const rows = structuredClone(before?.rows ?? [])
+    const lines = Object.entries(goods).map(([part, qty], sort) => {
+      const product_id = products[part]
+      let row = rows.find(one => one.product_id === product_id)
+      if (!row) {
+        const part_no = oneOf(spellings[part] ?? [part])
+        rows.push(
+          (row = { id: randomUUID(), visit_id, distributor_id, product_id, ordered: 0, sort: rows.length, part_no }),
+        )
+      }
+      row.ordered += qty
+      return {
+        id: randomUUID(),
+        distributor_id,
+        invoice_id: id,
+        visit_line_id: row.id,
+        part_no: row.part_no,
+        product_id,
+        sort,
+        qty,
+      }
+    })
     const paper = {
       head: {
         id,
@@ -402,37 +415,45 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         doc_date: day,
         raised_by: by.id,
       },
-      lines: rows.map(({ id: visit_line_id, part_no, product_id, ordered, sort }) => ({
-        id: randomUUID(),
-        distributor_id,
-        invoice_id: id,
-        visit_line_id,
-        part_no,
-        product_id,
-        sort,
-        qty: ordered,
-      })),
+      lines,
       ink: null,
       payment: null,
       submit: null,
     }
     return { id, visit_id, day, visit, rows, paper }
   }
+  type Call = ReturnType<typeof paperFor>
 
   /** Out of the building: pulled there, and signed for at the store's door. */
   async function delivery(
     goods = onOnePaper(some(part => Math.min(5, has(warehouse, part)))),
+    before?: Call,
   ): Promise<Paper | undefined> {
     if (!Object.keys(goods).length) return
-    const { id, visit_id, day, visit, rows, paper } = paperFor(driven, taker, goods)
+    let call = paperFor(driven, taker, goods, before)
+    const { id, visit_id, day, visit, rows, paper } = call
     const head = { ...paper.head, status: 'ordered', ordered_at: now() }
-    const p_save = { visit, lines: rows, seen: '-infinity', gone: [] }
+    const p_save = { visit, lines: rows, seen: before?.visit.updated_at ?? '-infinity', gone: [] }
     const said = (await sent(() =>
       taker.client.rpc('rn_paper_raise', { p_visit: visit_id, p_docs: [{ ...paper, head }], p_save }),
     )) as Row
-    if (said.refused) throw new Error(`A delivery is refused: ${JSON.stringify(said.refused)}`)
+    if (said.refused || !said.docs?.[0].made) throw new Error(`A delivery is refused: ${JSON.stringify(said)}`)
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
     const delivered: Paper = { id, goods, places: [warehouse], next: [] }
+    let hasSecond = false
+    /** What is pulled stays as it is, so this takes a document of its own. */
+    const orderMore = async () => {
+      hasSecond = true
+      await begin('a second delivery', await delivery(undefined, call))
+    }
+    /** Until then the document follows its call. */
+    const change = async () => {
+      const extra = some(part => ((part === 'Q') === 'Q' in goods && part !== 'S' ? 3 : 0))
+      call = paperFor(driven, taker, extra, call)
+      await sent(() => taker.client.rpc('rn_visit_save', { p_visit: call.visit, p_lines: call.rows }))
+      for (const [part, qty] of Object.entries(extra)) goods[part] = (goods[part] ?? 0) + qty
+      return delivered
+    }
     const pull = async () => {
       if (Object.entries(goods).some(([part, qty]) => has(warehouse, part) < qty)) {
         await of(taker, { status: 'void' })
@@ -440,10 +461,16 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       }
       await of(keeper, { pulled_by: keeper.id })
       put(warehouse, goods, -1)
+      const more = async () => {
+        await orderMore()
+        delivered.next = [['signed for', sign]]
+        return delivered
+      }
       delivered.next = [
         ['signed for', sign],
         ['signed for', sign],
         ['put back', putBack],
+        ['followed by more', more],
       ]
       return delivered
     }
@@ -460,11 +487,16 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       await sent(() =>
         driver.client.rpc('rn_sign', { p_docs: [{ id, mark }], p_ink: ink, p_payment: null, p_submit: submit }),
       )
-      if (throws() > 0.2) return
+      if (hasSecond) return
+      if (throws() < 0.3) return orderMore()
+      if (throws() > 0.3) return
       await of(taker, { status: 'void' })
       put(warehouse, goods)
     }
-    delivered.next = [['pulled', pull]]
+    delivered.next = [
+      ['pulled', pull],
+      ['changed', change],
+    ]
     return delivered
   }
 
@@ -473,10 +505,12 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     isTest: boolean,
     van = oneOf(vans),
     goods = onOnePaper(some(part => Math.min(5, has(van, part)))),
+    before?: Call,
   ): Promise<Paper | undefined> {
     const { store, by } = van
     if (!Object.keys(goods).length) return
-    const { id, visit_id, day, visit, rows, paper: drawn } = paperFor(store, by, goods)
+    const call = paperFor(store, by, goods, before)
+    const { id, visit_id, day, visit, rows, paper: drawn } = call
     const paper = {
       ...drawn,
       ink: { ink_id: randomUUID(), signature: 'data:image/png;base64,', signed_at: now(), received_by: 'Joe' },
@@ -497,6 +531,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       if (said.refused) throw new Error(`Paper is refused: ${JSON.stringify(said.refused)}`)
       if (isTest) return { id, goods, places: [van], next: [['cleared', clear]] } satisfies Paper
       if (throws() < 0.2) await giveBack()
+      else if (throws() < 0.3) await begin('a second sale', await sale(false, van, undefined, call))
     }
     return { id, goods, places: [van], next: [['sent', land]] }
   }
