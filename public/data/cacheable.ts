@@ -16,6 +16,7 @@ export const RN_CACHEABLE = [
   'rn_visit_lines',
   'rn_stock_locations',
   'rn_stock_on_hand',
+  'rn_van_seals',
   'distributors',
 ]
 

@@ -6157,6 +6157,23 @@ referencedColumns: ["id"]
 }
 ]
 },
+"rn_van_seals": {
+Row: {
+"seal": string | null,
+"territory_id": string
+}
+ComputedFields: never
+Insert: {
+"seal"?: never,
+"territory_id"?: string | null
+}
+Update: {
+"seal"?: never,
+"territory_id"?: string | null
+}
+Relationships: [
+]
+},
 "rn_waiting_money": {
 Row: {
 "account_id": string,
@@ -6390,6 +6407,7 @@ Functions: {
 },
 "rn_paper_land":
 { Args: { "p_docs": Json,
+"p_seal"?: string,
 "p_visit": string }; Returns: Json
 },
 "rn_paper_raise":

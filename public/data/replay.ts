@@ -51,6 +51,8 @@ export interface DocumentsJob {
   orderSnap?: Record<string, number>
   /** How the store pays when it signs; null where it is billed. */
   pay?: string | null
+  /** Of the van that has given the goods, whoever sends this. */
+  seal?: string | null
 }
 
 export interface NoAnswer {
@@ -266,12 +268,15 @@ const nameOf = (kind: string | null | undefined) =>
 /** All of a call's paper with its ink, as one act: nobody changes between the two what the store has signed for. */
 export async function sendDocuments(
   client: Client,
-  { visitId, docs = [], pay = null }: DocumentsJob,
+  { visitId, docs = [], pay = null, seal }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
     const p_docs = docs.map(doc => ({ ...doc, payment: doc.payment ?? nothingPaid(doc, pay) }))
     const answer = await step(
-      rnUnheardPaper.send(visitId, client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs) })),
+      rnUnheardPaper.send(
+        visitId,
+        client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs), ...(seal && { p_seal: seal }) }),
+      ),
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
     const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed

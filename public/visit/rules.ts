@@ -7,7 +7,7 @@ export let areRulesRead = false
 
 /** What could not be read stays as it was. */
 export async function loadRules(territory_id: string): Promise<void> {
-  const [territory, distributor, van, count] = await Promise.all([
+  const [territory, distributor, van, count, seal] = await Promise.all([
     client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
     client
       .from('rn_distributor_settings')
@@ -21,6 +21,7 @@ export async function loadRules(territory_id: string): Promise<void> {
       .eq('kind', 'territory')
       .maybeSingle(),
     client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),
+    client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
   ])
   page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
   page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
@@ -28,6 +29,7 @@ export async function loadRules(territory_id: string): Promise<void> {
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
+  page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
   if (!count.error) page.MAY_COUNT = !!count.data
-  areRulesRead = ![territory, distributor, van, count].some(({ error }) => error)
+  areRulesRead = ![territory, distributor, van, count, seal].some(({ error }) => error)
 }

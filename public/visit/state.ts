@@ -144,6 +144,8 @@ export const page = {
   /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),
+  /** Proves that what is sold without signal was on it. */
+  VAN_SEAL: null as string | null,
   /** Nothing was ever loaded, counted or sold there. */
   IS_NEW_VAN: false,
 

@@ -202,11 +202,33 @@ create policy colleagues on rn_invoices as restrictive
 
 -- What a page may write
 
--- Goods come off the van of the store's territory, or of another one in the login's reach.
+-- Only the database can make a van's seal. Whoever works the territory is handed one each day, and paper that is made without signal brings it along.
+create function private.van_seal(territory uuid, day text) returns text language sql stable as $$
+  select concat_ws(' ', territory, day, private.sealed(concat_ws(' ', 'van', territory, day))) $$;
+
+create view rn_van_seals with (security_invoker = true) as
+select id as territory_id, private.van_seal(id, private.today(distributor_id)::text) as seal
+from territories where id = any ((select private.worked_territories())::uuid[]);
+
+-- The territory whose van a seal is of, for as long as work may wait on a device.
+create function private.van_named(seal text) returns uuid language plpgsql stable as $$
+declare
+  day constant text := split_part(seal, ' ', 2);
+begin
+  return (
+    select id from territories
+    where id::text = split_part(seal, ' ', 1) and seal = private.van_seal(id, day) and day >= (private.today(distributor_id) - 60)::text);
+end $$;
+
+-- Goods come off the van of the store's territory, or of another one in the login's reach. With its seal they come off the van that sold them, whoever
+-- sends the paper and wherever its store is by then.
 create function private.giving_territory(asked uuid, store uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return (select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store);
+  return (
+    select coalesce(nullif(current_setting('fieldhand.van', true), '')::uuid,
+      case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end)
+    from accounts where id = store);
 end $$;
 
 create function private.check_call(call uuid, store uuid) returns void language plpgsql as $$

@@ -316,7 +316,8 @@ begin
   new.moved_from := null;
   new.returns := null;
   new.created_at := clock_timestamp();
-  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  -- On the sheet of whoever calls on the store now, wherever its goods came from.
+  new.territory_id := (select territory_id from accounts where id = new.account_id);
   -- Nobody has been given money on a day to come: the device's clock is fast.
   new.received_on := least(new.received_on, private.today(new.distributor_id));
   perform private.check_year(new.received_on, new.distributor_id);

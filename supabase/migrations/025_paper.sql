@@ -727,7 +727,7 @@ begin
     if private.is_turned_in(payment) then
       today := private.today(payment.distributor_id);
       insert into rn_payments (returns, distributor_id, account_id, territory_id, method, amount, reference, received_on, week_ending, received_by)
-      select payment.id, payment.distributor_id, payment.account_id, private.giving_territory(payment.territory_id, payment.account_id),
+      select payment.id, payment.distributor_id, payment.account_id, (select territory_id from accounts where id = payment.account_id),
              payment.method, -payment.amount, concat_ws(' ', 'not kept:', document_no, payment.reference), today,
              private.open_week(private.pay_week(today, payment.distributor_id), payment.account_id), auth.uid()
       from rn_invoices where id = payment.invoice_id;
@@ -942,7 +942,8 @@ end $$;
 -- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
 -- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
 -- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
-create function rn_paper_land(p_visit uuid, p_docs jsonb) returns jsonb language plpgsql as $$
+-- `p_seal` is that of the van which has given the goods.
+create function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
 declare
   cleared constant uuid[] := array(
     select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink'));
@@ -955,6 +956,7 @@ begin
     select jsonb_agg(case when (d -> 'head' ->> 'id')::uuid = any (cleared) then d || '{"ink": null, "payment": null, "submit": null}'
       else private.beside_void(d) end order by nth)
     from jsonb_array_elements(p_docs) with ordinality a (d, nth));
+  perform set_config('fieldhand.van', private.van_named(p_seal)::text, true);
   answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
   for asked, id in

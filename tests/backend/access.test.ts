@@ -288,6 +288,7 @@ const lines: Line[] = [
   },
   { on: 'rn_waiting_money', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
 
+  { on: 'rn_van_seals', may: '* o o - - -', by: ['territory_id', p => p.territory_id] },
   {
     on: 'rn_stock_locations',
     may: '***- *--- *--- *--- *--- ----',

@@ -268,7 +268,7 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const rights = async () => (await rep.client.rpc('rn_rights')).data
   const senders = async (account_id: string, paper = false) => {
     const id = randomUUID()
-    const p_held = [{ id, account_id, territory_id: territory.id, paper }]
+    const p_held = [{ id, account_id, paper }]
     return ((await rep.client.rpc('rn_who_sends', { p_held })).data as Row)[id]
   }
 
@@ -280,16 +280,15 @@ test('what a device still holds of a copy lands at the store that was kept, sent
   const fresh = await aStore(backend, territory)
   expect(await remove(admin, fresh, kept)).toBeNull()
   const south = await aTerritory(backend, distributor_id, { name: 'South' })
-  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, kept.id])
+  await backend.sql('update accounts set territory_id = $1, archived_at = now() where id = $2', [south.id, kept.id])
   await backend.sql(`update profiles set name = 'Ann' where id = $1`, [admin.id])
-  // Works the store, and not the van that its goods have left.
   await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
   await backend.login({ role: 'distributor_admin', distributor_id, name: 'Gone', retired_at: '2026-10-01' })
   const [first, second] = [held(store, '2026-10-21'), held(fresh, '2026-10-22')]
   const before = await rights()
   expect([await send(rep, first), await senders(store.id), await senders(randomUUID())]).toEqual([
     'That store is outside your reach.',
-    ['Ann'],
+    ['Ned', 'Ann'],
     null,
   ])
 

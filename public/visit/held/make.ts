@@ -122,6 +122,7 @@ async function make(sent?: Sent): Promise<Outcome> {
       visitId: visit!.id!,
       orderSnap: orderSnap(sheet),
       pay: inputs.st && payOf(inputs.st),
+      seal: page.VAN_SEAL,
       docs,
     },
   )

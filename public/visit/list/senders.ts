@@ -4,25 +4,26 @@ import { client } from '../../page/index.ts'
 
 /** Names by job, where this login may not send it; null where its store is gone. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
-let askedFor = ''
+/** What was asked about. Once it is read from the device anew, the same may be somebody else's to send. */
+let askedFor: { jobs: Job[]; typed: string } | null = null
 
 function asked({ id, kind, payload }: Job) {
-  const { account_id, territory_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
-  return { id, account_id, territory_id, paper: kind === 'invoice' }
+  const { account_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
+  return { id, account_id, paper: kind === 'invoice' }
 }
 
 /** `drafts`: of stores that have left the list. */
 export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
+  const typed = drafts.map(({ head }) => head.id).join()
+  if (jobs === askedFor?.jobs && typed === askedFor.typed) return
+  askedFor = { jobs, typed }
   const refused = jobs.filter(job => job.lastError !== null || rnIsOthers(job))
-  const which = [...refused.map(({ id, attempts }) => `${id} ${attempts}`), ...drafts.map(({ head }) => head.id)].join()
-  if (which === askedFor) return
-  askedFor = which
-  if (!which) return
+  if (!refused.length && !drafts.length) return
   const answer = await client.rpc('rn_who_sends', {
     p_held: asJson([...refused.map(asked), ...drafts.map(({ head }) => ({ ...head, paper: false }))]),
   })
   if (!isLive(answer)) {
-    askedFor = ''
+    askedFor = null
     return
   }
   SENDERS = answer.data as typeof SENDERS
