@@ -5,6 +5,8 @@ import type { HeldDocuments, Job } from './outbox.ts'
 interface Sold {
   part_no: string
   qty: number
+  /** The territory whose van it was on: several people may work on a device. */
+  from?: string | null
 }
 
 const key = 'rn.soldSince'
@@ -13,7 +15,9 @@ const key = 'rn.soldSince'
 export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
   docs
     .filter(({ submit }) => submit)
-    .flatMap(({ lines }) => lines.map(({ part_no, qty }) => ({ part_no, qty: Number(qty) })))
+    .flatMap(({ head, lines }) =>
+      lines.map(({ part_no, qty }) => ({ part_no, qty: Number(qty), from: head.territory_id })),
+    )
 
 /** By the job that it went with: that may be sent twice. */
 const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}

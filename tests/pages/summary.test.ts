@@ -2,9 +2,9 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDocument, aGrant, aRow, aStore, type Row } from '../backend/make.ts'
+import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
-import { phone, settles, tablet } from './kit.ts'
+import { loginOf, phone, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -1018,6 +1018,68 @@ test('a signature that the office has cleared before the tablet heard of it stay
   )
   expect(await backend.sql('select signed_on_paper from rn_invoices where account_id = $1', [store.id])).toEqual([
     { signed_on_paper: false },
+  ])
+})
+
+test('two reps on one tablet: what the one has sold without signal the other sends, and each van gives its own goods', async () => {
+  const { backend, line } = site
+  await onVan({ A: 10 })
+  const south = await aTerritory(backend, distributor_id, { name: 'South' })
+  const other = await aVan(backend, south)
+  await aRow(backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: other.id,
+    part_no: 'A',
+    qty: 5,
+    reason: 'count',
+  })
+  const ned = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
+  const { id: account_id } = await aStore(backend, south, { name: 'Elm' })
+  await aRow(backend, 'rn_account_products', {
+    distributor_id,
+    account_id,
+    part_no: 'A',
+    product_id: products.A!.id,
+  })
+
+  await countInTheDark()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await page.locator('#heldDocs [data-act=submit]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
+  await page.locator('#crumbHeld .toSheet').click()
+  await page.locator('#crumbSheet .toPick').click()
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await line.mend()
+  await settles(() => words('#heldList')).toContain('outside your reach. Ned can send it, signed in on this device.')
+
+  line.by(refusing('rpc/rn_paper_land', 'POST'))
+  await page.evaluate(login => {
+    for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
+  }, loginOf(ned))
+  await page.goto(`visit.html?t=${south.id}&a=${account_id}`)
+  await settles(() => words('#sheetRows')).toContain('van 5')
+  await settles(() => page.evaluate(async () => (await window.rnOutbox!.all()).map(({ kind }) => kind))).toEqual([
+    'invoice',
+  ])
+  expect(await words('#sheetRows')).toContain('van 5')
+  line.by()
+  await page.locator('#crumbSheet .toPick').click()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  expect(
+    await backend.sql(
+      `select l.id, sum(m.qty)::int as left from rn_stock_locations l join rn_stock_moves m on m.location_id = l.id
+      where l.distributor_id = $1 group by l.id order by 2`,
+      [distributor_id],
+    ),
+  ).toEqual([
+    { id: other.id, left: 5 },
+    { id: van.id, left: 8 },
   ])
 })
 

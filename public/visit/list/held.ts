@@ -71,7 +71,7 @@ export const soldHere = (key: string, call: string | null): number =>
       .filter(({ payload }) => payload.visitId !== call)
       .flatMap(rnSoldWith),
     ...rnSoldSince.all(),
-  ].reduce((sum, { part_no, qty }) => sum + (keyOf(part_no) === key ? qty : 0), 0)
+  ].reduce((sum, { part_no, qty, from }) => sum + (keyOf(part_no) === key && from === page.TERR?.id ? qty : 0), 0)
 
 /** All that was made without signal at a store, in the order in which it is sent. */
 export const heldDocsOf = (account: string): HeldDocument[] =>
