@@ -192,7 +192,7 @@ create function private.token_change_effect() returns trigger language plpgsql s
 declare
   stands numeric;
 begin
-  perform pg_advisory_xact_lock(hashtextextended('tokens ' || new.account_id, 0));
+  perform private.lock_tokens(new.account_id);
   stands := private.token_value(new.distributor_id, new.account_id, new.colour);
   if new.status = 'approved' then
     perform private.refuse_unseen(private.set_since(new, private.as_it_stands(old)));
