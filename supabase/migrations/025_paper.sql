@@ -703,7 +703,7 @@ begin
   perform private.await_money(document.account_id);
   for waiting in select id from rn_waiting_money where account_id = document.account_id order by created_at, id loop
     exit when (select coalesce(sum(amount), 0) from rn_payments where invoice_id = document.id)
-      >= (select coalesce(sum(amount), 0) from rn_invoice_lines where invoice_id = document.id);
+      >= (select coalesce(sum(amount), 0) from rn_invoice_lines where invoice_id = document.id) + coalesce(document.tax_amount, 0);
     update rn_payments set invoice_id = document.id, moved_from = invoice_id where id = waiting;
   end loop;
 end $$;

@@ -112,6 +112,15 @@ test('what was taken on two calls that are void joins the next invoice, as far a
   expect((await waiting()).map(({ reference }) => reference)).toEqual(['77', '78', '79', '80'])
 })
 
+test('what waits pays the tax of the next invoice, too', async () => {
+  await cancel(await sold(2, 42.5, '77'))
+  await cancel(await sold(2, 3, '78'))
+  const { doc } = await anInvoice(2)
+  await at.rep.client.from('rn_invoices').update({ tax_amount: 3 }).eq('id', doc.id).throwOnError()
+  const { paper } = await sign(await read(doc.id), null)
+  expect(paper.payments.map(({ reference }: Row) => reference)).toEqual(['77', '78'])
+})
+
 test('a week that is turned in stays as it was, and holds up no corrected invoice', async () => {
   const first = await sold(2, 40, '77')
   await turnIn()
