@@ -6462,6 +6462,10 @@ Functions: {
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
 },
+"rn_sheet_reopen":
+{ Args: { "p_seen": string,
+"p_sheet": string }; Returns: undefined
+},
 "rn_sheet_turn_in":
 { Args: { "p_cash": number,
 "p_sheet": string,

@@ -198,6 +198,13 @@ end $$;
 create trigger rn_accounts_30_cash after update of territory_id on accounts
   for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_cash_along();
 
+-- Who turns a sheet in or reopens it takes hold of its territory's weeks first: the sheets beside it change, too.
+create function private.hold_weeks(sheet uuid) returns void language plpgsql as $$
+begin
+  perform private.hold();
+  perform pg_advisory_xact_lock(hashtextextended('cash ' || territory_id, 0)) from rn_week_checkins where id = sheet;
+end $$;
+
 -- Turns a sheet in, and refuses where that would claim anything else than the person saw. Sent again, it changes nothing.
 --   p_total  what all its expenses come to
 --   p_cash   what is due for cash, whatever Rings say
@@ -207,8 +214,7 @@ declare
   total numeric;
   cash numeric;
 begin
-  perform private.hold();
-  perform pg_advisory_xact_lock(hashtextextended('cash ' || territory_id, 0)) from rn_week_checkins where id = p_sheet;
+  perform private.hold_weeks(p_sheet);
   update rn_week_checkins set submitted_at = now(), submitted_by = auth.uid(), updated_at = now()
   where id = p_sheet and submitted_at is null returning * into sheet;
   if not found then
@@ -224,6 +230,13 @@ begin
     private.money(total), private.money(p_total)));
   perform private.check(cash = p_cash, format('The cash payouts come to %s by now, not to %s. Look them over, and turn the sheet in again.',
     private.money(cash), private.money(p_cash)));
+end $$;
+
+-- Reopens a sheet that was turned in at that moment. Turned in anew since, it stays as it is.
+create function rn_sheet_reopen(p_sheet uuid, p_seen timestamptz) returns void language plpgsql as $$
+begin
+  perform private.hold_weeks(p_sheet);
+  update rn_week_checkins set submitted_at = null, submitted_by = null, updated_at = now() where id = p_sheet and submitted_at = p_seen;
 end $$;
 
 -- A person's row names the account that the money goes to. An admin clears test data, people before payouts.

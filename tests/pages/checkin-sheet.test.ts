@@ -707,8 +707,8 @@ describe('turning in from a sheet that is behind', () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()
     site.line.by((call, pass) =>
-      call.method === 'PATCH' || call.path.includes('select=*')
-        ? refusing('rn_week_checkins', call.method)(call, pass)
+      call.path.includes('rn_sheet_reopen') || call.path.includes('select=*')
+        ? refusing('rn_', call.method)(call, pass)
         : pass(),
     )
     await page.locator('#rnConfYes').click()

@@ -56,6 +56,7 @@ const put =
   () =>
     client.from(table).update(values).eq('id', id).select('id')
 
+const weekOf = ({ distributor_id, territory }: Route) => ({ distributor_id, territory_id: territory.id })
 const saving = ({ p_save }: Press, more: Row = {}) => ({
   p_visit: p_save!.visit,
   p_lines: p_save!.lines,
@@ -229,6 +230,18 @@ const couples: [words: string, one: Ready, other: Ready][] = [
     async ({ backend, mate, invoice }) => {
       const [line] = await backend.sql('select id from rn_invoice_lines where invoice_id = $1', [invoice.id])
       return put(mate, 'rn_invoice_lines', line!, { qty: 5, qty_asked: 6 })
+    },
+  ],
+  [
+    'turn in a week | the one before is reopened',
+    async at => {
+      const { id } = await aRow(at.backend, 'rn_week_checkins', { ...weekOf(at), week_ending: week })
+      return rpc(at.rep, 'rn_sheet_turn_in', { p_sheet: id, p_total: 0, p_cash: 0 })
+    },
+    async at => {
+      const closed = { ...weekOf(at), week_ending: '2026-10-09', submitted_at: now() }
+      const { id, submitted_at } = await aRow(at.backend, 'rn_week_checkins', closed)
+      return rpc(at.mate, 'rn_sheet_reopen', { p_sheet: id, p_seen: submitted_at })
     },
   ],
   [

@@ -1,5 +1,5 @@
 // Turning a sheet in is what ends a pay period: the next one begins on the day after.
-import { boxOf, client, numberIn, refusal, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
@@ -113,19 +113,10 @@ async function reopen(): Promise<void> {
   // Read again behind the question, it may be open by now, or not be known.
   if (!id || !seen) return
   say('Reopening…', 'busy')
-  const why = refusal(
-    await writing(() =>
-      client
-        .from('rn_week_checkins')
-        .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() })
-        .eq('id', id)
-        .eq('submitted_at', seen)
-        .select('id'),
-    ),
-  )
+  const { error } = await writing(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: seen }))
   await readAgain()
   // A sheet that could not be read again says nothing about it.
-  if (why && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', why)
+  if (error && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', error.message)
   if (!page.SHEET?.submitted_at) {
     tell('saveMsg', '')
     return say(html`<span class="gold">Reopened — ${reopenedWords()}</span>`)
@@ -133,7 +124,7 @@ async function reopen(): Promise<void> {
   tell(
     'saveMsg',
     page.SHEET.submitted_at === seen
-      ? (why ?? '')
+      ? (error?.message ?? '')
       : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.',
   )
 }
