@@ -14,7 +14,7 @@ import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { carriedFrom, takenAlong } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved, periodOf } from './period/closes.ts'
-import { readPeriod } from './period/read.ts'
+import { readSheet } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
@@ -75,7 +75,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     around.internal,
     around.van,
     asked,
-    ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()], basis) : null,
+    ACCTS.size ? readSheet(client, PER, territory, [...ACCTS.keys()], basis) : null,
     forIds([...ACCTS.keys()], some =>
       rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
     ),
@@ -93,7 +93,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   ]
   return {
     PER,
-    ACCTS,
+    ACCTS: new Map([...ACCTS, ...(DATA?.accounts ?? []).map(({ id, name }): [string, string] => [id, name])]),
+    GONE: new Set(DATA?.accounts.map(({ id }) => id)),
     DATA,
     INTERNAL: internal.error
       ? page.INTERNAL

@@ -45,6 +45,8 @@ export const page = {
   PER: null as CheckinPeriod | null,
   /** The names of the accounts, and the kind of those that are the territory's own to throw away on. */
   ACCTS: new Map<string, string>(),
+  /** Those of them that have left the territory since: they still stand on this sheet. */
+  GONE: new Set<string>(),
   INTERNAL: new Map<string, string>(),
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
   /** What is saved of this week's sheet, if anything is. */

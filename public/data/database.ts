@@ -1427,6 +1427,7 @@ Row: {
 "id": string,
 "jurisdiction": string,
 "printed_at": string | null,
+"sheet_date": string,
 "signature": string | null,
 "signature_cleared_at": string | null,
 "signature_cleared_by": string | null,
@@ -1456,6 +1457,7 @@ Insert: {
 "id"?: string,
 "jurisdiction": string,
 "printed_at"?: string | null,
+"sheet_date": string,
 "signature"?: string | null,
 "signature_cleared_at"?: string | null,
 "signature_cleared_by"?: string | null,
@@ -1484,6 +1486,7 @@ Update: {
 "id"?: string,
 "jurisdiction"?: string,
 "printed_at"?: string | null,
+"sheet_date"?: string,
 "signature"?: string | null,
 "signature_cleared_at"?: string | null,
 "signature_cleared_by"?: string | null,
@@ -2190,6 +2193,7 @@ Row: {
 "bill_to_postal_code": string | null,
 "bill_to_state": string | null,
 "billed_twice": boolean,
+"claim_week": string | null,
 "created_at": string,
 "customer_no": string | null,
 "customer_po": string | null,
@@ -2203,6 +2207,7 @@ Row: {
 "is_test": boolean,
 "kind": string,
 "notes": string | null,
+"off_week": string | null,
 "ordered_at": string | null,
 "paid_by": string | null,
 "printed_at": string | null,
@@ -2247,6 +2252,7 @@ Insert: {
 "bill_to_postal_code"?: string | null,
 "bill_to_state"?: string | null,
 "billed_twice"?: boolean,
+"claim_week"?: string | null,
 "created_at"?: string,
 "customer_no"?: string | null,
 "customer_po"?: string | null,
@@ -2260,6 +2266,7 @@ Insert: {
 "is_test"?: boolean,
 "kind": string,
 "notes"?: string | null,
+"off_week"?: string | null,
 "ordered_at"?: string | null,
 "paid_by"?: string | null,
 "printed_at"?: string | null,
@@ -2303,6 +2310,7 @@ Update: {
 "bill_to_postal_code"?: string | null,
 "bill_to_state"?: string | null,
 "billed_twice"?: boolean,
+"claim_week"?: string | null,
 "created_at"?: string,
 "customer_no"?: string | null,
 "customer_po"?: string | null,
@@ -2316,6 +2324,7 @@ Update: {
 "is_test"?: boolean,
 "kind"?: string,
 "notes"?: string | null,
+"off_week"?: string | null,
 "ordered_at"?: string | null,
 "paid_by"?: string | null,
 "printed_at"?: string | null,
@@ -3978,6 +3987,7 @@ Row: {
 "employee_id": string | null,
 "funded_by": string | null,
 "id": string,
+"list_week": string | null,
 "method": string | null,
 "paid": number,
 "paid_for": string | null,
@@ -4004,6 +4014,7 @@ Insert: {
 "employee_id"?: string | null,
 "funded_by"?: string | null,
 "id"?: string,
+"list_week"?: string | null,
 "method"?: string | null,
 "paid"?: number,
 "paid_for"?: string | null,
@@ -4029,6 +4040,7 @@ Update: {
 "employee_id"?: string | null,
 "funded_by"?: string | null,
 "id"?: string,
+"list_week"?: string | null,
 "method"?: string | null,
 "paid"?: number,
 "paid_for"?: string | null,
@@ -6088,14 +6100,67 @@ referencedColumns: ["distributor_id","id"]
 }
 ]
 },
+"rn_sheet_documents": {
+Row: {
+"account_id": string | null,
+"created_at": string | null,
+"delivered_at": string | null,
+"distributor_id": string | null,
+"doc_date": string | null,
+"document_no": string | null,
+"id": string | null,
+"kind": string | null,
+"signed_at": string | null,
+"signed_on_paper": boolean | null,
+"status": string | null,
+"times": number | null,
+"visit_id": string | null,
+"voided_at": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_sheet_lines": {
+Row: {
+"account_id": string | null,
+"amount": number | null,
+"description": string | null,
+"id": string,
+"incentive_amount": number | null,
+"invoice_id": string,
+"net_amount": number | null,
+"part_no": string,
+"product_id": string | null,
+"qty": number | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+}
+]
+},
 "rn_sheet_payouts": {
 Row: {
 "account_id": string | null,
-"claim_week": string | null,
 "claimed_on": string | null,
 "colour": string | null,
 "employee_id": string | null,
 "id": string | null,
+"list_week": string | null,
 "method": string | null,
 "paid": number | null,
 "paid_week": string | null,
@@ -6266,6 +6331,13 @@ Functions: {
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
+},
+"rn_checkin_left":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_since": string,
+"p_territory": string,
+"p_to": string }; Returns: Json
 },
 "rn_checkin_period":
 { Args: { "p_end": string,

@@ -23,7 +23,7 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
         client
           .from('rn_spiff_lines')
           .select(
-            `id, account_id, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on, claim_week,
+            `id, account_id, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, list_week,
             rn_spiff_runs!inner(week_ending),
             rn_account_employees(account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob)`,
           )

@@ -31,8 +31,7 @@ export type Payout = Pick<
   | 'colour'
   | 'qty'
   | 'paid'
-  | 'claimed_on'
-  | 'claim_week'
+  | 'list_week'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
 export type Cash = Pick<Row<'rn_sheet_payouts'>, 'method' | 'colour' | 'qty' | 'paid'>

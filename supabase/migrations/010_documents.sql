@@ -15,6 +15,10 @@ create table rn_invoices (
   document_no text,
   doc_date date not null default private.today(private.my_distributor()),
   week_ending date,
+  -- On which week's check-in sheet it stands, where that is not its own. What a turned-in sheet has counted stays there: void paper comes off this
+  -- later one, and while only its ink is cleared, that is the sheet's own week.
+  claim_week date,
+  off_week date,
   customer_no text,
   salesperson text,
   bill_to_name text,
@@ -68,6 +72,8 @@ create index on rn_invoices (visit_id);
 create index on rn_invoices (account_id, doc_date);
 -- In the order in which a week's documents are paged: otherwise the engine may well walk through all documents by their ids.
 create index on rn_invoices (distributor_id, week_ending, id);
+create index on rn_invoices (distributor_id, claim_week) where claim_week is not null;
+create index on rn_invoices (distributor_id, off_week) where off_week is not null;
 create index on rn_invoices (distributor_id, doc_date, created_at);
 create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
@@ -262,6 +268,7 @@ begin
   new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
   new.pulled_by := null; new.pulled_at := null; new.pulled_lines := null; new.warehouse_confirmed_at := null; new.rides_on := null;
   new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
+  new.claim_week := null; new.off_week := null;
   if new.status = 'draft' then new.ordered_at := null; end if;
   new.created_at := clock_timestamp();
   -- A page that can't tell which day closes the week leaves it out.
@@ -309,19 +316,25 @@ begin
   return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null);
 end $$;
 
--- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more. A week that
--- was typed some days late goes with the one that ends nearest.
+-- A week that was typed some days late goes with the one that ends nearest: a day earlier, the two days of grace make it that.
+create function private.nearest_week(week date, distributor uuid) returns date language sql stable as $$
+  select least(week, private.pay_week(week - 1, distributor)) $$;
+
+-- The last week whose sheet no more of a store's goes onto: its territory has turned it in, or one that it has left.
+create function private.closed_for(store uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return greatest(private.closed_until((select territory_id from accounts where id = store)), private.left_behind(store));
+end $$;
+
+-- The week that something is booked in: where that is turned in already, no sheet would carry it any more.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  place record;
-  closed date;
+  distributor constant uuid := (select distributor_id from accounts where id = store);
+  closed constant date := private.closed_for(store);
 begin
-  select distributor_id, territory_id into place from accounts where id = store;
-  closed := private.closed_until(place.territory_id);
-  -- A day earlier, the two days of grace make it the nearest.
-  return case when least(week, private.pay_week(week - 1, place.distributor_id)) <= closed
-    then private.pay_week(closed + 7, place.distributor_id) else week end;
+  return case when private.nearest_week(week, distributor) <= closed then private.pay_week(closed + 7, distributor) else week end;
 end $$;
 
 -- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
@@ -358,6 +371,7 @@ begin
   new.again := old.again; new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
+  new.claim_week := old.claim_week; new.off_week := old.off_week;
   -- Without a week it would be on no sheet.
   new.week_ending := coalesce(new.week_ending, old.week_ending);
   if (new.doc_date, new.week_ending) is distinct from (old.doc_date, old.week_ending) then
@@ -560,6 +574,26 @@ begin
   return new;
 end $$;
 create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
+
+-- A turned-in sheet keeps what it has counted as sold, whatever becomes of the paper.
+create function private.keep_sold() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stands constant date := coalesce(old.claim_week, old.week_ending);
+begin
+  if new.status <> 'void' and new.signed_at is not null then
+    -- Its week may have been turned in while the ink was missing.
+    if old.off_week is null then new.claim_week := nullif(private.open_week(stands, new.account_id), new.week_ending); end if;
+    new.off_week := null;
+  elsif old.off_week is not null or old.signed_at is not null and private.is_told(stands, old.account_id) then
+    new.off_week := case new.status
+      when 'void' then private.open_week(private.pay_week(private.today(new.distributor_id), new.distributor_id), new.account_id) else stands end;
+  end if;
+  return new;
+end $$;
+create trigger rn_invoices_26_sold before update on rn_invoices for each row
+  when (old.delivered_at is not null and old.status <> 'void' and (new.status = 'void' or (new.signed_at is null) <> (old.signed_at is null)))
+  execute function private.keep_sold();
 
 -- What a document moves
 

@@ -132,44 +132,115 @@ end $$;
 create trigger rn_week_checkin_items_10_claim before insert or update or delete on rn_week_checkin_items
   for each row when (private.from_page()) execute function private.keep_claimed_item();
 
+-- Until which week a territory had turned in its sheets when a store left it. What the store did by then stays on these; the rest goes along.
+create table private.left_territories (
+  account_id uuid references accounts on delete cascade,
+  until date,
+  territory_id uuid not null,
+  primary key (account_id, until)
+);
+create index on private.left_territories (territory_id, until);
+
+create function private.left_behind(store uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return (select max(until) from private.left_territories where account_id = store);
+end $$;
+
+create function private.left_since(day date) returns setof private.left_territories
+language sql stable security definer set search_path = public, pg_temp as $$
+  select l.* from private.left_territories l join accounts a on a.id = account_id
+  where until >= day and distributor_id = private.my_distributor() and private.works() $$;
+
+-- The territory on whose sheet a store's week stands. Some of it is filed three days off.
+create function private.sheet_of(store uuid, week date) returns uuid
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return coalesce((select territory_id from private.left_territories where account_id = store and until >= week - 3 order by until limit 1),
+                  (select territory_id from accounts where id = store));
+end $$;
+
+-- Whether that sheet is turned in.
+create function private.is_told(week date, store uuid) returns boolean language plpgsql as $$
+begin
+  return coalesce(week - 3 <= private.closed_until(private.sheet_of(store, week)), false);
+end $$;
+
+-- Documents with the week on whose check-in sheet they stand. What a turned-in sheet has counted stands there as it was and, where it is void since,
+-- once more on the one that takes it off.
+create view rn_sheet_documents with (security_invoker = true) as
+select id, distributor_id, account_id, visit_id, kind, case when off_week is null then status else 'signed' end as status, doc_date,
+       sheet_week as week_ending, document_no, created_at, signed_at, signed_on_paper or off_week is not null as signed_on_paper, delivered_at,
+       case when off_week is null then voided_at end as voided_at, times
+from (
+  select *, week_ending as sheet_week, 1 as times from rn_invoices where claim_week is null
+  union all
+  select *, claim_week, 1 from rn_invoices where claim_week is not null
+  union all
+  select *, off_week, -1 from rn_invoices where off_week > coalesce(claim_week, week_ending)) d;
+
+create view rn_sheet_lines with (security_invoker = true) as
+select l.id, invoice_id, d.account_id, week_ending, part_no, description, product_id, qty * times as qty, net_amount * times as net_amount,
+       incentive_amount * times as incentive_amount, amount * times as amount
+from rn_sheet_documents d join rn_invoice_lines l on l.invoice_id = d.id;
+
 -- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
 -- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
-create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json
+create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, stores uuid[] default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
   return (
     with document as materialized (
-      select id, account_id, visit_id, kind, status, doc_date, week_ending, document_no, created_at, signed_at, signed_on_paper, delivered_at, voided_at
-      from rn_invoices where week_ending between p_from and p_to
+      select * from rn_sheet_documents where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
     ), line as (
-      select d.id, d.id as invoice_id, '' as part_no, null as description, null::uuid as product_id, t.qty, t.net_amount, t.incentive_amount, t.amount
-      from document d join (select * from rn_invoice_totals where week_ending between p_from and p_to) t on t.invoice_id = d.id
+      select d.id, d.id as invoice_id, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
+             times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
+      from document d join rn_invoice_totals t on t.invoice_id = d.id
       where kind <> 'oem' and t.lines > 0
       union all
-      select id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount from rn_invoice_lines
-      where invoice_id = any (array(select id from document where kind = 'oem'))
+      select l.id, invoice_id, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount, times * amount
+      from document d join rn_invoice_lines l on l.invoice_id = d.id
+      where kind = 'oem'
     ), payout as (
-      select min(id::text) as id, account_id, week_ending, method, payout_type, sum(paid) as paid
-      from rn_sheet_payouts where week_ending between p_from and p_to group by account_id, week_ending, method, payout_type
+      select min(id::text) as id, account_id, week_ending, paid_week, method, payout_type, claimed_on, sum(paid) as paid
+      from rn_sheet_payouts where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+      group by account_id, week_ending, paid_week, method, payout_type, claimed_on
     ), call as (
       select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason
-      from rn_visits where week_ending between p_from and p_to
+      from rn_visits where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
     ), agreement as materialized (
-      select id, account_id, account_name, agreement_date, status, signed_at from rn_equipment_agreements where agreement_date between p_since and p_end
+      select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements
+      where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
     ), machine as (
       select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
     )
     select json_build_object(
       'accounts', (select coalesce(json_agg(a order by id), '[]') from (
-        select id, name, territory_id from accounts where distributor_id = private.my_distributor()) a),
+        select id, name, territory_id from accounts
+        where distributor_id = private.my_distributor() and (stores is null or id = any (stores))) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l),
       'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
       'lines', (select coalesce(json_agg(line), '[]') from line),
       'spiff', (select coalesce(json_agg(payout), '[]') from payout),
-      'pays', (select coalesce(json_agg(p order by id), '[]') from rn_payments p where week_ending between p_from and p_to),
+      'pays', (
+        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        where week_ending between p_from and p_to and (stores is null or account_id = any (stores))),
       'earlier', (
         select coalesce(json_agg(p order by id), '[]') from rn_payments p
         where week_ending < p_from and invoice_id = any (array(select id from document))),
       'visits', (select coalesce(json_agg(call order by id), '[]') from call),
       'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;
+create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json language plpgsql stable as $$
+begin
+  return private.checkin_period(p_from, p_to, p_since, p_end);
+end $$;
+-- The same of stores that have left a territory, for its sheets: who works there may not read them any more.
+create function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return private.checkin_period(p_from, p_to, p_since, p_end, array(
+    select l.account_id from private.left_since(p_from) l join accounts a on a.id = l.account_id
+    where l.territory_id = p_territory and a.territory_id is distinct from p_territory and p_territory = any (private.worked_territories())));
 end $$;

@@ -72,10 +72,11 @@ create table rn_spiff_lines (
   unit_value numeric,
   earned numeric(12, 2) not null default 0,
   paid numeric(12, 2) not null default 0,
-  -- Cash is claimed back on a check-in sheet: on which week's, where that is not its run's; and the turned-in sheet that has done so. What the
-  -- bank pays is marked as well, with the week in whose list it stood by then.
+  -- On which week's check-in sheet it stands, where that is not its run's; and the turned-in sheet that has claimed it. What the bank pays is marked
+  -- with the week, too, in whose list it stood by then.
   claim_week date,
   claimed_on uuid references rn_week_checkins on delete set null,
+  list_week date,
   created_at timestamptz not null default now()
 );
 create index on rn_spiff_lines (run_id);
@@ -91,9 +92,9 @@ call private.store_workers_write('rn_spiff_lines');
 create function private.spiff_line_store() returns trigger language plpgsql as $$
 begin
   -- The sheets say that by themselves.
-  if private.from_page() then new.claimed_on := old.claimed_on; end if;
-  -- Cash that is handed over after its week was turned in goes with the next sheet.
-  if tg_op = 'INSERT' and new.method = 'cash' then
+  if private.from_page() then new.claimed_on := old.claimed_on; new.list_week := old.list_week; end if;
+  -- What is paid after its week was turned in goes with the next sheet.
+  if tg_op = 'INSERT' then
     new.claim_week := coalesce(new.claim_week, (
       select nullif(private.open_week(week_ending, account_id), week_ending) from rn_spiff_runs where id = new.run_id));
   end if;
@@ -107,27 +108,32 @@ begin
   return new;
 end $$;
 create trigger rn_spiff_lines_10_store
-  before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on on rn_spiff_lines
+  before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on, list_week on rn_spiff_lines
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 
 -- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
 create view rn_sheet_payouts with (security_invoker = true) as
 select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,
-       claimed_on, claim_week
+       claimed_on, list_week
 from rn_spiff_runs r
 join rn_spiff_lines l on l.run_id = r.id
-where claim_week is null or method is distinct from 'cash'
+where claim_week is null
 union all
-select l.id, l.account_id, claim_week, r.week_ending, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on, claim_week
+select l.id, l.account_id, claim_week, r.week_ending, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid, claimed_on, list_week
 from rn_spiff_lines l
 join rn_spiff_runs r on r.id = l.run_id
-where claim_week is not null and method = 'cash';
+where claim_week is not null;
 
 -- What Rings come to on a turned-in sheet: the cash that it has claimed, less what the sheets say that it was turned in for.
 create function private.rings_due(sheet rn_week_checkins) returns numeric language sql stable as $$
   select coalesce((select sum(paid) from rn_spiff_lines where claimed_on = sheet.id and method = 'cash'), 0)
     - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0) $$;
+
+-- The first day of a territory's first period. What is older stands on no sheet.
+create function private.periods_began(territory uuid) returns date language sql stable as $$
+  select coalesce(s.periods_began_on, t.periods_began_on) from territories t left join rn_distributor_settings s using (distributor_id)
+  where t.id = territory $$;
 
 -- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
 -- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
@@ -137,6 +143,7 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   closed date;
   since date;
+  began constant date := private.periods_began(new.territory_id);
 begin
   -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
   perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
@@ -145,34 +152,38 @@ begin
     -- Rings follow the cash again, unless they were typed otherwise.
     update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
     -- The bank's lists of weeks before a turned-in one stay as they are. Some runs are filed three days off theirs.
-    update rn_spiff_lines set claimed_on = null, claim_week = case when method = 'cash' then claim_week end
+    update rn_spiff_lines set claimed_on = null, list_week = null
     where claimed_on in (select id from rn_week_checkins where territory_id = new.territory_id and submitted_at is null)
-      and (method = 'cash' or coalesce(claim_week > closed + 3, true));
+      and coalesce(list_week > closed + 3, true);
     update rn_week_checkins s set claim_week = null
     where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
       select from rn_week_checkins
       where territory_id = s.territory_id and submitted_at is not null and week_ending between s.week_ending and s.claim_week);
+    -- Paper that is void or without ink since is no sale there any more.
+    update rn_invoices set off_week = null
+    where distributor_id = new.distributor_id and off_week is not null and not private.is_told(coalesce(claim_week, week_ending), account_id);
     return null;
   end if;
 
   since := coalesce(
     (select max(week_ending) + 1 from rn_week_checkins
      where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending),
-    (select case when began <= new.week_ending then began end
-     from territories t left join rn_distributor_settings s using (distributor_id),
-          coalesce(s.periods_began_on, t.periods_began_on) began where t.id = new.territory_id),
+    case when began <= new.week_ending then began end,
     new.week_ending - 3);
   update rn_spiff_lines l
   set claimed_on = coalesce(l.claimed_on, new.id),
-      claim_week = case when l.method = 'cash' then coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week)
-                        else p.paid_week end
+      claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week),
+      -- What was counted in a week that was closed before stands apart in its list for good.
+      list_week = case when l.claimed_on is not null then l.list_week
+                       when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
-  where l.id = p.id and p.account_id in (select id from accounts where territory_id = new.territory_id)
-    and case when p.method = 'cash' then l.claimed_on is not null or new.claim_week is null
-             -- What was counted in a week that was closed before stands apart for good.
-             else l.claimed_on is null and new.week_ending = closed end
+  where l.id = p.id and p.account_id in (
+      select id from accounts where territory_id = new.territory_id
+      union all select account_id from private.left_territories where territory_id = new.territory_id)
+    and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
+    and (l.claimed_on is not null or new.claim_week is null)
     and p.week_ending between since and new.week_ending + 3
-    and least(p.week_ending, private.pay_week(p.week_ending - 1, new.distributor_id)) <= new.week_ending;
+    and private.nearest_week(p.week_ending, new.distributor_id) <= new.week_ending;
   if new.claim_week is null then
     update rn_week_checkins set claim_week = new.week_ending
     where territory_id = new.territory_id
@@ -186,17 +197,32 @@ create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 
--- A store that moves takes along what nobody has claimed yet: its new territory may have turned these weeks in already.
-create function private.take_cash_along() returns trigger
+-- A store that moves leaves what its territory has turned in, and takes the rest along: its new one may have turned these weeks in already.
+create function private.take_sheet_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stays date := private.left_behind(new.id);
+  closed date;
 begin
-  perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || new.territory_id, 0));
+  perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || place, 0)) from unnest(array[old.territory_id, new.territory_id]) place;
+  insert into private.left_territories (account_id, until, territory_id)
+  select new.id, until, old.territory_id from private.closed_until(old.territory_id) until where until > coalesce(stays, '-infinity');
+  stays := coalesce(greatest(private.left_behind(new.id), private.periods_began(old.territory_id) - 1), '-infinity');
+  closed := private.closed_for(new.id);
+
   update rn_spiff_lines l set claim_week = nullif(private.open_week(coalesce(l.claim_week, r.week_ending), new.id), r.week_ending)
-  from rn_spiff_runs r where r.id = l.run_id and l.account_id = new.id and method = 'cash' and claimed_on is null;
+  from rn_spiff_runs r
+  where r.id = l.run_id and l.account_id = new.id and claimed_on is null and (method = 'cash' or coalesce(l.claim_week, r.week_ending) > stays + 3);
+  -- Some are filed three days off their week.
+  update rn_payments set week_ending = private.open_week(week_ending, new.id)
+  where account_id = new.id and week_ending between stays + 4 and closed + 3;
+  update rn_invoices set claim_week = nullif(private.open_week(coalesce(claim_week, week_ending), new.id), week_ending)
+  where account_id = new.id and coalesce(claim_week, week_ending) between stays + 4 and closed + 3;
+  update rn_equipment_agreements set sheet_date = closed + 1 where account_id = new.id and sheet_date between stays + 1 and closed;
   return null;
 end $$;
-create trigger rn_accounts_30_cash after update of territory_id on accounts
-  for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_cash_along();
+create trigger rn_accounts_30_sheet after update of territory_id on accounts
+  for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_sheet_along();
 
 -- Who turns a sheet in or reopens it takes hold of its territory's weeks first: the sheets beside it change, too.
 create function private.hold_weeks(sheet uuid) returns void language plpgsql as $$
@@ -454,10 +480,10 @@ begin
   perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
     and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
     'This week was changed elsewhere meanwhile.');
-  -- Cash that is claimed already stays with the sheet that has done so.
+  -- What is claimed already stays with the sheet that has done so.
   update rn_spiff_lines
   set claim_week = case when claimed_on is null then private.open_week(p_week, store) else coalesce(claim_week, run.week_ending) end
-  where id = any (p_lines) and method = 'cash';
+  where id = any (p_lines);
   if p_stay = '{}' then
     update rn_spiff_runs set week_ending = p_week where id = p_run;
     return;
@@ -480,14 +506,16 @@ language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
   return (
     with payout as (
-      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid, l.claimed_on,
-             l.claim_week, json_build_object('week_ending', l.week_ending) as rn_spiff_runs, e.person as rn_account_employees
+      select l.id, l.account_id, l.run_id, l.employee_id, l.payee_name, l.payout_type, l.method, l.colour, l.qty, l.paid,
+             l.list_week, json_build_object('week_ending', case when method = 'cash' then l.week_ending else paid_week end) as rn_spiff_runs,
+             e.person as rn_account_employees
       from rn_sheet_payouts l
       left join lateral (
         select to_json(p) as person
         from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
               from rn_account_employees where id = l.employee_id) p) e on true
-      where l.week_ending between p_from and p_to
+      -- The bank's list goes by the week that was counted.
+      where method = 'cash' and l.week_ending between p_from and p_to or method is distinct from 'cash' and paid_week between p_from and p_to
     )
     select json_build_object(
       'accounts', (select coalesce(json_agg(a order by name, id), '[]') from (

@@ -39,6 +39,8 @@ create table rn_equipment_agreements (
   customer_no text,
   jurisdiction text not null,
   agreement_date date not null,
+  -- Under which day a check-in sheet has it: its own, unless that was turned in before.
+  sheet_date date not null,
   terms_id uuid references rn_equipment_terms on delete set null,
   terms_title text not null,
   terms_body text not null,
@@ -55,7 +57,7 @@ create table rn_equipment_agreements (
   updated_at timestamptz not null default now()
 );
 create index on rn_equipment_agreements (account_id, agreement_date);
-create index on rn_equipment_agreements (distributor_id, agreement_date);
+create index on rn_equipment_agreements (distributor_id, sheet_date);
 
 alter table rn_equipment_agreements enable row level security;
 call private.store_workers_write('rn_equipment_agreements', outlives => true);
@@ -104,7 +106,11 @@ declare
   party constant text[] := '{account_id,agreement_date,customer_no,bill_to_name,bill_to_address,bill_to_city,bill_to_state,bill_to_postal_code}';
   changed text[];
 begin
-  if tg_table_name = 'rn_equipment_agreements' then new.account_name := old.account_name; else new.undone := old.undone; end if;
+  if tg_table_name = 'rn_equipment_agreements' then
+    new.account_name := old.account_name; new.sheet_date := old.sheet_date;
+  else
+    new.undone := old.undone;
+  end if;
   new.signature_cleared_at := old.signature_cleared_at;
   new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
@@ -154,6 +160,16 @@ create trigger rn_equipment_ink_guard before update on rn_equipment_returns for 
   when (private.from_page()) execute function private.equipment_ink_guard();
 
 create trigger rn_equipment_agreements_20_stamp before insert on rn_equipment_agreements for each row execute function private.stamp_store();
+-- What a turned-in sheet has told of stays on it, whatever its date is corrected to.
+create function private.date_on_sheet() returns trigger language plpgsql as $$
+declare
+  closed constant date := private.closed_for(new.account_id);
+begin
+  new.sheet_date := case when old.sheet_date <= closed then old.sheet_date else greatest(new.agreement_date, closed + 1) end;
+  return new;
+end $$;
+create trigger rn_equipment_sheet before insert or update of agreement_date on rn_equipment_agreements
+  for each row execute function private.date_on_sheet();
 -- A receipt has nothing to stamp, but its store has to stand with the distributor as well.
 create trigger rn_equipment_returns_20_stamp before insert on rn_equipment_returns for each row execute function private.stamp_store();
 create trigger rn_equipment_returns_10_login after insert or update on rn_equipment_returns for each row

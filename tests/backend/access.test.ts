@@ -254,6 +254,8 @@ const lines: Line[] = [
     }),
   },
   { on: 'rn_invoice_summary', may: '* o o * * o', by: ['id', document('delivered')] },
+  { on: 'rn_sheet_documents', may: '* o o * * o', by: ['id', document('delivered')] },
+  { on: 'rn_sheet_lines', may: '* o o * * o', by: ['invoice_id', document('delivered')] },
   {
     on: 'rn_invoice_lines draft',
     may: workers,
@@ -855,6 +857,8 @@ test('functions and embedded rows tell nothing of another distributor, and write
     week_ending: later,
   })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K3', counted: 2 })
+  const left = 'insert into private.left_territories (account_id, until, territory_id) values ($1, $2, $3)'
+  await backend.sql(left, [far.account_id, later, far.territory_id])
   const theirs = [
     far.territory_id,
     far.account_id,
@@ -871,6 +875,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },
     rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
+    rn_checkin_left: { p_territory: far.territory_id, p_from: day, p_to: later, p_since: day, p_end: later },
     rn_payouts: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
     rn_shelf_names: { p_account: far.account_id, p_year: 2026 },

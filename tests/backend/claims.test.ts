@@ -157,7 +157,7 @@ test('cash that nobody has claimed moves with its store, past the weeks that are
 test('what the bank had in the list of a turned-in week stays marked with it, wherever it is moved', async () => {
   const paid = () =>
     backend.sql(
-      `select paid::float, to_char(claim_week, 'MM/DD') as list from rn_spiff_lines where account_id = $1 order by paid desc`,
+      `select paid::float, to_char(list_week, 'MM/DD') as list from rn_spiff_lines where account_id = $1 order by paid desc`,
       [store.id],
     )
   await count(first, 20, 'card')

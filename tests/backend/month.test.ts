@@ -233,18 +233,16 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
 
   await count(first, 50, 8)
   await turnIn(at, first)
-  // Tokens counted on Friday evening are claimed with the next sheet; the bank pays them with their week.
+  // What is counted on Friday evening stands on the next sheet.
   await count(first, 3, 2)
-  expect(await sheets()).toEqual([
-    [50, 10],
-    [3, 0],
-  ])
+  const both = [
+    [50, 8],
+    [3, 2],
+  ]
+  expect(await sheets()).toEqual(both)
   // What the first one has claimed stays there, whatever the week that it is paid in.
   await move(first, second)
-  expect(await sheets()).toEqual([
-    [50, 0],
-    [3, 10],
-  ])
+  expect(await sheets()).toEqual(both)
   const stale = await ask(rep, 'rn_spiff_save', {
     p_run: { account_id: store.id, week_ending: second, run_date: second },
     p_lines: [],
@@ -257,16 +255,16 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
   await count(second, 20)
   await turnIn(at, third)
   expect(await sheets()).toEqual([
-    [50, 0],
-    [23, 10],
+    [50, 8],
+    [23, 2],
     [0, 0],
   ])
-  // A week that was closed with a later one is turned in by itself: its cash is claimed already.
+  // A week that was closed with a later one is turned in by itself: what was paid in it is claimed already.
   await turnIn(at, second)
   expect(await sheets()).toEqual([
-    [50, 0],
-    [0, 10],
-    [23, 0],
+    [50, 8],
+    [0, 0],
+    [23, 2],
     [0, 0],
   ])
   // Only a sheet lets go of what it has claimed.

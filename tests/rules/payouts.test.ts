@@ -38,8 +38,7 @@ const paid = (name: string, amount: number, values: Partial<Payout> = {}, person
   colour: null,
   qty: 1,
   paid: amount,
-  claimed_on: null,
-  claim_week: null,
+  list_week: null,
   rn_account_employees: person,
   rn_spiff_runs: { week_ending: '2026-10-09' },
   ...values,
@@ -71,8 +70,11 @@ describe('what the bank pays', () => {
   })
 
   test('stands apart where the list of its week may have been copied without it, or another one with it', () => {
-    const told = { claimed_on: 'sheet', claim_week: '2026-10-09' }
-    const lines = [paid('Bo', 7), paid('Bo', 20, told), paid('Cy', 5, { ...told, claim_week: '2026-10-02' })]
+    const lines = [
+      paid('Bo', 7),
+      paid('Bo', 20, { list_week: '2026-10-09' }),
+      paid('Cy', 5, { list_week: '2026-10-02' }),
+    ]
     const apart = (isTurnedIn: boolean) =>
       payRowsFrom(lines, nameOf, isTurnedIn).map(({ name, amt, note }) => [name, amt, note])
     const moved = ['Cy', 5, 'moved here from 10/02/2026, which is turned in']

@@ -69,7 +69,7 @@ function salesHtml(data: PeriodReading): Markup {
 function drawAccounts(): void {
   const select = $<HTMLSelectElement>('roaAcct')
   const chosen = select.value
-  const names = [...page.ACCTS].sort(([, a], [, b]) => a.localeCompare(b))
+  const names = [...page.ACCTS].filter(([id]) => !page.GONE.has(id)).sort(([, a], [, b]) => a.localeCompare(b))
   draw(
     select,
     html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}</option>`)}`,

@@ -6,7 +6,7 @@ import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
 import { readEverybody } from '../period/read.ts'
 import type { PeriodReading, Unread } from '../period/reading.ts'
-import { sliceFor } from '../period/slices.ts'
+import { sliceFor, type Left } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
 import { page, type OrgEntry } from '../state.ts'
 
@@ -19,7 +19,7 @@ type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /** An entry a territory, and one more for accounts without a territory that were sold something. */
 function entriesOf(
-  all: PeriodReading,
+  all: PeriodReading & { left: Left[] },
   accounts: Account[],
   sheets: OrgEntry['sheet'][],
   slips: Pick<Row<'rn_account_tallies'>, 'account_id' | 'n'>[],
@@ -28,7 +28,7 @@ function entriesOf(
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
     const ids = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
-    const d = sliceFor(all, ids)
+    const d = sliceFor(all, ids, terr.id, all.left)
     return {
       terr,
       ids,

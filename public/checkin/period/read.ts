@@ -12,7 +12,8 @@ import {
   type CheckinPeriod,
   type Prices,
 } from '../../session/index.ts'
-import type { Payment, PeriodReading, Unread } from './reading.ts'
+import type { Doc, DocLine, Payment, PeriodReading, Unread } from './reading.ts'
+import { sliceFor, type Left } from './slices.ts'
 
 interface Answer<Found> extends Reading {
   data: Found[]
@@ -38,6 +39,7 @@ const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
 type Everybody = Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' | keyof Prices> & {
   pays: Payment[]
   accounts: Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>[]
+  left: Left[]
 }
 
 const nothing: Everybody = {
@@ -50,16 +52,20 @@ const nothing: Everybody = {
   agree: [],
   machines: [],
   accounts: [],
+  left: [],
 }
 
-/** The same of all that the login may see, but for the lost sales, and its accounts. */
+/** The same of all that the login may see, but for the lost sales, and its accounts; or of those that have left a territory. */
 export async function readEverybody(
   client: Client,
   period: CheckinPeriod,
-): Promise<PeriodReading & Pick<Everybody, 'accounts'>> {
+  p_territory?: string,
+): Promise<PeriodReading & Pick<Everybody, 'accounts' | 'left'>> {
   const [p_from, p_to] = filedWithin(period)
   const asked = { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
-  const { data, error } = await client.rpc('rn_checkin_period', asked, { get: true })
+  const { data, error } = await (p_territory
+    ? client.rpc('rn_checkin_left', { p_territory, ...asked }, { get: true })
+    : client.rpc('rn_checkin_period', asked, { get: true }))
   const found = error ? nothing : (data as unknown as Everybody)
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const spiff = inWeeks(period, found.spiff)
@@ -69,7 +75,10 @@ export async function readEverybody(
   const slips = done.filter(({ kind }) => kind === 'oem')
   const [{ isWhole, error: _, ...prices }, { numbered, isKnown }] = await Promise.all([
     readPrices(client, slips, Promise.resolve({ data: lines, error: null, statusText: '' })),
-    withNumbers(client, inWeeks(period, found.pays), new Set(idsOf(allInv))),
+    // Of accounts that have left the login may read no document.
+    p_territory
+      ? { numbered: inWeeks(period, found.pays), isKnown: true }
+      : withNumbers(client, inWeeks(period, found.pays), new Set(idsOf(allInv))),
   ])
   const unread: Unread[] = error ? ['accounts', 'allInv', 'spiff', 'pays', 'visits', 'agree'] : []
   if (!isWhole) unread.push('oemPrice')
@@ -79,7 +88,8 @@ export async function readEverybody(
 
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
- * these did elsewhere before has come along. What stands on documents, calls and agreements is asked for beside them.
+ * these did elsewhere before has come along, unless it was turned in there. What stands on documents, calls and agreements is asked for beside
+ * them.
  */
 export async function readPeriod(
   client: Client,
@@ -93,9 +103,14 @@ export async function readPeriod(
    * one order again, because the last payment of a document decides, and the first document of a call. A row that is written between two
    * pages moves another one onto both.
    */
-  function take<Found extends { id: string }>(what: Unread, answer: Answer<Found>): Found[] {
+  function take<Found extends { id: string; week_ending?: string | null }>(
+    what: Unread,
+    answer: Answer<Found>,
+  ): Found[] {
     if (!isLive(answer) && !unread.includes(what)) unread.push(what)
-    return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
+    return [...new Map(answer.data.map(row => [`${row.id} ${row.week_ending}`, row])).values()].sort((a, b) =>
+      a.id < b.id ? -1 : 1,
+    )
   }
 
   const since = sinceOf(period)
@@ -103,21 +118,21 @@ export async function readPeriod(
   const ahead = basis && { basis, since, prices: readAhead(client, basis, since) }
   const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
     forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
-  const linesBeside = ofStores('rn_invoices', () =>
+  const linesBeside = ofAccounts(ids, () =>
     client
-      .from('rn_invoice_lines')
+      .from('rn_sheet_lines')
       .select(
-        'id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount, rn_invoices!inner(id)',
+        'id, invoice_id, week_ending, part_no, description, product_id, qty, net_amount, incentive_amount, amount',
       )
-      .gte('rn_invoices.week_ending', first)
-      .lte('rn_invoices.week_ending', last),
-  )
+      .gte('week_ending', first)
+      .lte('week_ending', last),
+  ) as Promise<Answer<DocLine>>
   const machinesBeside = ofStores('rn_equipment_agreements', () =>
     client
       .from('rn_account_equipment')
       .select('id, agreement_id, description, part_no, cost, rn_equipment_agreements!inner(id)')
-      .gte('rn_equipment_agreements.agreement_date', since)
-      .lte('rn_equipment_agreements.agreement_date', period.end),
+      .gte('rn_equipment_agreements.sheet_date', since)
+      .lte('rn_equipment_agreements.sheet_date', period.end),
   )
   const lostBeside = ofStores('rn_visits', () =>
     client
@@ -131,7 +146,7 @@ export async function readPeriod(
 
   const read = await Promise.all([
     ofAccounts(ids, () =>
-      client.from('rn_invoices').select(documents).gte('week_ending', first).lte('week_ending', last),
+      client.from('rn_sheet_documents').select(documents).gte('week_ending', first).lte('week_ending', last),
     ),
     readSheetPayouts(client, period, ids),
     ofAccounts(ids, () => client.from('rn_payments').select('*').gte('week_ending', first).lte('week_ending', last)),
@@ -139,9 +154,9 @@ export async function readPeriod(
     ofAccounts(ids, () =>
       client
         .from('rn_equipment_agreements')
-        .select('id, account_id, account_name, agreement_date, status, signed_at')
-        .gte('agreement_date', since)
-        .lte('agreement_date', period.end),
+        .select('id, account_id, account_name, agreement_date, sheet_date, status, signed_at')
+        .gte('sheet_date', since)
+        .lte('sheet_date', period.end),
     ),
     // Written down after the sheet of their call's week was turned in.
     ofAccounts(ids, () =>
@@ -152,7 +167,8 @@ export async function readPeriod(
         .lte('lost_week', last),
     ),
   ])
-  const allInv = inWeeks(period, take('allInv', read[0]))
+  // The columns of a view pass for optional.
+  const allInv = inWeeks(period, take('allInv', read[0] as Answer<Doc>))
   const spiff = take('spiff', read[1])
   const pays = inWeeks(period, take('pays', read[2]))
   const visits = inWeeks(period, take('visits', read[3]))
@@ -189,6 +205,39 @@ export async function readPeriod(
   const { numbered, isKnown } = second[4]
   if (!isKnown) unread.push('paidDocs')
   return { allInv, done, lines, spiff, pays: numbered, earlier, visits, lost, agree, machines, ...prices, unread }
+}
+
+/** A territory's sheet: with what accounts that have left it did until then, and without what others had turned in before they came. */
+export async function readSheet(
+  client: Client,
+  period: CheckinPeriod,
+  territory: string,
+  ids: string[],
+  basis?: Basis,
+): Promise<PeriodReading & Pick<Everybody, 'accounts'>> {
+  const [all, { accounts, left, ...before }] = await Promise.all([
+    readPeriod(client, period, ids, basis),
+    readEverybody(client, period, territory),
+  ])
+  const [own, gone] = [sliceFor(all, new Set(ids), territory, left), sliceFor(before, new Set(), territory, left)]
+  const elsewhere = new Set(idsOf(all.visits.filter(call => !own.visits.includes(call))))
+  return {
+    accounts,
+    allInv: [...own.allInv, ...gone.allInv],
+    done: [...own.done, ...gone.done],
+    lines: [...own.lines, ...gone.lines],
+    spiff: [...own.spiff, ...gone.spiff],
+    pays: [...own.pays, ...gone.pays],
+    earlier: [...own.earlier, ...gone.earlier],
+    visits: [...own.visits, ...gone.visits],
+    lost: own.lost.filter(({ visit_id }) => !elsewhere.has(visit_id)),
+    agree: [...own.agree, ...gone.agree],
+    machines: [...own.machines, ...gone.machines],
+    oemList: new Map([...own.oemList, ...gone.oemList]),
+    oemPrice: new Map([...own.oemPrice, ...gone.oemPrice]),
+    oemHidden: new Set([...own.oemHidden, ...gone.oemHidden]),
+    unread: [...new Set([...own.unread, ...gone.unread])],
+  }
 }
 
 /** A check may settle a document of an earlier period. Only one that a reading really missed is gone. */

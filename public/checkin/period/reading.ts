@@ -30,7 +30,7 @@ export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: bo
 
 export type Agreement = Pick<
   Row<'rn_equipment_agreements'>,
-  'id' | 'account_id' | 'account_name' | 'agreement_date' | 'status' | 'signed_at'
+  'id' | 'account_id' | 'account_name' | 'agreement_date' | 'sheet_date' | 'status' | 'signed_at'
 >
 export type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'agreement_id' | 'description' | 'part_no' | 'cost'>
 

@@ -1,6 +1,6 @@
 // Parts of a reading that was made once. Lines and machines carry no week and no account of their own: they go with their paper.
 import type { Sold } from '../sales/rows.ts'
-import type { PeriodReading } from './reading.ts'
+import type { Agreement, PeriodReading } from './reading.ts'
 
 /** One account's or one territory's reading has all of it but the lost sales. */
 export type Slice = Omit<PeriodReading, 'lost'>
@@ -23,9 +23,28 @@ export function sliceWeek(d: Sold, week: string): Sold {
   }
 }
 
-/** All that these accounts did, wherever they belonged when they did it. */
-export function sliceFor(d: Slice, accounts: ReadonlySet<string>): Slice {
-  const isTheirs = ({ account_id }: { account_id: string }) => accounts.has(account_id)
+/** Until which week a territory had turned in its sheets when an account left it. */
+export interface Left {
+  account_id: string
+  territory_id: string
+  until: string
+}
+
+/**
+ * All that a territory's accounts did, wherever they belonged when they did it; but what was turned in stays where that was done. `left` names
+ * the earliest first.
+ */
+export function sliceFor<Some extends Slice>(
+  d: Some,
+  accounts: ReadonlySet<string>,
+  territory: string | null = null,
+  left: Left[] = [],
+): Some {
+  function isTheirs(row: { account_id: string; week_ending: string | null } | Agreement): boolean {
+    const day = 'sheet_date' in row ? row.sheet_date : row.week_ending!
+    const turnedIn = left.find(({ account_id, until }) => account_id === row.account_id && day <= until)
+    return turnedIn ? turnedIn.territory_id === territory : accounts.has(row.account_id)
+  }
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]
   const [papers, loans] = [idsOf(done), idsOf(agree)]
   return {

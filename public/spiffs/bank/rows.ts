@@ -32,10 +32,10 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 /** Somebody may have copied the list when its week was turned in: what came since then, or has been on another list, stands apart. */
-function noteOf({ claimed_on, claim_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
-  if (!claimed_on) return isTurnedIn ? 'counted since it was turned in' : ''
-  const isMoved = !!claim_week && rnSnapWeekEnd(claim_week) !== rnSnapWeekEnd(week_ending!)
-  return isMoved ? `moved here from ${usDate(claim_week)}, which is turned in` : ''
+function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
+  if (!list_week) return isTurnedIn ? 'counted since it was turned in' : ''
+  const isMoved = rnSnapWeekEnd(list_week) !== rnSnapWeekEnd(week_ending!)
+  return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }
 
 /** `isTurnedIn`: the week of these lines is. */

@@ -24,7 +24,7 @@ import {
 /** A line before it is on a run. */
 export type NewLine = Omit<
   Line,
-  'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'created_at'
+  'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'list_week' | 'created_at'
 >
 
 /** An amount with no count behind it; `values` say otherwise. */

@@ -1,0 +1,118 @@
+// A check-in sheet that was turned in says the same for good. What happens to its sales, payments and loans since then stands on the open one.
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { readSheet } from '../../public/checkin/period/read.ts'
+import { adpOf } from '../../public/checkin/period/sums.ts'
+import { salesRows } from '../../public/checkin/sales/rows.ts'
+import { totOf } from '../../public/session/index.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
+
+const [first, second] = ['2026-09-04', '2026-09-11']
+
+let backend: TestBackend
+let distributor_id: string
+let north: Row, south: Row, store: Row
+let rep: Login, admin: Login
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  distributor_id = (await aDistributor(backend)).id
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, periods_began_on: '2026-08-29' })
+  north = await aTerritory(backend, distributor_id)
+  south = await aTerritory(backend, distributor_id)
+  store = await aStore(backend, north)
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id })
+  admin = await backend.login({ role: 'distributor_admin', distributor_id })
+})
+
+const own = () => ({ distributor_id, account_id: store.id })
+
+async function sell(week_ending: string, unit_price: number): Promise<string> {
+  const signed = { status: 'signed', signed_on_paper: true, delivered_at: `${week_ending}T15:00:00Z` }
+  const { id } = await aDocument(backend, store, { week_ending, doc_date: week_ending, ...signed })
+  await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: id, part_no: 'K7', qty: 1, unit_price })
+  return id
+}
+const lend = async (agreement_date: string): Promise<string> =>
+  (
+    await aRow(backend, 'rn_equipment_agreements', {
+      ...own(),
+      agreement_date,
+      jurisdiction: 'UT',
+      terms_title: '',
+      terms_body: '',
+    })
+  ).id
+const turnIn = async ({ id: territory_id }: Row, week_ending: string): Promise<void> => {
+  await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id, week_ending, submitted_at: new Date() })
+}
+const write = async (id: string, values: Row): Promise<void> => {
+  const { data, error } = await admin.client.from('rn_invoices').update(values).eq('id', id).select('id')
+  expect([error, data?.length]).toEqual([null, 1])
+}
+
+/** What was sold, taken in, paid by the bank and lent. */
+async function sheet({ id }: Row, start: string, end: string, { client }: Login = admin): Promise<number[]> {
+  const { data: accounts } = await client.from('accounts').select('id').eq('territory_id', id)
+  const list = [...[first, second].filter(week => week >= start && week < end), end]
+  const period = { start, end, weeks: list.length, list, open: true, startKnown: true }
+  const ids = accounts!.map(account => account.id as string)
+  const d = await readSheet(client, period, id, ids)
+  expect(d.unread).toEqual([])
+  return [totOf(salesRows(d, new Map(), new Map()).rows, 'amt'), totOf(d.pays, 'amount'), adpOf(d), d.agree.length]
+}
+const closed = (place = north, by = admin) => sheet(place, '2026-08-29', first, by)
+/** Whatever day it is, all that is not turned in stands on it. */
+const open = (place = north, since = '2026-09-05') => sheet(place, since, '2199-12-27')
+
+test('void paper comes off the open sheet, and what is signed again stays where it was sold', async () => {
+  const [gone, again, late] = [await sell(first, 10), await sell(first, 20), await sell(first, 40)]
+  await write(late, { signed_on_paper: false })
+  await turnIn(north, first)
+  await write(gone, { status: 'void' })
+  await write(again, { signed_on_paper: false })
+  expect([await closed(), await open()]).toEqual([
+    [30, 0, 0, 0],
+    [-10, 0, 0, 0],
+  ])
+  for (const id of [again, late]) await write(id, { signed_on_paper: true })
+  expect([await closed(), await open()]).toEqual([
+    [30, 0, 0, 0],
+    [30, 0, 0, 0],
+  ])
+  // A reopened week reads anew.
+  await admin.client.from('rn_week_checkins').update({ submitted_at: null }).eq('territory_id', north.id).throwOnError()
+  expect(await sheet(north, '2026-08-29', '2199-12-27')).toEqual([60, 0, 0, 0])
+})
+
+test('a loan that is dated back stands on the open sheet; one that was told of stays, whatever its date', async () => {
+  const told = await lend(first)
+  await turnIn(north, first)
+  await lend('2026-09-01')
+  await admin.client.from('rn_equipment_agreements').update({ agreement_date: second }).eq('id', told).throwOnError()
+  expect([(await closed())[3], (await open())[3]]).toEqual([1, 1])
+})
+
+test('a store that is moved leaves what was turned in, and takes the rest past the weeks that its new territory has closed', async () => {
+  for (const [week_ending, amount] of [
+    [first, 10],
+    [second, 20],
+  ] as const) {
+    await sell(week_ending, amount)
+    await aRow(backend, 'rn_payments', { ...own(), week_ending, received_on: week_ending, method: 'check', amount })
+    const run = await aRow(backend, 'rn_spiff_runs', { ...own(), run_date: week_ending, week_ending })
+    const paid = { payee_name: 'Pat', method: 'card', payout_type: 'Spiff', paid: amount }
+    await aRow(backend, 'rn_spiff_lines', { ...own(), run_id: run.id, ...paid })
+    await lend(week_ending)
+  }
+  await turnIn(north, first)
+  await turnIn(south, second)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  const none = [0, 0, 0, 0]
+  // Who has turned it in sees it as before, and reads nothing else of the store.
+  expect([await closed(), await closed(north, rep), await open()]).toEqual([[10, 10, 10, 1], [10, 10, 10, 1], none])
+  expect([await sheet(south, '2026-08-29', second), await open(south, '2026-09-12')]).toEqual([none, [20, 20, 20, 1]])
+})
