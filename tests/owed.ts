@@ -26,8 +26,8 @@ export const owedCases: Record<string, OwedCase> = {
   },
   'the rest, beside what is signed': {
     order: [['A', 5]],
-    paper: [{ lines: [['A', 2]] }],
-    owes: '3 A',
+    paper: [{ lines: [['A', 2]] }, { lines: [['A', 1]] }],
+    owes: '2 A',
   },
   'nothing below nothing, and other goods all the same': {
     order: [
