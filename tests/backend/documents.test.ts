@@ -352,6 +352,8 @@ describe('freeze', () => {
     delivered_by: [randomUUID(), kept],
     sent_at: [time, kept],
     voided_at: [time, kept],
+    claim_week: ['2026-03-13', kept],
+    off_week: ['2026-03-13', kept],
     account_id: [() => aStore(backend, north).then(row => row.id), party],
     territory_id: [() => south.id, party],
     visit_id: [() => aCall(backend, store).then(row => row.id), ['free', 'no', 'no', 'no', 'no', 'free']],
