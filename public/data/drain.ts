@@ -34,15 +34,15 @@ import { rnAnswers, rnProbe } from './signal.ts'
 import type { Client } from './types.ts'
 
 /**
- * One sender a call at a time, whichever page it is on: of two states of a count the later must land last. Nobody waits for
- * ever, because another page may be stuck on a dead line; `send` hears whether it is the only one.
+ * One page at a time works on the same thing, mostly a call by its id: of two states of a count the later must land last. Nobody waits for ever,
+ * because another page may be stuck on a dead line; `work` hears whether it is the only one.
  */
-async function alone<T>(visitId: string, patience: number, send: (only: boolean) => Promise<T>): Promise<T> {
+async function alone<T>(on: string, patience: number, work: (only: boolean) => Promise<T>): Promise<T> {
   let begun: Promise<T> | undefined
-  const begin = (only: boolean) => (begun ??= send(only))
+  const begin = (only: boolean) => (begun ??= work(only))
   const signal = AbortSignal.timeout(patience)
   try {
-    return await navigator.locks.request(`rn-call-${visitId}`, { signal }, () => begin(true))
+    return await navigator.locks.request(`rn-call-${on}`, { signal }, () => begin(true))
   } catch {
     return begin(false)
   }
@@ -140,7 +140,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     if (isSetAside(job) || (kind === 'invoice' && waits(payload.visitId))) return
     if (rnAsksItsDay(job) && (await rnOutbox.waitsForDay(job))) return
     const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
-      sendHeld(client, id),
+      attempt(client, id),
     )
     if (outcome === 'no login') goOnAfterSignIn(client)
     if (outcome === 'no answer' || outcome === 'no login') isOver = true
@@ -178,10 +178,22 @@ const rightsNow = async (client: Client): Promise<string | undefined> =>
   (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
 
 /** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
-export async function rnNoteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
+async function noteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
   if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
   if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.passedOver(job, await rightsNow(client))
   return undefined
+}
+
+/** What an answer makes of held work, and of what the device knows: sent by itself or by hand, it comes to the same. */
+export async function rnSettleHeld(
+  client: Client,
+  job: Job,
+  answer: VisitSent | DocumentsSent | Refused,
+): Promise<Settled | undefined> {
+  if (!answer.ok) return noteRefusal(client, job, answer)
+  rnFixedPaper.sent(job, answer)
+  await rnKeepSent(client, job, answer)
+  return rnOutbox.sent(job)
 }
 
 /** For a line that says already that it was refused. */
@@ -190,7 +202,7 @@ export const rnWhyRefused = ({ where = '', error }: Refused): string => (where =
 /** `newer`: the rep has changed it meanwhile, so that it stays held. `busy`: that says nothing about the work, nor about what else is held. */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
 
-async function sendHeld(client: Client, id: string): Promise<Outcome> {
+async function attempt(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (rnAwaitsInk(job) || window.rnOutboxSkip?.(job)) return 'skipped'
@@ -199,11 +211,7 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) return 'no login'
-  if (answer.ok) {
-    rnFixedPaper.sent(job, answer)
-    await rnKeepSent(client, job, answer)
-  }
-  const settled = await (answer.ok ? rnOutbox.sent(job) : rnNoteRefusal(client, job, answer))
+  const settled = await rnSettleHeld(client, job, answer)
   if (settled === 'newer' || settled === 'gone') return settled
   if (answer.ok) return 'sent'
   return rnIsToBlame(job, answer) ? 'refused' : 'skipped'

@@ -3,7 +3,7 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { rnCallLines, rnDropCall, rnKeepCall, rnKeepSent, rnOpenCalls, rnPaperCopy, rnWaitingMoney } from './calls.ts'
+export { rnCallLines, rnDropCall, rnKeepCall, rnOpenCalls, rnPaperCopy, rnWaitingMoney } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'
@@ -11,12 +11,12 @@ export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_
 export { deviceStore } from './device-store.ts'
 export {
   rnChangeHeld,
-  rnNoteRefusal,
   rnOutboxDrain,
   rnRaiseFinished,
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnSettleHeld,
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'

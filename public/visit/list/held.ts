@@ -3,15 +3,13 @@ import {
   rnAnswers,
   rnAsksItsDay,
   rnAwaitsInk,
-  rnFixedPaper,
   rnIsOthers,
   rnIsWorkedOn,
-  rnKeepSent,
-  rnNoteRefusal,
   rnOutbox,
   rnSendInvoiceJob,
   rnSendVisitJob,
   rnSentWords,
+  rnSettleHeld,
   rnSoldSince,
   rnSoldWith,
   rnUnheardPaper,
@@ -168,11 +166,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   tell('heldMsg', 'Sending…', 'busy')
   const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
-  if (answer.ok) {
-    rnFixedPaper.sent(job, answer)
-    await rnKeepSent(client, job, answer)
-    await rnOutbox.sent(job)
-  } else if (!answer.offline) await rnNoteRefusal(client, job, answer)
+  if (!answer.offline) await rnSettleHeld(client, job, answer)
   await loadHeld()
   toldOf = stateOf()
   renderHeld(true)
