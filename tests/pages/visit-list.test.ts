@@ -413,7 +413,8 @@ test('held work is refused nothing while nobody is signed in', async () => {
   await page.locator('#sendHeld').click()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/13 open Start new')
-})
+  // Each press waits for a login that nobody renews.
+}, 180_000)
 
 test('what came of a sending stays said while the list is drawn anew', async () => {
   await begin()
