@@ -18,9 +18,17 @@ export const whyNot = (
 
 export const unheard = {
   /** The id that was sent, while nobody has heard what became of it. */
-  id: (act: string): string | null => device.read(keyOf(act)) ?? here.get(act) ?? null,
+  id: (act: string): string | null => device.read(keyOf(act)) ?? here.get(keyOf(act)) ?? null,
+  /** Those of all acts whose names begin so. */
+  ids: (begin: string): string[] => [
+    ...new Set(
+      [...here.keys(), ...device.keys()]
+        .filter(key => key.startsWith(keyOf(begin)))
+        .map(key => device.read(key) ?? here.get(key)!),
+    ),
+  ],
   heard(act: string): void {
-    here.delete(act)
+    here.delete(keyOf(act))
     device.remove(keyOf(act))
   },
   /** Noted before it leaves: the page may be closed by then. */
@@ -29,7 +37,7 @@ export const unheard = {
     request: (id: string) => PromiseLike<A>,
     id = unheard.id(act) ?? crypto.randomUUID(),
   ): Promise<A> {
-    here.set(act, id)
+    here.set(keyOf(act), id)
     device.write(keyOf(act), id)
     const answer = await request(id)
     if (isHeard(answer)) unheard.heard(act)

@@ -230,6 +230,30 @@ test.each(['post', 'leave', 'reload'])(
   },
 )
 
+test('whoever receives the next order still hears what became of the one before it', async () => {
+  const [first, next] = [await place(['P', 24]), await place(['P', 30])]
+  const page = await look(pia)
+  const unpackOne = async (order: string) => {
+    await page.locator(`#ordersWait [value="${order}"]`).click()
+    await shows(page, 'count')
+  }
+  await unpackOne(first)
+  site.line.by(async ({ method, path }, pass) => {
+    const reply = await pass()
+    return method === 'POST' && path.includes('rn_stock_order_receive') ? undefined : reply
+  })
+  await post(page)
+  await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may have gone through or not/)
+  await page.locator('#countCancel').click()
+  await page.locator('#countAsk [value=leave]').click()
+  await unpackOne(next)
+  site.line.by()
+  await post(page)
+  const told = async () => (await words(page, '#stockMsg')).split(/ (?=Received)/).sort()
+  await settles(told).toEqual([received, received.replace('24', '30')])
+  expect(await onHand(warehouse)).toEqual({ P: 54 })
+})
+
 test('posted on the way out, the receipt says on the next page what became of it', async () => {
   await place(['P', 24])
   const page = await look(admin)

@@ -1,7 +1,7 @@
 // A stock order has come: the count sheet opens on what was asked for, and one function of the database receives it whole.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, unheard, whyNot } from '../../page/index.ts'
-import { counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { postsBy, writing } from '../count/posting.ts'
 import { exitCount, openSheet, say } from '../count/sheet.ts'
 import { exactly, tidy } from '../figures.ts'
@@ -26,8 +26,9 @@ interface Received {
   otherwise?: boolean
 }
 
-/** The name of this login's receipt, while nobody has heard what became of it. */
-const act = () => `arrival ${page.LOC!.id} ${page.ME!.id}`
+/** The names of this login's receipts, while nobody has heard what became of them. */
+const acts = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
+const act = (order: string) => acts() + order
 
 const gone = 'That order has already been received.'
 
@@ -52,22 +53,30 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
 /** What stands of a receipt that somebody has sent again. */
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
+/** What stands above the list: of two receipts neither takes the other one's place. */
+let told: Markup[] = []
+function tellOutcome(received: Received): void {
+  told = [...($('stockMsg').textContent ? told : []), outcome(received)]
+  tell('stockMsg', html`${told.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
+}
+
 /** Tells what became of a receipt that had no answer, once its order does not wait any more. Answers whether there is anything to tell. */
 async function tellEarlier(id: string): Promise<boolean> {
-  if (unheard.id(act()) !== id) return false
+  if (!unheard.id(act(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
-  if (status) unheard.heard(act())
+  // Two may have asked at once.
+  if (!status || !unheard.id(act(id))) return !!data
+  unheard.heard(act(id))
   // Somebody else has received it.
   if (error || !data) return false
   await readHand()
-  tell('stockMsg', outcome(data as unknown as Received), 'ok')
+  tellOutcome(data as unknown as Received)
   return true
 }
 
 /** What waits was read anew. An order that is gone from there was received after all, and whoever has left its sheet hears of it. */
 export async function tellUnanswered(waiting: string[]): Promise<void> {
-  const id = unheard.id(act())
-  if (id && !waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
+  for (const id of unheard.ids(acts())) if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
 }
 
 /** The shelf, and what waits, as they are by now. */
@@ -124,7 +133,7 @@ async function postOrderReceive(): Promise<void> {
   const answer = await writing('Posting…', async () => {
     const p_received = rows.map(row => ({ id: row.id!, qty: arrived(row) }))
     const request = () => client.rpc('rn_stock_order_receive', { p_doc: order!.id, p_received })
-    const answer = await unheard.send(act(), request, order!.id)
+    const answer = await unheard.send(act(order!.id), request, order!.id)
     if (!answer.error) await readAgain()
     return answer
   })
@@ -135,7 +144,7 @@ async function postOrderReceive(): Promise<void> {
   }
   page.ORDER_DOC = null
   exitCount()
-  tell('stockMsg', outcome(answer.data as unknown as Received), 'ok')
+  tellOutcome(answer.data as unknown as Received)
 }
 
 export const wireReceive = (): void => postsBy('order', postOrderReceive)
