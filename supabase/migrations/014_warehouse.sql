@@ -453,9 +453,8 @@ begin
        from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id and l.special_order_id is null
        where d.counterparty_location_id = warehouse and d.kind = 'load' and d.status = 'draft' and private.left_at(d, l) is not null
          and private.part_of(l.product_id, l.part_no, l.distributor_id) = part)
-    - (select coalesce(sum(l.qty), 0) from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
-       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null
-         and private.part_of(l.product_id, l.part_no, l.distributor_id) = part);
+    - (select coalesce(sum(g.qty), 0) from rn_invoices i cross join lateral private.given_by(warehouse, i.id) g
+       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null and g.part = free_stock.part);
 end $$;
 
 -- Whoever sets something aside waits for the others who do, and then sees what is left.

@@ -720,7 +720,7 @@ describe('a stock order', () => {
     expect(await toBuy()).toEqual([['X1', 'fulfilled']])
   })
 
-  test('a delivery that is not made puts back what was pulled for it, and not what lies on a van', async () => {
+  test('a delivery takes from the warehouse what was pulled for it, and not what lies on a van, also when it is not made', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
     await special(store, 'X1', 2, { fulfilled_at: '2026-03-02', van_id: van.id })
@@ -730,6 +730,8 @@ describe('a stock order', () => {
     const pull = (by: string | null) =>
       backend.sql('update rn_invoices set pulled_by = $2 where id = $1', [delivery.id, by])
     await pull(keeper.id)
+    const free = `select private.free_stock($1, private.part_of(null, 'X1', $2), $2)::float as qty`
+    expect(await backend.sql(free, [warehouse.id, distributor_id])).toEqual([{ qty: 6 }])
     const p_lines = [{ part_no: 'X1', counted: 6, seen: { X1: 9 } }]
     await keeper.client
       .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines })
