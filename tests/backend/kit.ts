@@ -1,6 +1,6 @@
 // A backend of its own for each test file: the real server on an empty database, and logins made at a stroke.
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import pg from 'pg'
@@ -62,25 +62,16 @@ function nameOf(seeded: boolean): string {
 /** Does this copy hold the seed of an earlier day? */
 const isStale = (name: string) => name.startsWith('fieldhand_seeded_') && name.slice(0, 25) < nameOf(true).slice(0, 25)
 
-/** Marks a file as in use, if it is there. */
-function use(file: string): boolean {
-  try {
-    utimesSync(file, new Date(), new Date())
-    return true
-  } catch {
-    return false
-  }
-}
-
 /** Makes the databases that tests start from, once for each state of the schema and, with the seed in it, for each day. */
 export async function prepare(): Promise<void> {
-  await prepared(false)
-  await prepared(true)
+  const current = [await prepared(false), await prepared(true)].map(name => `${name}.tar`)
   if (server) return
-  // Another run may still start from what it has used within the hour.
-  for (const file of readdirSync(cache).map(name => join(cache, name)))
+  // Another run may still start from what was made within the hour. None is touched: whoever reads a file just then could not read on.
+  for (const name of readdirSync(cache).filter(one => !current.includes(one))) {
+    const file = join(cache, name)
     if (Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > 3_600_000)
       rmSync(file, { force: true })
+  }
 }
 
 async function prepared(seeded: boolean): Promise<string> {
@@ -105,7 +96,7 @@ async function prepared(seeded: boolean): Promise<string> {
     return name
   }
   const file = join(cache, `${name}.tar`)
-  if (use(file)) return name
+  if (existsSync(file)) return name
   const engine = await openEngine()
   try {
     await fill(engine)
