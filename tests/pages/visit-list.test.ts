@@ -1,7 +1,7 @@
 // The Visits list: what it says of its stores and of the calls that leave the device, and what it has ready for a day without signal.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { rnPayWeek } from '../../public/session/dates/dates.ts'
+import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
 import { aCall, aDocument, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import {
@@ -520,9 +520,8 @@ test('held work of a store that changed hands names who can send it, and goes on
 })
 
 test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {
-  const dayAfter = (days: number) =>
-    new Date(Date.now() + days * 86_400_000).toLocaleDateString('sv', { timeZone: 'America/Denver' })
-  const [today, tomorrow] = [dayAfter(0), dayAfter(1)]
+  const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  const tomorrow = rnAddDays(today, 1)
   page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00`, isWrong: true })
   const cedar = await anotherStore(site.backend, round, 'Cedar')
   const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
