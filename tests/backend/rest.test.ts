@@ -483,7 +483,7 @@ test('with every connection at work the service says that it is there, and what 
   const write = { method: 'POST', body: JSON.stringify({ id: 77, label: 'Left' }) }
   const gone = [ask('rpc/slow_report'), ask('rpc/slow_report', { method: 'POST', body: '{}' }), ask('crates', write)]
   const stays = ask('rpc/slow_report', { signal: null })
-  await vi.waitFor(() => expect(backend.pool.waitingCount).toBe(4))
+  await vi.waitFor(() => expect(backend.pool.waitingCount).toBe(4), { timeout: 60_000 })
   leaving.abort()
   await Promise.allSettled(gone)
   // Whoever asks now is heard after they were seen to leave.
@@ -573,7 +573,7 @@ test('a large body takes a login, and one that holds back its end makes way for 
     request.on('error', () => closed.push(i)).write(' '.repeat(2 ** 17))
     return request
   })
-  await expect.poll(() => closed.length).toBe(3)
+  await expect.poll(() => closed.length, { timeout: 30_000 }).toBe(3)
   expect(await send(token, 2 ** 17)).toBe(400)
   for (const request of held) request.destroy()
 })

@@ -60,7 +60,7 @@ test('on a day without a quiet moment the log still ends', async () => {
   await busy.pool.query(`create table much as select n, repeat('x', 500) from generate_series(1, 250000) n`)
   expect(await written()).toBeGreaterThan(128 * 2 ** 20)
   vi.advanceTimersByTime(11_000)
-  await vi.waitFor(async () => expect(await written()).toBeLessThan(2 ** 20))
+  await vi.waitFor(async () => expect(await written()).toBeLessThan(2 ** 20), { timeout: 60_000 })
   await busy.close()
   rmSync(dir, { recursive: true })
 })

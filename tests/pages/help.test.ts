@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dist, version } from './built.ts'
 import { frame, words } from './frame.ts'
+import { settles } from './kit.ts'
 
 const { site, open } = frame({ seeded: true })
 
@@ -71,7 +72,7 @@ test('a trainer goes from guide to guide; a picture opens at a tap and closes at
     .first()
     .click()
   const picture = page.locator('#enlarged img')
-  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1000)
+  await settles(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1000)
   await picture.click()
   await picture.waitFor({ state: 'hidden' })
 })

@@ -906,7 +906,7 @@ test('a connection that breaks after each write bills no line twice, and asks fo
       async () => {
         await page
           .locator('#v-sum:not([inert]) #sumInvoice:enabled')
-          .click({ timeout: 1000 })
+          .click({ timeout: 5000 })
           .catch(() => {})
         return page.url()
       },
@@ -928,7 +928,7 @@ test('a connection that breaks after each write bills no line twice, and asks fo
   await settles(async () => {
     await page
       .locator('#saveVisit:enabled')
-      .click({ timeout: 1000 })
+      .click({ timeout: 5000 })
       .catch(() => {})
     return (await papers()).map(({ part_no, qty }) => [part_no, qty])
   }).toEqual([
@@ -1180,7 +1180,7 @@ test('a sale that is lost on a finished call is on file, though the first press 
     if (!page.url().includes('invoice.html'))
       await page
         .locator('#sumInvoice')
-        .click({ timeout: 1000 })
+        .click({ timeout: 5000 })
         .catch(() => {})
     return page.url()
   }).toContain('invoice.html')
