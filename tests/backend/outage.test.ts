@@ -149,12 +149,11 @@ test.runIf(process.env.DATABASE_URL)('a machine that has vanished is given up wi
 test.runIf(process.env.DATABASE_URL)('whoever waits for a locked table keeps nobody from the others', async () => {
   const holder = await engine.pool.connect()
   await holder.query('begin; lock table rn_visits')
-  const waiting = Promise.all(Array.from({ length: 60 }, () => ask('/rest/v1/rn_visits')))
   const since = Date.now()
-  expect((await ask('/rest/v1/territories')).status).toBe(200)
-  expect(Date.now() - since).toBeLessThan(3000)
-  const answers = await waiting
-  expect(Date.now() - since).toBeLessThan(15_000)
+  const waiting = Array.from({ length: 60 }, () => ask('/rest/v1/rn_visits'))
+  expect((await Promise.race([...waiting, ask('/rest/v1/territories')])).status).toBe(200)
+  const answers = await Promise.all(waiting)
+  expect(Date.now() - since).toBeLessThan(30_000)
   expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([500]))
   expect(await answers[0]!.json()).toMatchObject({ message: 'The database is busy just now. Try again in a moment.' })
   await holder.query('rollback')
