@@ -69,7 +69,7 @@ async function sayPricing(): Promise<void> {
   if (error || dist.equipment_price_list_id) return
   const words = listsFor(dist).length
     ? "No equipment price sheet is set yet, so a cost is looked up on the account's own price list and typed by hand where that has none."
-    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The Organization page's Inventory card picks the sheet."
+    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The distributor's Settings pick the sheet."
   if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
 }
 
@@ -78,7 +78,7 @@ async function hasWording(): Promise<boolean> {
   const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
   if (!state) {
     eqSay(
-      'No State on this account, so there is no way to tell which wording applies. Set it in Route settings above — the agreement is kept per state.',
+      'No State on this account, so there is no way to tell which wording applies. Set it in Account settings above — the agreement is kept per state.',
     )
     return false
   }
@@ -136,6 +136,10 @@ const typed = () =>
       : []
   })
 
+/** Left off in silence, it would stand at the store without anybody's signature. */
+const isUnnamed = (row: HTMLElement): boolean =>
+  !boxIn(row, 'part').value.trim() && ['description', 'serial'].some(name => boxIn(row, name).value.trim())
+
 async function raiseAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   const wrong = rows().find(row => !boxIn(row, 'cost').checkValidity())
@@ -144,6 +148,11 @@ async function raiseAgreement(): Promise<void> {
     return boxIn(wrong, 'cost').focus()
   }
   const p_joining = joining()
+  const unnamed = rows().find(isUnnamed)
+  if (unnamed) {
+    say('A machine needs its part number. × takes it off the agreement.')
+    return boxIn(unnamed, 'part').focus()
+  }
   if (!typed().length && !p_joining.length) {
     say('Type at least one machine going out, or tick one already on site.')
     return firstBox()
