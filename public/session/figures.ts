@@ -19,9 +19,10 @@ export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): stri
 
 /**
  * To the cent, half a cent up. Shifting the point in the text keeps 1.005 from becoming 1.00, and all its digits in sight make nothing of
- * the trace that sums leave: .1 and .2 less .3.
+ * the trace that sums leave: .1 and .2 less .3. Large figures have no cents, and print with an exponent.
  */
-export const toCents = (amount: number): number => Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`)
+export const toCents = (amount: number): number =>
+  Math.abs(amount) < 1e15 ? Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`) : amount
 
 type Figure = number | string | null | undefined
 
