@@ -99,9 +99,9 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgcal',
       tab: 'Home',
       steps: [
-        html`On the Calendar tile press <kbd>New notice…</kbd>. What you write stands at the top of that day for every rep whom it is for. Approved time off shows there, too.`,
+        html`On the Calendar tile press <kbd>New notice…</kbd>. What you write stands at the top of that day for every rep whom it is for. <kbd>Open the calendar ›</kbd> shows all notices, and who is off.`,
         html`The Equipment tile lists the machines on loan by territory and store, and holds the text of the loan agreement.`,
-        html`The Marketing tile holds the cards that stores see on their page, and the e-mail that goes out after a visit.`,
+        html`The Marketing tile holds the cards that stores see on their page, and the e-mail that reps send after a visit.`,
       ],
     },
     {
