@@ -213,7 +213,8 @@ export const rep: Guide = {
       ],
       know: [
         'A week that you don’t turn in is on the next sheet, together with its own.',
-        'Forgot an expense? Type it in and save, also after turning in. Payments are closed by then: new ones go to the next week, and so do cash tokens. Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
+        'Forgot an expense? Type it in and save, also after turning in. All else on a turned-in sheet stays: what comes in later, or is voided, is on the next one.',
+        'Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],
     },
     {
