@@ -69,7 +69,7 @@ async function sayPricing(): Promise<void> {
   if (error || dist.equipment_price_list_id) return
   const words = listsFor(dist).length
     ? "No equipment price sheet is set yet, so a cost is looked up on the account's own price list and typed by hand where that has none."
-    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The distributor's Settings pick the sheet."
+    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The Organization page's Inventory card picks the sheet."
   if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
 }
 
@@ -78,7 +78,7 @@ async function hasWording(): Promise<boolean> {
   const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
   if (!state) {
     eqSay(
-      'No State on this account, so there is no way to tell which wording applies. Set it in Account settings above — the agreement is kept per state.',
+      'No State on this account, so there is no way to tell which wording applies. Set it in Route settings above — the agreement is kept per state.',
     )
     return false
   }
