@@ -269,7 +269,7 @@ test('a longer period is broken out by week, with what was lent and lost in it',
 test('what could not be read is never said to be nothing', async () => {
   const invoice = await sold(alder, 'N-1', { unit_price: 800 })
   await paid(invoice, 300, '')
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rn_sheet_documents'))
   page = await sheetOf(north, rep)
   await settles(() => words('#salesCard')).toContain('Could not read the documents.')
   expect(await words('#oemCard')).toContain('Could not read the documents.')

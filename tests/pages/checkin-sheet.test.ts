@@ -283,7 +283,7 @@ test('what could not be read is not written over, and a sheet that is short is n
     await page.locator('#turnIn').count(),
     await words('#coverState'),
   ]).toEqual([true, 0, ''])
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rn_sheet_documents'))
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await says('unread').toBe('Could not read the documents, so these figures are short.')
   await reads('exp_gas').toBe('15')
@@ -707,9 +707,9 @@ describe('turning in from a sheet that is behind', () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()
     site.line.by((call, pass) =>
-      call.path.includes('rn_sheet_reopen') || call.path.includes('select=*')
-        ? refusing('rn_', call.method)(call, pass)
-        : pass(),
+      call.path.includes('select=*')
+        ? refusing('rn_week_checkins')(call, pass)
+        : refusing('rpc/rn_sheet_reopen', 'POST')(call, pass),
     )
     await page.locator('#rnConfYes').click()
     await says('saveMsg').toBe('out of order')

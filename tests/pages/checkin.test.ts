@@ -144,7 +144,7 @@ test('what could not be read is named, never taken for nothing, and read again',
   const page = await open(`checkin.html?t=${north.id}`, { who: rep, now })
   await covers(page).toContain('10/02/2026')
   const unread = () => words(page, '#unread')
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rn_sheet_documents'))
   await page.locator('#weekBefore').click()
   await settles(unread).toBe('Could not read the documents, so these figures are short.')
   site.line.by(refusing('rn_week_checkins'))
