@@ -105,7 +105,7 @@ export type SpecialOrder = Pick<
 >
 export type Arrival = Pick<
   Row<'rn_special_orders'>,
-  'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'van_id'
+  'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'loaded_at' | 'van_id'
 > & {
   turndown: { status: string } | null
   /** The store has it, with paper of this call. */

@@ -275,13 +275,14 @@ begin
   return private.is_driven(store) and not exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
 end $$;
 
--- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. The page has the same rule in
--- `requests/known.ts`.
+-- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. One that is on a load ticket goes
+-- to a van first, also where drivers serve its store since. The page has the same rule in `requests/known.ts`.
 create function private.is_at_hand(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return special.status = 'fulfilled' and special.refused_at is null
-    and (special.van_id is not distinct from private.van_of(special.account_id) or private.is_driven_to(special.account_id));
+    and (special.van_id is not distinct from private.van_of(special.account_id)
+      or (special.van_id is not null or special.loaded_at is null) and private.is_driven_to(special.account_id));
 end $$;
 
 -- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper, with all that was decided of it.

@@ -743,6 +743,18 @@ describe('a stock order', () => {
     expect(held).toEqual({ qty: 9 })
   })
 
+  test('a part that is on a load ticket is on no delivery, also where drivers serve its store since', async () => {
+    const store = await aStore(backend, territory)
+    const { id } = await special(store, 'X1', 4, { fulfilled_at: '2026-03-02' })
+    expect(await linesOf(await aTicket())).toMatchObject([{ part_no: 'X1', qty_requested: 4 }])
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
+    const delivery = await aDocument(backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 4 })
+    expect(await backend.sql('select invoice_id from rn_special_orders where id = $1', [id])).toEqual([
+      { invoice_id: null },
+    ])
+  })
+
   test('goes to its store in parts where less was pulled, sold or handed on, and none of it is lost', async () => {
     const store = await aStore(backend, territory)
     await special(store, 'X1', 6, { fulfilled_at: '2026-03-02' })

@@ -10,10 +10,11 @@ const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty })
  * On this call's paper, or to be billed on it: it lies on this van, or a driver brings it. The database has the same rule (`private.is_at_hand`).
  * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
  */
-function isHere({ invoice_id, van_id }: Arrival): boolean {
+function isHere({ invoice_id, loaded_at, van_id }: Arrival): boolean {
   if (invoice_id) return true
   const isOver = page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER))
-  return !isOver && (isDriven() || van_id === page.STOCK_LOC)
+  // What is on a load ticket goes to a van first.
+  return !isOver && (van_id === page.STOCK_LOC || (isDriven() && (!!van_id || !loaded_at)))
 }
 
 /** By part, those of one part together. */

@@ -21,7 +21,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     .from('rn_special_orders')
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
-      refused_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at)`,
+      refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at)`,
     )
     .eq('account_id', account)
     .order('fulfilled_at')
