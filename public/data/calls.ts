@@ -67,7 +67,7 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
   await rnPaperCopy.follow(visitId, answer.followed)
-  // Its invoice was paid with what waited there.
-  await rnWaitingMoney(client, account_id)
+  // Its invoice was paid with some of it.
+  if ('waiting' in answer && answer.waiting) await rnKeepWaiting(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

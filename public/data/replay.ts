@@ -88,8 +88,14 @@ export interface VisitSent {
   raised?: Raised
   offline?: undefined
 }
-/** `firstId`: the document that carries the first one's order now. */
-export type DocumentsSent = { ok: true; firstId: string | null; followed?: Followed | null; offline?: undefined }
+/** `firstId`: the document that carries the first one's order now. `waiting`: the money that the store's next invoice is paid with. */
+export interface DocumentsSent {
+  ok: true
+  firstId: string | null
+  followed?: Followed | null
+  waiting?: Row<'rn_waiting_money'>[]
+  offline?: undefined
+}
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
@@ -279,7 +285,7 @@ export async function sendDocuments(
       ),
       `${nameOf(docs[0]?.head.kind)} was refused: `,
     )
-    const { docs: landed = [], followed, cleared = [], refused } = answer.data as unknown as Landed
+    const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
       // Its ink went on after that was told.
@@ -290,7 +296,7 @@ export async function sendDocuments(
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')
       throw stopped({ ok: false, where: `${what}${nameOf(kind)} was refused: `, error: why, status: 400 })
     }
-    return { ok: true, firstId: landed[0]?.id ?? null, followed }
+    return { ok: true, firstId: landed[0]?.id ?? null, followed, waiting }
   })
   return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }
@@ -299,6 +305,7 @@ interface Landed {
   /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
   docs?: { id: string }[]
   followed?: Followed | null
+  waiting?: Row<'rn_waiting_money'>[]
   /** Documents whose signature was taken off again before this device heard of it. */
   cleared?: string[]
   /** Without a step it is the paper itself, of which nothing landed; else its signature. */

@@ -942,7 +942,7 @@ end $$;
 -- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
 -- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
 -- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
--- `p_seal` is that of the van which has given the goods.
+-- `waiting` is the money that the store's next invoice is paid with. `p_seal` is that of the van which has given the goods.
 create function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
 declare
   cleared constant uuid[] := array(
@@ -973,5 +973,8 @@ begin
       exit;
     end;
   end loop;
+  answer := answer || jsonb_build_object('waiting', (
+    select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w
+    where account_id = private.store_of((answer -> 'docs' -> 0 ->> 'id')::uuid)));
   return private.number_paper(answer);
 end $$;

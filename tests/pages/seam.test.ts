@@ -724,7 +724,9 @@ describe('held work', () => {
     const page = await open()
     let calls = 0
     let last = Infinity
-    site.line.by((call, go) => (call.method !== 'OPTIONS' && ++calls > last ? Promise.resolve(undefined) : go()))
+    // A slow machine has the page ask whether anything answers.
+    const isAsked = ({ method, path }: Call) => method !== 'OPTIONS' && !path.endsWith('/health')
+    site.line.by((call, go) => (isAsked(call) && ++calls > last ? Promise.resolve(undefined) : go()))
     let all = 0
     for (last = Infinity; last >= 0; last = last === Infinity ? all : last - 1) {
       const store = await anotherStore(site.backend, round, `Store ${last}`)
