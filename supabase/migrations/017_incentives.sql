@@ -482,7 +482,7 @@ begin
     'This week was changed elsewhere meanwhile.');
   -- What is claimed already stays with the sheet that has done so.
   update rn_spiff_lines
-  set claim_week = case when claimed_on is null then private.open_week(p_week, store) else coalesce(claim_week, run.week_ending) end
+  set claim_week = case when claimed_on is null then nullif(private.open_week(p_week, store), p_week) else coalesce(claim_week, run.week_ending) end
   where id = any (p_lines);
   if p_stay = '{}' then
     update rn_spiff_runs set week_ending = p_week where id = p_run;
