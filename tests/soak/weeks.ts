@@ -99,14 +99,18 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await aShop(backend, world, 'cod', 'Birch'),
     await aShop(backend, world, 'plain', 'Cedar'),
   ]
-  await aRow(backend, 'rn_stock_moves', {
-    distributor_id: world.distributor_id,
-    location_id: world.van.id,
-    product_id: world.products.FEW!.id,
-    part_no: 'FEW',
-    qty: 3,
-    reason: 'count',
-  })
+  for (const [part_no, qty] of [
+    ['FEW', 3],
+    ['OEM', 2000],
+  ] as const)
+    await aRow(backend, 'rn_stock_moves', {
+      distributor_id: world.distributor_id,
+      location_id: world.van.id,
+      product_id: world.products[part_no]!.id,
+      part_no,
+      qty,
+      reason: 'count',
+    })
   const first = await level()
   const start = Date.now()
   const calls: Call[] = []
@@ -353,16 +357,19 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     if (tablet.throws() < 0.5) await signalPasses(tablet, call)
     const by = `Pat ${++written}`
     let paid = 0
-    while (await press(page, '#heldDocs [data-act=sign]')) {
+    const sign = page.locator('#heldDocs [data-act=sign]')
+    const submit = page.locator('#heldDocs [data-act=submit]')
+    while (await sign.count()) {
+      await sign.first().click()
       await page.locator('#hsBy').fill(by)
       if (await shows(page, '#hsAmount')) {
         paid = Number(by.slice(4)) + 0.25
         await page.locator('#hsAmount').fill(String(paid))
       }
-      await press(page, '#hsPaper')
-      heard.push(...(await rest(page)).said)
-      await press(page, '#heldDocs [data-act=submit]')
+      await page.locator('#hsPaper').click()
+      await submit.click()
       await talk(page, { yes: true }, heard)
+      await submit.waitFor({ state: 'detached' })
     }
     noteSigned(tablet, call, order, by, paid)
   }
@@ -372,7 +379,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     for (const kind of ['product', 'credit', 'oem']) {
       const own = partsOf(order).filter(([part, n]) => kindOf(part, n) === kind)
       if (!own.length) continue
-      const moved = kind === 'oem' ? [] : own.map(([part, n]): [Part, number] => [part, -n])
+      const moved = own.map(([part, n]): [Part, number] => [part, -n])
       for (const [part, n] of moved) aboard[part] = (aboard[part] ?? 0) + n
       for (const [part, n] of own) {
         call.billed[part] = (call.billed[part] ?? 0) + n

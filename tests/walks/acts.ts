@@ -38,7 +38,8 @@ const visits = ({ world }: Rep, more = '') => `visit.html?t=${world.territory.id
 const ofStore = (rep: Rep) => visits(rep, `&a=${rep.world.store.id}`)
 
 export async function go({ page, heard }: Rep, address: string, answers = yes): Promise<void> {
-  await page.goto(address)
+  // The page may just be leaving by itself.
+  await page.goto(address).catch(() => page.goto(address))
   await talk(page, answers, heard)
 }
 

@@ -69,7 +69,9 @@ interface Sight {
 }
 
 const look = (page: Page): Promise<Sight> =>
-  page.evaluate(() => {
+  page.evaluate(async () => {
+    // Whatever the page has read from its device by now has come.
+    await window.rnOutbox?.count()
     const text = (one: Element | undefined) => one?.textContent.replace(/\s+/g, ' ').trim() ?? ''
     const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1)
     const telling = '.msg, #sumBlock, #sumDocs, #sheetPaper, #sumOnPaper, #fixedList, #listSub, #sumRows [colspan] i'
@@ -93,10 +95,12 @@ export async function rest(page: Page): Promise<Sight> {
   for (let calm = 0; calm < 4;) {
     if (Date.now() > end)
       throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page)} requests`)
+    const asked = Date.now()
     // Between two pages there is nothing to look at.
     sight = await look(page).catch(() => null)
     calm = !sight || sight.busy || requestsOn(page) ? 0 : calm + 1
-    await pause(10)
+    // A page that answers slowly takes as much longer from one step to the next.
+    await pause(Math.max(10, 3 * (Date.now() - asked)))
   }
   return sight!
 }
