@@ -31,7 +31,8 @@ let WARM_RUN = 0
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
+/** By a clock that began again in 1970 what was never read would be some hours old. */
+const isFresh = (at = -Infinity) => Math.abs(Date.now() - at) < WARM_FRESH_MS
 
 /** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
 function stateOf(id: string): string {
