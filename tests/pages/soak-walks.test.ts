@@ -13,7 +13,7 @@ if (!isSoak) {
       const { faults, log } = await walk(site, given)
       expect(faults, log.join('\n')).toEqual([])
     },
-    240_000,
+    600_000,
   )
 }
 

@@ -37,9 +37,18 @@ const yes: Answers = { yes: true }
 const visits = ({ world }: Rep, more = '') => `visit.html?t=${world.territory.id}${more}`
 const ofStore = (rep: Rep) => visits(rep, `&a=${rep.world.store.id}`)
 
+/** After "Submit" a page goes back by itself. Where it does so just now, that breaks off the way to anywhere else. */
+async function leaveFor(page: Page, address: string): Promise<void> {
+  try {
+    await page.goto(address)
+  } catch (error) {
+    if (!/interrupted by another navigation|ERR_ABORTED/.test(String(error))) throw error
+    await leaveFor(page, address)
+  }
+}
+
 export async function go({ page, heard }: Rep, address: string, answers = yes): Promise<void> {
-  // The page may just be leaving by itself.
-  await page.goto(address).catch(() => page.goto(address))
+  await leaveFor(page, address)
   await talk(page, answers, heard)
 }
 
@@ -198,7 +207,7 @@ export async function send(rep: Rep): Promise<void> {
   const { page, heard, wrong } = rep
   if (!(await heldOn(page))) return
   await go(rep, visits(rep))
-  for (let i = 0; i < 100 && (await heldOn(page)); i++) {
+  for (let i = 0; i < 1000 && (await heldOn(page)); i++) {
     if (i % 20 === 5) await press(page, '#sendHeld')
     await pause(100)
   }
@@ -395,7 +404,7 @@ export async function toPast(rep: Rep, id = ''): Promise<boolean> {
 export async function resume(rep: Rep, id: string): Promise<void> {
   await go(rep, visits(rep))
   // The list may still be drawn.
-  await rep.page.locator(`#openList [data-visit="${id}"]`).click({ timeout: 20_000 })
+  await rep.page.locator(`#openList [data-visit="${id}"]`).click()
   await rep.page.locator('#v-sheet.on, dialog[open]').first().waitFor()
   await talk(rep.page, yes, rep.heard)
 }

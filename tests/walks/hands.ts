@@ -17,6 +17,9 @@ export interface Device {
   close: () => Promise<void>
 }
 
+/** How long anything may take, in milliseconds: a busy machine makes a walk slow, and nothing else. */
+const patience = 120_000
+
 /** `ready`: makes a browser what this device needs, each time that it starts. */
 export async function aDevice(
   site: TestSite,
@@ -34,6 +37,7 @@ export async function aDevice(
       serviceWorkers: 'block',
       ...options,
     })
+    browser.setDefaultTimeout(patience)
     browser.on('weberror', error => trouble.push(error.error().stack ?? String(error.error())))
     await keep(browser, { ...loginOf(who), 'rn.motion': 'off' })
     await ready(browser)
@@ -70,8 +74,8 @@ interface Sight {
 
 const look = (page: Page): Promise<Sight> =>
   page.evaluate(async () => {
-    // Whatever the page has read from its device by now has come.
-    await window.rnOutbox?.count()
+    // The device's own database takes its time, too.
+    await Promise.all([window.RN_DATA?.cache(), window.rnOutbox?.count()])
     const text = (one: Element | undefined) => one?.textContent.replace(/\s+/g, ' ').trim() ?? ''
     const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1)
     const telling = '.msg, #sumBlock, #sumDocs, #sheetPaper, #sumOnPaper, #fixedList, #listSub, #sumRows [colspan] i'
@@ -79,7 +83,11 @@ const look = (page: Page): Promise<Sight> =>
     const said = lines.map(text).filter(Boolean)
     const view = document.querySelector<HTMLElement>('.view.on')
     const isWorking =
-      !view || view.inert || said.some(line => /^(Saving|Sending|Raising|Requesting|Loading)…/.test(line))
+      !view ||
+      view.inert ||
+      // What was pressed last still reads.
+      !!document.querySelector('.rnBusy') ||
+      said.some(line => /^(Saving|Sending|Raising|Requesting|Loading)…/.test(line))
     return {
       busy: document.readyState !== 'complete' || (!dialog && isWorking),
       asks: dialog ? dialog.id || 'dialog' : '',
@@ -91,7 +99,7 @@ const look = (page: Page): Promise<Sight> =>
 /** Waits until nothing is under way, and answers what shows then. */
 export async function rest(page: Page): Promise<Sight> {
   let sight: Sight | null = null
-  const end = Date.now() + 60_000
+  const end = Date.now() + patience
   for (let calm = 0; calm < 4;) {
     if (Date.now() > end)
       throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page)} requests`)
@@ -151,10 +159,10 @@ async function reply(
     const all = page.locator('#askBtns button')
     const words = await all.allInnerTexts()
     const wanted = [choice, /^Open the most recent/].map(one => (one ? words.findIndex(text => one.test(text)) : -1))
-    return all.nth(wanted.find(i => i >= 0) ?? words.length - 1).click({ timeout: 20_000 })
+    return all.nth(wanted.find(i => i >= 0) ?? words.length - 1).click()
   }
   const button = buttons[asks]?.[yes ? 0 : 1]
-  if (button) await page.locator(button).click({ timeout: 20_000 })
+  if (button) await page.locator(button).click()
   else await page.keyboard.press('Escape')
 }
 
@@ -163,8 +171,8 @@ export const shows = (page: Page, selector: string): Promise<boolean> => page.lo
 /** Presses a button that is there and can be pressed. */
 export async function press(page: Page, selector: string): Promise<boolean> {
   const button = page.locator(selector).first()
-  if (!(await button.isVisible()) || !(await button.isEnabled({ timeout: 1000 }).catch(() => false))) return false
-  return button.click({ timeout: 5000 }).then(
+  if (!(await button.and(page.locator(':not(:disabled)')).isVisible())) return false
+  return button.click({ timeout: 30_000 }).then(
     () => true,
     () => false,
   )
