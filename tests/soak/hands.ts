@@ -8,16 +8,17 @@ export const pace = 10
 
 /**
  * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:
- * the backend does not believe such a clock. `shift` puts it forward or back.
+ * the backend does not believe such a clock. `shift` puts it forward or back. `isPatient`: an answer may take as long as ever. On a busy machine
+ * each would come too late, and the page take that for no signal.
  */
-export async function hurry(device: BrowserContext, since: number): Promise<void> {
+export async function hurry(device: BrowserContext, since: number, isPatient = false): Promise<void> {
   await device.addInitScript(agree)
   await device.addInitScript(
-    ([times, start]) => {
+    ([times, start, patient]) => {
       const Real = Date
       const [later, every] = [setTimeout, setInterval]
       const now = () =>
-        Math.round(start! - 3_600_000 + (Real.now() - start!) * times!) + (window.shifted ?? 0) + (window.strays ?? 0)
+        Math.round(start - 3_600_000 + (Real.now() - start) * times) + (window.shifted ?? 0) + (window.strays ?? 0)
       window.Date = class extends Real {
         constructor(...given: []) {
           super(...((given.length ? given : [now()]) as []))
@@ -29,10 +30,11 @@ export async function hurry(device: BrowserContext, since: number): Promise<void
       const sooner =
         (timer: unknown): Timer =>
         (act, ms = 0, ...given) =>
-          (timer as Timer)(act, ms === 3000 ? ms : ms / times!, ...given)
-      Object.assign(window, { setTimeout: sooner(later), setInterval: sooner(every) })
+          (timer as Timer)(act, ms === 3000 ? ms : ms / times, ...given)
+      // Only answers are waited for at intervals.
+      Object.assign(window, { setTimeout: sooner(later), setInterval: patient ? every : sooner(every) })
     },
-    [pace, since],
+    [pace, since, isPatient] as const,
   )
 }
 

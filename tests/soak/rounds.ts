@@ -50,5 +50,5 @@ export const plays = (rule: string, { first, count, atOnce = 1, play }: Rounds):
       await Promise.all(Array.from({ length: minutes ? atOnce : 1 }, go))
       expect(all).toBeGreaterThan(0)
     },
-    (minutes + 10) * 60_000,
+    (minutes + 30) * 60_000,
   )

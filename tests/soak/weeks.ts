@@ -128,7 +128,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     const luck = dice(seed + own)
     const clock = { later: 0, strays: 0, zone: zones[0]! }
     const device = await aDevice(site, who, trouble, async browser => {
-      await hurry(browser, start)
+      await hurry(browser, start, true)
       await shift(browser, clock.later, clock.strays)
       // One more tab is open all the time, and sends, too.
       await (await browser.newPage()).goto(`checkin.html?t=${world.territory.id}`)
