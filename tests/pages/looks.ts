@@ -66,6 +66,12 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator('#equipReview').waitFor()
     await page.locator('#unknownParts select').first().selectOption('point')
   },
+  'open the newest document': async page => {
+    // On the first days of a week all lie folded: in their week, month and year.
+    const newest = page.locator('#listRows .doc a').first()
+    while (!(await newest.count())) await page.locator('#listRows [aria-expanded=false]').first().click()
+    await newest.click()
+  },
   'drop a report': async page => {
     const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
       1,
@@ -221,8 +227,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'visit.html', '#openList [data-open]', '#toSummary', '#sumMore'],
 
   ['joy', 'invoice.html'],
-  ['joy', 'invoice.html', '#listRows .doc a'],
-  ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
+  ['joy', 'invoice.html', 'open the newest document'],
+  ['joy', 'invoice.html', 'open the newest document', '#docMore'],
   ['joy', 'stock.html'],
   ['joy', 'stock.html', '#handCard h2'],
   ['joy', 'stock.html', '#soCard h2'],

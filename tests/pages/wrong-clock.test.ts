@@ -64,11 +64,17 @@ test('what was signed for after its call had gone is on its day, and off a van t
   await expectSoldNow()
 })
 
+test('what is called ready was read, also by a tablet whose clock begins in 1970', async () => {
+  await readyInTheDark(in1970)
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#sheetRows [data-box=order]').waitFor()
+})
+
 const countVan = (count: Row) =>
   aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', reason: 'count', ...count })
 
 /** The list is ready for the day, and the signal goes. */
-async function readyInTheDark(): Promise<void> {
+async function readyInTheDark(wrong = 0): Promise<void> {
   const { backend, line } = site
   const route = await aRoute(backend, [{ part_no: 'A', price: 20 }], { terms: 'COD' })
   ;({ distributor_id, van, store } = route)
@@ -76,7 +82,7 @@ async function readyInTheDark(): Promise<void> {
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
   await countVan({ qty: 10, counted: 10, expected: 0 })
   const tablet = await device({ who: route.rep, isWrong: true })
-  await tablet.clock.install()
+  await tablet.clock.install({ time: Date.now() + wrong })
   page = await tablet.newPage()
   await page.goto(`visit.html?t=${route.territory.id}`)
   await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
