@@ -715,6 +715,20 @@ describe('turning in from a sheet that is behind', () => {
     await says('saveMsg').toBe('out of order')
     expect(await isClosed('2026-09-25')).toBe(true)
   })
+
+  test('a reopening that changed nothing says so', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    site.line.by((call, pass) => {
+      // As for somebody who may not do so any more.
+      if (call.path.includes('rn_sheet_reopen'))
+        call.body = Buffer.from(String(call.body).replace(/(?<="p_sheet":")[^"]+/, crypto.randomUUID()))
+      return pass()
+    })
+    await page.locator('#rnConfYes').click()
+    await says('saveMsg').toBe('this login may not change this')
+    expect(await isClosed('2026-09-25')).toBe(true)
+  })
 })
 
 describe('printing', () => {

@@ -1,4 +1,5 @@
 // Turning a sheet in is what ends a pay period: the next one begins on the day after.
+import { NOT_ALLOWED } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -124,7 +125,7 @@ async function reopen(): Promise<void> {
   tell(
     'saveMsg',
     page.SHEET.submitted_at === seen
-      ? (error?.message ?? '')
+      ? (error?.message ?? NOT_ALLOWED)
       : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.',
   )
 }
