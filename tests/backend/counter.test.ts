@@ -72,7 +72,7 @@ const submit = async (doc: Row, today?: string) => {
   return handOver(await read(doc), at.rep, today)
 }
 
-const save = (_: Row, by = at.rep) => {
+const save = async (_: Row, by = at.rep) => {
   const { id, distributor_id, account_id, territory_id, visit_date } = at.call
   const head = {
     id,
@@ -84,7 +84,7 @@ const save = (_: Row, by = at.rep) => {
     status: 'open',
     updated_at: now(),
   }
-  return done(by.client.rpc('rn_visit_save', { p_visit: head, p_lines: [] }).then(({ error }) => ({ data: [], error })))
+  return (await ask(by, 'rn_visit_save', { p_visit: head, p_lines: [] })).message ?? 0
 }
 
 /** What the rep finds afterwards: the van's stock of the part, the call, and the money with the number of the paper that it stands on. */

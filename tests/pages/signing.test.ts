@@ -344,6 +344,8 @@ test('two tabs and hasty fingers sign and submit once', async () => {
   await settles(() => said(second)).toBe('This document changed under you — reloading.')
   await twice(first, '#issueDoc')
   await settles(() => said(first)).toContain('Now the OEM slip from the same call.')
+  // In the same second it would be the same handover.
+  await second.clock.runFor(2000)
   await second.locator('#issueDoc').click()
   await settles(() => said(second)).toBe('This document is no longer a draft — reloading it.')
   expect([await onVan(), (await payments()).length]).toEqual([4, 1])

@@ -551,6 +551,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   ).toBe(true)
 
   await page.locator('#heldDocs [data-act=sign]').first().click()
+  await page.locator('#mHeldSign.on').waitFor()
   expect([await page.locator('#hsMethod').inputValue(), await page.locator('#hsAmount').inputValue()]).toEqual([
     'check',
     '25.00',
