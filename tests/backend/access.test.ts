@@ -237,7 +237,7 @@ const lines: Line[] = [
   {
     on: 'rn_invoices void',
     may: '*-** o-o- o-o- ---- ---- ----',
-    row: p => ({ ...store(p), kind: 'product', status: 'void' }),
+    row: p => ({ ...store(p), kind: 'product', status: 'void', week_ending: '2026-03-06' }),
     change: () => ({ notes: 'X' }),
   },
   {
@@ -286,8 +286,16 @@ const lines: Line[] = [
     on: 'rn_payments',
     may: '**** ooo- ooo- ---- ---- ----',
     change: p => ({ invoice_id: document('draft')(p) }),
-    row: p => ({ ...store(p), invoice_id: document('void')(p), method: 'cash', amount: 5, received_on: day }),
+    row: p => ({
+      ...store(p),
+      invoice_id: document('void')(p),
+      method: 'cash',
+      amount: 5,
+      received_on: day,
+      week_ending: '2020-01-03',
+    }),
   },
+  { on: 'rn_sheet_prepaid', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
   { on: 'rn_waiting_money', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
 
   { on: 'rn_van_seals', may: '* o o - - -', by: ['territory_id', p => p.territory_id] },

@@ -166,6 +166,14 @@ export async function readPeriod(
         .gte('lost_week', first)
         .lte('lost_week', last),
     ),
+    ofAccounts(ids, () =>
+      client
+        .from('rn_sheet_prepaid')
+        .select('*')
+        .gte('sheet_week', first)
+        .lte('sheet_week', last)
+        .lt('week_ending', first),
+    ) as Promise<Answer<Payment>>,
   ])
   // The columns of a view pass for optional.
   const allInv = inWeeks(period, take('allInv', read[0] as Answer<Doc>))
@@ -177,6 +185,7 @@ export async function readPeriod(
     period,
     take('lost', read[5]).map(line => ({ ...line, week_ending: line.lost_week })),
   )
+  const earlier = take('pays', read[6])
   const done = allInv.filter(rnCompleted)
 
   const second = await Promise.all([
@@ -190,11 +199,7 @@ export async function readPeriod(
       ahead,
     ),
     withNumbers(client, pays, new Set(idsOf(allInv))),
-    forIds(idsOf(done), some =>
-      rnFetchAll(() => client.from('rn_payments').select('*').in('invoice_id', some).lt('week_ending', first)),
-    ),
   ])
-  const earlier = take('pays', second[5])
   const isDone = new Set(idsOf(done))
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
