@@ -523,6 +523,8 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
   const tomorrow = rnAddDays(today, 1)
   page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00`, isWrong: true })
+  // By its first answer it knows of its clock.
+  await quiet(page)
   const cedar = await anotherStore(site.backend, round, 'Cedar')
   const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
     const count = aCount(store, round.rep, tomorrow, [2, 3])
