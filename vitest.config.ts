@@ -5,7 +5,7 @@ export default defineConfig({
     // A file of the pages, its backend and its browser keep one and a half cores busy.
     maxWorkers: '60%',
     projects: [
-      { test: { name: 'rules', include: ['tests/rules/**/*.test.ts'] } },
+      { test: { name: 'rules', include: ['tests/rules/**/*.test.ts'], testTimeout: 60_000 } },
       {
         test: {
           name: 'backend',

@@ -6153,6 +6153,73 @@ referencedColumns: ["id"]
 }
 ]
 },
+"rn_sheet_payments": {
+Row: {
+"account_id": string,
+"amount": number,
+"created_at": string,
+"distributor_id": string,
+"document_no": string | null,
+"id": string,
+"invoice_id": string | null,
+"is_gone": boolean | null,
+"method": string,
+"moved_from": string | null,
+"notes": string | null,
+"received_by": string | null,
+"received_on": string,
+"reference": string | null,
+"returns": string | null,
+"territory_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+}
+]
+},
 "rn_sheet_payouts": {
 Row: {
 "account_id": string | null,

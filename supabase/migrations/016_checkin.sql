@@ -184,6 +184,10 @@ select l.id, invoice_id, d.account_id, week_ending, part_no, description, produc
        incentive_amount * times as incentive_amount, amount * times as amount
 from rn_sheet_documents d join rn_invoice_lines l on l.invoice_id = d.id;
 
+-- Payments with the document that they were made on: one check may settle those of several periods.
+create view rn_sheet_payments with (security_invoker = true) as
+select p.*, i.document_no, p.invoice_id is not null and i.id is null as is_gone from rn_payments p left join rn_invoices i on i.id = p.invoice_id;
+
 -- What such a document was paid with before the week of its sheet.
 create view rn_sheet_prepaid with (security_invoker = true) as
 select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;
@@ -227,7 +231,7 @@ begin
       'lines', (select coalesce(json_agg(line), '[]') from line),
       'spiff', (select coalesce(json_agg(payout), '[]') from payout),
       'pays', (
-        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        select coalesce(json_agg(p order by id), '[]') from rn_sheet_payments p
         where week_ending between p_from and p_to and (stores is null or account_id = any (stores))),
       'earlier', (
         select coalesce(json_agg(p order by id), '[]') from rn_payments p

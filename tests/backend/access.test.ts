@@ -295,6 +295,7 @@ const lines: Line[] = [
       week_ending: '2020-01-03',
     }),
   },
+  { on: 'rn_sheet_payments', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
   { on: 'rn_sheet_prepaid', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
   { on: 'rn_waiting_money', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
 

@@ -204,7 +204,7 @@ test('what is written while a long list is read has nothing counted twice', asyn
   const send = globalThis.fetch
   const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     // It stands before all others, and moves the last one of the first page onto the second.
-    if (/rn_payments.*id=gt/.test(input instanceof Request ? input.url : input.toString()))
+    if (/rn_sheet_payments.*id=gt/.test(input instanceof Request ? input.url : input.toString()))
       await pay(1, `'00000000-0000-4000-8000-000000000001'`, 7)
     return send(input, init)
   })

@@ -273,7 +273,7 @@ test('what could not be read is never said to be nothing', async () => {
   page = await sheetOf(north, rep)
   await settles(() => words('#salesCard')).toContain('Could not read the documents.')
   expect(await words('#oemCard')).toContain('Could not read the documents.')
-  site.line.by(refusing('rn_payments'))
+  site.line.by(refusing('rn_sheet_payments'))
   await again()
   await settles(() => rows('#salesTbl')).toEqual([
     '09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00',

@@ -42,7 +42,7 @@ function salesHtml(data: PeriodReading): Markup {
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // Without all documents and lines, money would seem to have been taken for nothing.
-  const isWhole = !page.UNREAD.some(what => ['allInv', 'lines', 'paidDocs'].includes(what))
+  const isWhole = !page.UNREAD.some(what => ['allInv', 'lines'].includes(what))
   return html`<h3>Sales this week</h3>
     ${line('Cash / check', cash)}${line('Charge', charge)}
     <p class="line total"><span>Total invoiced</span> <b>${money(total)}</b></p>

@@ -36,8 +36,10 @@ const ofAccounts = <Asked extends Query>(ids: string[], ask: () => Asked) =>
 const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
   startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
 
+type Paid = Row<'rn_payments'> & Pick<Row<'rn_sheet_payments'>, 'document_no' | 'is_gone'>
+
 type Everybody = Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' | keyof Prices> & {
-  pays: Payment[]
+  pays: Paid[]
   accounts: Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>[]
   left: Left[]
 }
@@ -73,17 +75,15 @@ export async function readEverybody(
   const isDone = new Set(idsOf(done))
   const lines = found.lines.filter(({ invoice_id }) => isDone.has(invoice_id))
   const slips = done.filter(({ kind }) => kind === 'oem')
-  const [{ isWhole, error: _, ...prices }, { numbered, isKnown }] = await Promise.all([
-    readPrices(client, slips, Promise.resolve({ data: lines, error: null, statusText: '' })),
-    // Of accounts that have left the login may read no document.
-    p_territory
-      ? { numbered: inWeeks(period, found.pays), isKnown: true }
-      : withNumbers(client, inWeeks(period, found.pays), new Set(idsOf(allInv))),
-  ])
+  const {
+    isWhole,
+    error: _,
+    ...prices
+  } = await readPrices(client, slips, Promise.resolve({ data: lines, error: null, statusText: '' }))
   const unread: Unread[] = error ? ['accounts', 'allInv', 'spiff', 'pays', 'visits', 'agree'] : []
   if (!isWhole) unread.push('oemPrice')
-  if (!isKnown) unread.push('paidDocs')
-  return { ...found, allInv, done, lines, spiff, pays: numbered, visits, lost: [], ...prices, unread }
+  const pays = withNumbers(inWeeks(period, found.pays), allInv)
+  return { ...found, allInv, done, lines, spiff, pays, visits, lost: [], ...prices, unread }
 }
 
 /**
@@ -149,7 +149,9 @@ export async function readPeriod(
       client.from('rn_sheet_documents').select(documents).gte('week_ending', first).lte('week_ending', last),
     ),
     readSheetPayouts(client, period, ids),
-    ofAccounts(ids, () => client.from('rn_payments').select('*').gte('week_ending', first).lte('week_ending', last)),
+    ofAccounts(ids, () =>
+      client.from('rn_sheet_payments').select('*').gte('week_ending', first).lte('week_ending', last),
+    ) as Promise<Answer<Paid>>,
     ofAccounts(ids, () => client.from('rn_visits').select(calls).gte('week_ending', first).lte('week_ending', last)),
     ofAccounts(ids, () =>
       client
@@ -178,7 +180,7 @@ export async function readPeriod(
   // The columns of a view pass for optional.
   const allInv = inWeeks(period, take('allInv', read[0] as Answer<Doc>))
   const spiff = take('spiff', read[1])
-  const pays = inWeeks(period, take('pays', read[2]))
+  const pays = withNumbers(inWeeks(period, take('pays', read[2])), allInv)
   const visits = inWeeks(period, take('visits', read[3]))
   const agree = take('agree', read[4])
   const lostLate = inWeeks(
@@ -198,7 +200,6 @@ export async function readPeriod(
       linesBeside,
       ahead,
     ),
-    withNumbers(client, pays, new Set(idsOf(allInv))),
   ])
   const isDone = new Set(idsOf(done))
   const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
@@ -207,9 +208,7 @@ export async function readPeriod(
   const lost = [...take('lost', second[2]).filter(({ visit_id }) => called.has(visit_id)), ...lostLate]
   const { isWhole, error: _, ...prices } = second[3]
   if (!isWhole) unread.push('oemPrice')
-  const { numbered, isKnown } = second[4]
-  if (!isKnown) unread.push('paidDocs')
-  return { allInv, done, lines, spiff, pays: numbered, earlier, visits, lost, agree, machines, ...prices, unread }
+  return { allInv, done, lines, spiff, pays, earlier, visits, lost, agree, machines, ...prices, unread }
 }
 
 /** A territory's sheet: with what accounts that have left it did until then, and without what others had turned in before they came. */
@@ -245,24 +244,11 @@ export async function readSheet(
   }
 }
 
-/** A check may settle a document of an earlier period. Only one that a reading really missed is gone. */
-async function withNumbers(
-  client: Client,
-  pays: Payment[],
-  ofPeriod: Set<string>,
-): Promise<{ numbered: Payment[]; isKnown: boolean }> {
-  const elsewhere = new Set(
-    pays.flatMap(({ invoice_id }) => (invoice_id && !ofPeriod.has(invoice_id) ? invoice_id : [])),
-  )
-  const answer = await forIds([...elsewhere], some =>
-    rnFetchAll(() => client.from('rn_invoices').select('id, document_no').in('id', some)),
-  )
-  if (!isLive(answer)) return { numbered: pays, isKnown: false }
-  const numbers = new Map(answer.data.map(({ id, document_no }) => [id, document_no]))
-  const numbered = pays.map((payment): Payment => {
-    const id = payment.invoice_id
-    if (!id || !elsewhere.has(id)) return payment
-    return numbers.has(id) ? { ...payment, docNo: numbers.get(id)! } : { ...payment, docGone: true }
+/** A check may settle a document of an earlier period. */
+function withNumbers(paid: Paid[], ofPeriod: Doc[]): Payment[] {
+  const here = new Set(idsOf(ofPeriod))
+  return paid.map(({ document_no, is_gone, ...payment }): Payment => {
+    if (is_gone) return { ...payment, docGone: true }
+    return !payment.invoice_id || here.has(payment.invoice_id) ? payment : { ...payment, docNo: document_no }
   })
-  return { numbered, isKnown: true }
 }

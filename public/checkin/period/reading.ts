@@ -76,7 +76,6 @@ const names = {
   lines: 'the lines of the documents',
   spiff: 'the payouts',
   pays: 'the payments',
-  paidDocs: 'the older documents that were paid',
   visits: 'the calls',
   lost: 'the lost sales',
   oemPrice: 'the OEM prices',
