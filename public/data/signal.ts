@@ -335,12 +335,13 @@ export async function rnProbe(): Promise<void> {
   // What was asked on a dead line may never be answered, however soon the signal is back: others don't wait for it.
   if (!rnProbeBase || (rnProbes && (!RN_DATA.wasOffline || rnSlow))) return
   rnProbes += 1
-  const asked = Date.now()
+  // Compared with what it was, not with the time: the device's clock may be set back meanwhile.
+  const heardAt = rnHeardAt
   try {
     await anyAnswer(probeLimit)
   } catch {
     // Where many requests wait, it may have stood in line behind one that was answered.
-    if (rnHeardAt < asked) rnNoAnswerYet()
+    if (rnHeardAt === heardAt) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
   } finally {
     rnProbes -= 1

@@ -433,6 +433,21 @@ describe('reads', () => {
     )
   })
 
+  test('an outage is noticed also once the device’s clock was set back', async () => {
+    await device.clock.install()
+    const page = await open()
+    const read = () => inPage(page, async ({ client }) => (await client.from('rn_visits').select('id')).status)
+    const isOffline = () => inPage(page, ({ data }) => data.RN_DATA.wasOffline)
+    // Others are answered meanwhile, so by itself the next failure says nothing.
+    site.line.by(async ({ path }, go) => (path.startsWith('/rest/v1/rn_visits') ? undefined : go()))
+    await read()
+    await settles(isOffline).toBe(false)
+    await page.clock.setSystemTime(Date.now() - 86_400_000)
+    await site.line.cut()
+    await read()
+    await settles(isOffline).toBe(true)
+  })
+
   test('a page that waits for a busy backend is not without signal', async () => {
     await stopTime(device)
     const page = await open()
