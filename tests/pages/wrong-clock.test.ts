@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { rnPayWeek } from '../../public/session/dates/dates.ts'
 import { aGrant, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { aRoute } from './route.ts'
 
 const { site, device } = frame()
@@ -13,6 +13,8 @@ let distributor_id: string
 let van: Row
 let store: Row
 let page: Page
+/** When the test began: midnight may pass before it ends. */
+let begun: Date
 const words = (selector: string) => wordsOn(page, selector)
 const heldHere = () => page.evaluate(() => window.rnOutbox!.count())
 
@@ -52,6 +54,7 @@ test('what was signed for after its call had gone is on its day, and off a van t
   await toList()
   await site.line.mend()
   await settles(heldHere).toBe(1)
+  await quiet(page)
   await site.line.cut()
   await setClock(in1970, 3)
   const occurred_at = new Date(Date.now() - day).toISOString()
@@ -59,6 +62,7 @@ test('what was signed for after its call had gone is on its day, and off a van t
   await page.locator('#pickRows tr.click').click()
   await page.locator('#heldDocsLine a').click()
   await signHere()
+  await settles(() => words('#rnOffline')).toContain('when the signal returns')
   await site.line.mend()
   await settles(heldHere).toBe(0)
   await expectSoldNow()
@@ -76,6 +80,7 @@ const countVan = (count: Row) =>
 /** The list is ready for the day, and the signal goes. */
 async function readyInTheDark(wrong = 0): Promise<void> {
   const { backend, line } = site
+  begun = new Date()
   const route = await aRoute(backend, [{ part_no: 'A', price: 20 }], { terms: 'COD' })
   ;({ distributor_id, van, store } = route)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
@@ -123,14 +128,21 @@ async function toList(): Promise<void> {
 }
 
 async function expectSoldNow(): Promise<void> {
-  const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  const days = [begun, new Date()].map(at => at.toLocaleDateString('sv', { timeZone: 'America/Denver' }))
   expect(
     await site.backend.sql(
       `select array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks,
-        signed_at between now() - interval '2 minutes' and now() as is_signed_now,
+        signed_at between $3 and now() as is_signed_now,
         (select sum(qty)::float from rn_stock_moves where location_id = $2) as left
       from rn_visits v join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id where v.account_id = $1`,
-      [store.id, van.id],
+      [store.id, van.id, begun],
     ),
-  ).toEqual([{ days: Array(3).fill(today), weeks: Array(3).fill(rnPayWeek(today)), is_signed_now: true, left: 8 }])
+  ).toEqual([
+    {
+      days: Array(3).fill(expect.toBeOneOf(days)),
+      weeks: Array(3).fill(expect.toBeOneOf(days.map(rnPayWeek))),
+      is_signed_now: true,
+      left: 8,
+    },
+  ])
 }
