@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
+import { wholeDay } from './kit.ts'
 import { gate } from './line.ts'
 import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
@@ -18,7 +19,7 @@ let admin: Login
 let page: Page
 
 beforeEach(async () => {
-  today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
+  today = await wholeDay()
   distributor = (await aDistributor(site.backend)).id
   admin = await site.backend.login({ role: 'distributor_admin', name: 'Ann', distributor_id: distributor })
 })

@@ -254,6 +254,13 @@ export async function stopTime({ clock }: Page | BrowserContext, at = Date.now()
   await clock.pauseAt(at)
 }
 
+/** Today where the tests' people live, for what is compared with the database's own day: just before midnight that waits for the next one. */
+export async function wholeDay(): Promise<string> {
+  const dayIn = (ms: number) => new Date(Date.now() + ms).toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  while (dayIn(0) !== dayIn(60_000)) await new Promise(done => setTimeout(done, 1000))
+  return dayIn(0)
+}
+
 /** Waits for what a page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */
 export async function quiet(page: Page): Promise<void> {
   const asked = underway.get(page)

@@ -16,7 +16,7 @@ import {
   type Round,
   type Store,
 } from './held.ts'
-import { copied, loginOf, pass, quiet, settles, tablet } from './kit.ts'
+import { copied, loginOf, pass, quiet, settles, tablet, wholeDay } from './kit.ts'
 import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open, device } = frame()
@@ -520,7 +520,7 @@ test('held work of a store that changed hands names who can send it, and goes on
 })
 
 test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {
-  const today = new Date().toLocaleDateString('sv', { timeZone: 'America/Denver' })
+  const today = await wholeDay()
   const tomorrow = rnAddDays(today, 1)
   page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00`, isWrong: true })
   // By its first answer it knows of its clock.
@@ -580,7 +580,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
       [round.distributor],
     ),
   ).toEqual([dated('Alder', today), dated('Birch', tomorrow), dated('Cedar', today)])
-})
+}, 180_000)
 
 test('a device that will not keep its storage says so once, beside the work that it holds', async () => {
   const tablet = await device({ who: round.rep, now: '2026-10-13T10:00' })
