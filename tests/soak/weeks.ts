@@ -37,7 +37,8 @@ interface Call {
   at: number
   /** On these days it may be on file. */
   days: string[]
-  isAsked?: boolean
+  /** Its rep has said which day it was, or it has arrived. */
+  isSettled?: boolean
   isOpen: boolean
   /** The tablets that were there. */
   by: Set<string>
@@ -217,12 +218,16 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   /** The button that says which day a call was. */
   function dayOf(tablet: Tablet, question: string): RegExp {
-    const [, store, month, date] = /Which day was the call at (\w+)\?.*?It is dated (\d\d)\/(\d\d)/.exec(question) ?? []
-    const call = calls.find(
-      one => one.by.has(tablet.name) && one.store === store && one.shown.endsWith(`-${month}-${date}`) && !one.isAsked,
+    const asked = /Which day was the call at (.+?)\? ?It is dated (\d\d)\/(\d\d)(?:\/(\d+))?/.exec(question)
+    const [, store, month, date, year = '\\d+'] = asked ?? []
+    const shown = new RegExp(`^${year}-${month}-${date}$`)
+    const dated = calls.filter(
+      one => one.by.has(tablet.name) && one.store === store && shown.test(one.shown) && !one.isSettled,
     )
+    // Of two that bear the same date the one is asked about that doesn't belong there.
+    const call = dated.find(one => one.day !== one.shown) ?? dated[0]
     if (!call) return /^Open the most recent/
-    call.isAsked = true
+    call.isSettled = true
     call.days = [call.day]
     return new RegExp(call.day.replace(/^(\d+)-(\d+)-(\d+)$/, '(^|, )$2/$3(/$1)?$'))
   }
@@ -234,6 +239,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
     tablet.aboard = await level()
     tablet.heardAt = await timeOn(tablet)
+    for (const call of calls) if (call.by.has(tablet.name)) call.isSettled = true
   }
 
   /** The store's open call, or a new one. */
