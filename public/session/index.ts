@@ -120,7 +120,7 @@ export {
   type Prices,
   type SlipValue,
 } from './documents/oem.ts'
-export { filedWithin, inWeeks, weekOf, type Weeks } from './dates/filed.ts'
+export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/filed.ts'
 export { readPaid, readSheetPayouts, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'

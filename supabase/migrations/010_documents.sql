@@ -316,10 +316,6 @@ begin
   return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null);
 end $$;
 
--- A week that was typed some days late goes with the one that ends nearest: a day earlier, the two days of grace make it that.
-create function private.nearest_week(week date, distributor uuid) returns date language sql stable as $$
-  select least(week, private.pay_week(week - 1, distributor)) $$;
-
 -- The last week whose sheet no more of a store's goes onto: its territory has turned it in, or one that it has left.
 create function private.closed_for(store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -327,14 +323,14 @@ begin
   return greatest(private.closed_until((select territory_id from accounts where id = store)), private.left_behind(store));
 end $$;
 
--- The week that something is booked in: where that is turned in already, no sheet would carry it any more.
+-- The week that something is booked in: where that is turned in already, no sheet would carry it any more. A sheet has what is filed up to three
+-- days after its week, whichever day closes the weeks by then.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  distributor constant uuid := (select distributor_id from accounts where id = store);
   closed constant date := private.closed_for(store);
 begin
-  return case when private.nearest_week(week, distributor) <= closed then private.pay_week(closed + 7, distributor) else week end;
+  return case when week <= closed + 3 then private.pay_week(closed + 7, (select distributor_id from accounts where id = store)) else week end;
 end $$;
 
 -- What people may change on a delivery who work no store: they pull it, have it signed, complete it.

@@ -301,7 +301,7 @@ create policy colleagues on rn_payments as restrictive
 -- The sheet of the territory that it was booked to, or of the one that its store belongs to now.
 create function private.is_turned_in(payment rn_payments) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
-  select coalesce(payment.week_ending <= greatest(private.closed_until(payment.territory_id), private.closed_until(territory_id)), false)
+  select coalesce(payment.week_ending - 3 <= greatest(private.closed_until(payment.territory_id), private.closed_until(territory_id)), false)
   from accounts where id = payment.account_id $$;
 
 create function private.is_paper_of(store uuid, document uuid) returns boolean

@@ -142,6 +142,7 @@ create function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   closed date;
+  before date;
   since date;
   began constant date := private.periods_began(new.territory_id);
 begin
@@ -165,11 +166,9 @@ begin
     return null;
   end if;
 
-  since := coalesce(
-    (select max(week_ending) + 1 from rn_week_checkins
-     where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending),
-    case when began <= new.week_ending then began end,
-    new.week_ending - 3);
+  before := (select max(week_ending) from rn_week_checkins
+             where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending);
+  since := coalesce(before + 1, case when began <= new.week_ending then began end, new.week_ending - 3);
   update rn_spiff_lines l
   set claimed_on = coalesce(l.claimed_on, new.id),
       claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week),
@@ -182,8 +181,7 @@ begin
       union all select account_id from private.left_territories where territory_id = new.territory_id)
     and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)
-    and p.week_ending between since and new.week_ending + 3
-    and private.nearest_week(p.week_ending, new.distributor_id) <= new.week_ending;
+    and p.week_ending between coalesce(before + 4, since) and new.week_ending + 3;
   if new.claim_week is null then
     update rn_week_checkins set claim_week = new.week_ending
     where territory_id = new.territory_id

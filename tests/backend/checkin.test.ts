@@ -7,7 +7,7 @@ import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { rnAddDays, rnSetWeekEnd } from '../../public/session/dates/dates.ts'
+import { rnAddDays } from '../../public/session/dates/dates.ts'
 import { rnInternalRead } from '../../public/session/documents/documents.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
@@ -177,18 +177,20 @@ test('a lost sale that is written down after the turn-in stands on the next shee
   expect(await lostIn('2026-10-10', '2026-10-16')).toEqual(['3 early'])
   expect(await lostIn('2026-10-17', '2026-10-23')).toEqual(['3 late'])
 
-  // From then on weeks end on a Sunday: what is filed two days after the last close is the next sheet's.
-  const other = await aStore(backend, await aTerritory(backend, distributor_id))
+  // From then on weeks end on a Sunday: what was lost in the two days after the last close is the next sheet's.
+  const place = await aTerritory(backend, distributor_id)
+  await aRow(backend, 'rn_week_checkins', {
+    ...sheet,
+    distributor_id,
+    territory_id: place.id,
+    submitted_at: new Date(),
+  })
+  const other = await aStore(backend, place)
   const next = await aCall(backend, other, { visit_date: '2026-10-17', week_ending: '2026-10-18' })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: next.id, part_no: 'next', lost_qty: 1 })
   const boss = await backend.login({ role: 'distributor_admin', distributor_id })
-  rnSetWeekEnd(0)
-  const sheets = [
-    await lostIn('2026-10-10', '2026-10-16', other, boss),
-    await lostIn('2026-10-17', '2026-10-18', other, boss),
-  ]
-  rnSetWeekEnd(5)
-  expect(sheets).toEqual([[], ['1 next']])
+  expect(await lostIn('2026-10-10', '2026-10-16', other, boss)).toEqual([])
+  expect(await lostIn('2026-10-17', '2026-10-25', other, boss)).toEqual(['1 next'])
 })
 
 test('what is written while a long list is read has nothing counted twice', async () => {

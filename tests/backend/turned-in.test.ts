@@ -1,9 +1,9 @@
 // A check-in sheet that was turned in says the same for good. What happens to its sales, payments and loans since then stands on the open one.
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { adpOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { totOf } from '../../public/session/index.ts'
+import { rnLoadPeriods, rnPeriodFor, rnSetWeekEnd, totOf } from '../../public/session/index.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
@@ -17,6 +17,7 @@ let rep: Login, admin: Login
 beforeAll(async () => {
   backend = await testBackend()
 })
+afterEach(() => void rnSetWeekEnd(5))
 afterAll(() => backend?.stop())
 beforeEach(async () => {
   distributor_id = (await aDistributor(backend)).id
@@ -115,4 +116,32 @@ test('a store that is moved leaves what was turned in, and takes the rest past t
   // Who has turned it in sees it as before, and reads nothing else of the store.
   expect([await closed(), await closed(north, rep), await open()]).toEqual([[10, 10, 10, 1], [10, 10, 10, 1], none])
   expect([await sheet(south, '2026-08-29', second), await open(south, '2026-09-12')]).toEqual([none, [20, 20, 20, 1]])
+})
+
+test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
+  const weeksEndOn = async (week_ends_on: number) => {
+    await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
+    rnSetWeekEnd(week_ends_on)
+  }
+  const take = async (week_ending: string, amount: number) => {
+    const payment = { ...own(), territory_id: north.id, method: 'check', received_on: week_ending, week_ending, amount }
+    await rep.client.from('rn_payments').insert(payment).throwOnError()
+  }
+  const taken = async ({ id }: Row, week: string) => {
+    await rnLoadPeriods(admin.client, distributor_id)
+    const { data } = await admin.client.from('accounts').select('id').eq('territory_id', id).throwOnError()
+    const ids = data.map(account => account.id as string)
+    return totOf((await readSheet(admin.client, rnPeriodFor(week, id), id, ids)).pays, 'amount')
+  }
+  await take(first, 10)
+  await turnIn(north, first)
+  // On the Sunday after, which is that Friday's again once weeks end on Fridays.
+  await weeksEndOn(0)
+  await take('2026-09-06', 20)
+  await weeksEndOn(5)
+  expect([await taken(north, first), await taken(north, second)]).toEqual([10, 20])
+
+  await weeksEndOn(6)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  expect([await taken(north, first), await taken(south, '2026-09-19')]).toEqual([10, 20])
 })

@@ -120,17 +120,17 @@ describe('a call’s date against its week ending', () => {
 })
 
 test.each([
-  // Fridays, and a sheet of which the week ending was typed a day off.
-  [5, { list: ['2026-10-09'], start: '2026-10-03', startKnown: true }, '2026-10-08', '2026-10-09'],
-  [5, { list: ['2026-10-09'] }, '2026-10-02', undefined],
+  // The week ending was typed a day off.
+  [{ list: ['2026-10-09'], before: '2026-10-02' }, '2026-10-08', '2026-10-09'],
+  [{ list: ['2026-10-09'] }, '2026-10-02', undefined],
   // Weeks end on Thursdays by now: the Friday's is the one a day before it, also once that is turned in.
-  [4, { list: ['2026-10-08'], start: '2026-10-03', startKnown: true }, '2026-10-09', '2026-10-08'],
-  [4, { list: ['2026-10-15'], start: '2026-10-09', startKnown: true }, '2026-10-09', undefined],
-  // On Saturdays: what was turned in with its Friday is not the next day's.
-  [6, { list: ['2026-10-03', '2026-10-10'], start: '2026-10-03', startKnown: true }, '2026-10-02', undefined],
-  [6, { list: ['2026-10-02'], start: '2026-09-26', startKnown: true }, '2026-10-02', '2026-10-02'],
-  [6, { list: ['2026-10-02'], start: '2026-09-26', startKnown: true }, '2026-10-03', undefined],
-])('where weeks end on day %i, %j has what is filed under %s in %s', (day, weeks, filed, week) => {
-  rnSetWeekEnd(day)
+  [{ list: ['2026-10-08'], before: '2026-10-02' }, '2026-10-09', '2026-10-08'],
+  [{ list: ['2026-10-15'], before: '2026-10-08' }, '2026-10-09', undefined],
+  // On Saturdays: what was turned in with the Friday before is not the next day's.
+  [{ list: ['2026-10-02'], before: '2026-09-25' }, '2026-10-03', '2026-10-02'],
+  [{ list: ['2026-10-03', '2026-10-10'], before: '2026-10-02' }, '2026-10-03', undefined],
+  // The first period may begin in the middle of a week.
+  [{ list: ['2026-10-02'], start: '2026-09-30', startKnown: true }, '2026-10-02', '2026-10-02'],
+])('%j has what is filed under %s in %s', (weeks, filed, week) => {
   expect(weekOf(weeks, filed)).toBe(week)
 })

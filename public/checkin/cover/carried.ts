@@ -1,5 +1,5 @@
 // What a sheet claims beside its own expenses: the cash that was paid out, and what was saved for the earlier weeks that it is turned in for.
-import type { SheetPayout } from '../../session/index.ts'
+import { isFiledBy, type SheetPayout } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { money, sum, totOf, usDate } from '../figures.ts'
 import { cashOf } from '../period/sums.ts'
@@ -61,8 +61,8 @@ export const carriedHtml = (): (Markup | false)[] => [
 /** The cash that this sheet has claimed or, while it is open, that nobody has. */
 export function ownCash(spiff: SheetPayout[]): number {
   const { SHEET, WEEK } = page
-  const isOwn = ({ claimed_on, week_ending }: SheetPayout) =>
-    SHEET?.submitted_at ? claimed_on === SHEET.id : !SHEET?.claim_week && !claimed_on && week_ending <= WEEK
+  const isOwn = ({ claimed_on, filed }: SheetPayout) =>
+    SHEET?.submitted_at ? claimed_on === SHEET.id : !SHEET?.claim_week && !claimed_on && isFiledBy(filed, WEEK)
   return cashOf({ spiff: spiff.filter(isOwn) })
 }
 

@@ -1,4 +1,5 @@
 // Parts of a reading that was made once. Lines and machines carry no week and no account of their own: they go with their paper.
+import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
 import type { Agreement, PeriodReading } from './reading.ts'
 
@@ -40,9 +41,9 @@ export function sliceFor<Some extends Slice>(
   territory: string | null = null,
   left: Left[] = [],
 ): Some {
-  function isTheirs(row: { account_id: string; week_ending: string | null } | Agreement): boolean {
-    const day = 'sheet_date' in row ? row.sheet_date : row.week_ending!
-    const turnedIn = left.find(({ account_id, until }) => account_id === row.account_id && day <= until)
+  function isTheirs(row: { account_id: string; filed?: string } | Agreement): boolean {
+    const isTold = (until: string) => ('sheet_date' in row ? row.sheet_date <= until : isFiledBy(row.filed!, until))
+    const turnedIn = left.find(({ account_id, until }) => account_id === row.account_id && isTold(until))
     return turnedIn ? turnedIn.territory_id === territory : accounts.has(row.account_id)
   }
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]

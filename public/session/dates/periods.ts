@@ -19,6 +19,8 @@ export interface CheckinPeriod {
   list: string[]
   open: boolean
   startKnown: boolean
+  /** The close before it. */
+  before?: string | undefined
 }
 
 /** The distributor's turned-in sheets; null until they were first read. */
@@ -88,7 +90,7 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   if (!start || start > end) return { end, open, ...alone }
   const list: string[] = []
   for (let day = end; day >= start; day = rnAddDays(day, -7)) list.unshift(day)
-  return { end, start, weeks: list.length, list, open, startKnown: true }
+  return { end, start, weeks: list.length, list, open, startKnown: true, before }
 }
 
 /** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */

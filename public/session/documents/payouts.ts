@@ -27,6 +27,8 @@ export interface SheetPayout {
   id: string
   account_id: string
   week_ending: string
+  /** The week ending that it is filed under: another day may have closed the weeks then. */
+  filed: string
   /** The week that it was paid in. */
   paid_week: string
   paid: number
