@@ -201,12 +201,13 @@ begin
     with document as materialized (
       select * from rn_sheet_documents where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
     ), line as (
-      select d.id, d.id as invoice_id, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
+      select d.id, d.id as invoice_id, d.week_ending, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
              times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
       from document d join rn_invoice_totals t on t.invoice_id = d.id
       where kind <> 'oem' and t.lines > 0
       union all
-      select l.id, invoice_id, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount, times * amount
+      select l.id, invoice_id, d.week_ending, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount,
+             times * amount
       from document d join rn_invoice_lines l on l.invoice_id = d.id
       where kind = 'oem'
     ), payout as (

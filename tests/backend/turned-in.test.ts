@@ -118,6 +118,17 @@ test('a store that is moved leaves what was turned in, and takes the rest past t
   expect([await sheet(south, '2026-08-29', second), await open(south, '2026-09-12')]).toEqual([none, [20, 20, 20, 1]])
 })
 
+test('void paper comes off the sheet of a store that has moved, also where that covers the week it was sold in', async () => {
+  const gone = await sell(first, 10)
+  await turnIn(north, first)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await write(gone, { status: 'void' })
+  expect([await closed(), await sheet(south, '2026-08-29', '2199-12-27')]).toEqual([
+    [10, 0, 0, 0],
+    [-10, 0, 0, 0],
+  ])
+})
+
 test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()

@@ -44,6 +44,7 @@ const line = (
 ): DocLine => ({
   id: `${invoice_id} ${net_amount}`,
   invoice_id,
+  week_ending: '2026-10-02',
   part_no: 'A',
   description: null,
   product_id: 'a',

@@ -73,7 +73,7 @@ export async function readEverybody(
   const spiff = inWeeks(period, found.spiff)
   const done = allInv.filter(rnCompleted)
   const isDone = new Set(idsOf(done))
-  const lines = found.lines.filter(({ invoice_id }) => isDone.has(invoice_id))
+  const lines = inWeeks(period, found.lines).filter(({ invoice_id }) => isDone.has(invoice_id))
   const slips = done.filter(({ kind }) => kind === 'oem')
   const {
     isWhole,
@@ -202,7 +202,7 @@ export async function readPeriod(
     ),
   ])
   const isDone = new Set(idsOf(done))
-  const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
+  const lines = inWeeks(period, take('lines', second[0])).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
   const called = new Set(idsOf(visits))
   const lost = [...take('lost', second[2]).filter(({ visit_id }) => called.has(visit_id)), ...lostLate]

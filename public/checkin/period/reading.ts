@@ -20,10 +20,11 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
+/** A document may stand on a sheet in one week and come off it in another, with lines for each. */
 export type DocLine = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
->
+> & { week_ending: string | null }
 
 /** One for a document of another period says its number, or that there is no such document any more. */
 export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }

@@ -1,20 +1,22 @@
 // Parts of a reading that was made once. Lines and machines carry no week and no account of their own: they go with their paper.
 import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
-import type { Agreement, PeriodReading } from './reading.ts'
+import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
 
 /** One account's or one territory's reading has all of it but the lost sales. */
 export type Slice = Omit<PeriodReading, 'lost'>
 
-const idsOf = (rows: { id: string }[]): Set<string | null> => new Set(rows.map(({ id }) => id))
+const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
+  const some = new Set(papers.map(({ id, week_ending }) => `${id} ${week_ending}`))
+  return lines.filter(({ invoice_id, week_ending }) => some.has(`${invoice_id} ${week_ending}`))
+}
 
 export function sliceWeek(d: Sold, week: string): Sold {
   const isThen = ({ week_ending }: { week_ending: string | null }) => week_ending === week
   const done = d.done.filter(isThen)
-  const papers = idsOf(done)
   return {
     done,
-    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
+    lines: linesOf(d.lines, done),
     allInv: d.allInv.filter(isThen),
     visits: d.visits.filter(isThen),
     pays: d.pays.filter(isThen),
@@ -47,12 +49,12 @@ export function sliceFor<Some extends Slice>(
     return turnedIn ? turnedIn.territory_id === territory : accounts.has(row.account_id)
   }
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]
-  const [papers, loans] = [idsOf(done), idsOf(agree)]
+  const loans = new Set<string | null>(agree.map(({ id }) => id))
   return {
     ...d,
     done,
     agree,
-    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
+    lines: linesOf(d.lines, done),
     machines: d.machines.filter(({ agreement_id }) => loans.has(agreement_id)),
     allInv: d.allInv.filter(isTheirs),
     visits: d.visits.filter(isTheirs),
