@@ -5339,6 +5339,7 @@ referencedColumns: ["distributor_id"]
 "rn_week_checkins": {
 Row: {
 "claim_week": string | null,
+"covers_since": string | null,
 "distributor_id": string,
 "ending_mileage": number | null,
 "exp_auto": number | null,
@@ -5358,6 +5359,7 @@ Row: {
 ComputedFields: never
 Insert: {
 "claim_week"?: string | null,
+"covers_since"?: string | null,
 "distributor_id": string,
 "ending_mileage"?: number | null,
 "exp_auto"?: number | null,
@@ -5376,6 +5378,7 @@ Insert: {
 }
 Update: {
 "claim_week"?: string | null,
+"covers_since"?: string | null,
 "distributor_id"?: string,
 "ending_mileage"?: number | null,
 "exp_auto"?: number | null,

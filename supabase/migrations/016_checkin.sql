@@ -20,6 +20,8 @@ create table rn_week_checkins (
   submitted_name text,
   -- The later week whose sheet was turned in for this one, too. These expenses count there, whatever is turned in or reopened since.
   claim_week date,
+  -- The first day that it was turned in for.
+  covers_since date,
   updated_at timestamptz,
   unique (territory_id, week_ending)
 );
@@ -88,7 +90,7 @@ begin
 end $$;
 create function private.keep_claim() returns trigger language plpgsql as $$
 begin
-  new.claim_week := old.claim_week;
+  new.claim_week := old.claim_week; new.covers_since := old.covers_since;
   if (new.exp_rings, new.exp_auto, new.exp_travel, new.exp_gas, new.exp_demo)
      is distinct from (old.exp_rings, old.exp_auto, old.exp_travel, old.exp_gas, old.exp_demo) then
     perform private.check_unclaimed(old);

@@ -144,6 +144,9 @@ declare
   closed date;
   before date;
   since date;
+  filed date;
+  later date;
+  stores uuid[];
   began constant date := private.periods_began(new.territory_id);
 begin
   -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
@@ -169,6 +172,11 @@ begin
   before := (select max(week_ending) from rn_week_checkins
              where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending);
   since := coalesce(before + 1, case when began <= new.week_ending then began end, new.week_ending - 3);
+  filed := coalesce(before + 4, since);
+  stores := array(
+    select id from accounts where territory_id = new.territory_id
+    union select account_id from private.left_territories where territory_id = new.territory_id);
+  update rn_week_checkins set covers_since = since where id = new.id;
   update rn_spiff_lines l
   set claimed_on = coalesce(l.claimed_on, new.id),
       claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week),
@@ -176,17 +184,30 @@ begin
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
-  where l.id = p.id and p.account_id in (
-      select id from accounts where territory_id = new.territory_id
-      union all select account_id from private.left_territories where territory_id = new.territory_id)
-    and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
+  where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)
-    and p.week_ending between coalesce(before + 4, since) and new.week_ending + 3;
+    and p.week_ending between filed and new.week_ending + 3;
   if new.claim_week is null then
     update rn_week_checkins set claim_week = new.week_ending
     where territory_id = new.territory_id
       and coalesce(claim_week, case when submitted_at is null then week_ending end) between since and new.week_ending - 1;
     update rn_week_checkins set exp_rings = nullif(private.rings_due(new), 0) where id = new.id and exp_rings is null;
+  end if;
+
+  -- What a later sheet was turned in for stays on that one.
+  later := (select min(week_ending) from rn_week_checkins
+            where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending);
+  if later is not null then
+    update rn_payments set week_ending = later
+    where account_id = any (stores) and week_ending between filed and new.week_ending + 3 and private.sheet_of(account_id, week_ending) = new.territory_id;
+    update rn_invoices set claim_week = later
+    where account_id = any (stores) and coalesce(claim_week, week_ending) between filed and new.week_ending + 3 and delivered_at is not null
+      and private.sheet_of(account_id, coalesce(claim_week, week_ending)) = new.territory_id;
+    update rn_invoices set off_week = later
+    where account_id = any (stores) and off_week between filed and new.week_ending + 3 and private.sheet_of(account_id, off_week) = new.territory_id;
+    update rn_equipment_agreements set sheet_date = new.week_ending + 1
+    where account_id = any (stores) and sheet_date between since and new.week_ending
+      and private.sheet_of(account_id, sheet_date + 3) = new.territory_id;
   end if;
   return null;
 end $$;

@@ -37,6 +37,10 @@ async function sell(week_ending: string, unit_price: number): Promise<string> {
   await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: id, part_no: 'K7', qty: 1, unit_price })
   return id
 }
+const take = async (week_ending: string, amount: number): Promise<void> => {
+  const payment = { ...own(), method: 'check', received_on: week_ending, week_ending, amount }
+  await admin.client.from('rn_payments').insert(payment).throwOnError()
+}
 const lend = async (agreement_date: string): Promise<string> =>
   (
     await aRow(backend, 'rn_equipment_agreements', {
@@ -118,6 +122,38 @@ test('a store that is moved leaves what was turned in, and takes the rest past t
   expect([await sheet(south, '2026-08-29', second), await open(south, '2026-09-12')]).toEqual([none, [20, 20, 20, 1]])
 })
 
+test('a week that a later sheet was turned in for leaves everything there when it is turned in by itself; its own it gets back', async () => {
+  const work = async (week: string, amount: number) => {
+    await sell(week, amount)
+    await take(week, amount)
+    await lend(week)
+  }
+  await work(first, 10)
+  await turnIn(north, second)
+  await turnIn(north, first)
+  expect([await closed(), await sheet(north, '2026-09-05', second)]).toEqual([
+    [0, 0, 0, 0],
+    [10, 10, 0, 1],
+  ])
+
+  store = await aStore(backend, south)
+  await work(first, 20)
+  await turnIn(south, first)
+  await turnIn(south, second)
+  const again = (submitted_at: Date | null) =>
+    admin.client
+      .from('rn_week_checkins')
+      .update({ submitted_at })
+      .match({ territory_id: south.id, week_ending: first })
+      .throwOnError()
+  await again(null)
+  await again(new Date())
+  expect([await closed(south), await sheet(south, '2026-09-05', second)]).toEqual([
+    [20, 20, 0, 1],
+    [0, 0, 0, 0],
+  ])
+})
+
 test('void paper comes off the sheet of a store that has moved, also where that covers the week it was sold in', async () => {
   const gone = await sell(first, 10)
   await turnIn(north, first)
@@ -133,10 +169,6 @@ test('whichever day closes the weeks by then, what was taken in stands on one sh
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
     rnSetWeekEnd(week_ends_on)
-  }
-  const take = async (week_ending: string, amount: number) => {
-    const payment = { ...own(), territory_id: north.id, method: 'check', received_on: week_ending, week_ending, amount }
-    await rep.client.from('rn_payments').insert(payment).throwOnError()
   }
   const taken = async ({ id }: Row, week: string) => {
     await rnLoadPeriods(admin.client, distributor_id)
