@@ -1,6 +1,7 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
+import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
@@ -42,7 +43,8 @@ beforeEach(async () => {
   device = await aDevice({ who: round.rep })
 })
 
-const day = '2026-03-06'
+/** The last day of a week, and not long ago: pages doubt the date of a call that is older than a year. */
+const day = rnAddDays(rnPayWeek(), -7)
 
 /** A page that notes what it tells its listeners. */
 async function open(): Promise<Page> {
@@ -939,7 +941,7 @@ describe('held work', () => {
   test('leaves a shelf as the last call at its store made it, whichever of them is signed', async () => {
     const page = await open()
     const [store] = round.stores
-    const calls = ['2026-03-05', day].map((on, i) => {
+    const calls = [rnAddDays(day, -1), day].map((on, i) => {
       const count = aCount(store!, round.rep, on, [2, 3])
       const { id, part_no } = store!.shelf[0]!
       const { account_id, distributor_id, updated_at } = count.payload.head
@@ -994,7 +996,7 @@ describe('held work', () => {
     })
     const said = async (reads: boolean) => {
       const told = (await open()).locator('#rnSay')
-      await settles(() => told.textContent()).toContain('Alder Ford, 2026-03-06 · 2 documents, 2 signed · $25.00 paid')
+      await settles(() => told.textContent()).toContain(`Alder Ford, ${day} · 2 documents, 2 signed · $25.00 paid`)
       if (reads) await told.getByRole('button').click()
     }
     await said(false)

@@ -216,7 +216,7 @@ describe('the status bar', () => {
   })
 
   test('speaks of unsent work first, of old data next, and goes when nothing is wrong', async () => {
-    const tablet = await device({ who: round.rep, stopped: true })
+    const tablet = await device({ who: round.rep, now: '2026-03-06T10:00', stopped: true })
     const page = await barePage(site, tablet, '<script type="module" src="pwa.js"></script>')
     const read = (column: string) =>
       inPage(
