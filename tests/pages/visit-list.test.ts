@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
 import { aCall, aDocument, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { frame, words as wordsOn } from './frame.ts'
+import { besideScreen, frame, words as wordsOn } from './frame.ts'
 import {
   aCount,
   anotherStore,
@@ -16,7 +16,7 @@ import {
   type Round,
   type Store,
 } from './held.ts'
-import { copied, loginOf, pass, quiet, settles, tablet, wholeDay } from './kit.ts'
+import { copied, loginOf, pass, phone, quiet, settles, tablet, wholeDay } from './kit.ts'
 import { gate, late, losing, refusing } from './line.ts'
 
 const { site, open, device } = frame()
@@ -517,6 +517,13 @@ test('held work of a store that changed hands names who can send it, and goes on
   expect(await site.backend.sql('select visited_by from rn_visits where account_id = $1', [alder.id])).toEqual([
     { visited_by: round.rep.id },
   ])
+})
+
+test('on a phone a last call in another year leaves the button on the screen', async () => {
+  await ended(alder, '2025-12-30')
+  page = await open('visit.html', { who: round.rep, now: '2026-01-02T10:00', ...phone })
+  await settles(() => words(rowOf(alder))).toContain('12/30/2025')
+  expect(await besideScreen(page, '#pickRows button')).toEqual([])
 })
 
 test('a call that a clock ahead has dated asks its day once, and its paper and money follow', async () => {

@@ -71,6 +71,12 @@ const openRow = (
 /** What was read and is none has other words than what could not be read. */
 const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? none : '—')
 
+/** Where a phone has no room for the year of an earlier one, that goes under its day. */
+function lastCall({ visit_date }: PastVisit): Markup {
+  const date = mdOf(visit_date)
+  return html`${date.slice(0, 6)}<wbr>${date.slice(6)}`
+}
+
 function storeRow({ id, name }: Account): Markup {
   const shelf = page.SHELVES.get(id)?.length ?? 0
   const visits = callsOf(id)
@@ -81,7 +87,7 @@ function storeRow({ id, name }: Account): Markup {
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
     <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span>`)}</td>
-    <td>${visits[0] ? mdOf(visits[0].visit_date) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
+    <td>${visits[0] ? lastCall(visits[0]) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${
