@@ -103,6 +103,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
   },
+  // This one has sold nothing on its first days.
+  'last year': page => page.locator('#year').selectOption({ index: 1 }),
   'type a phone number': page => page.locator('#f_phone').fill('801 555 0199'),
 }
 
@@ -212,8 +214,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '[data-chart] [value=bars]'],
-  ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
-  ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
+  ['ann', 'history.html', 'last year', '#hRank tr.click', '#hProds button[data-price]'],
+  ['ann', 'history.html', 'last year', '#hRank tr.click', '#hProds tr.click'],
   ['pat', 'history.html', '#rrSeg [value=month]', '#shopCard h2', '#shopSeg [value=pricing]'],
   ['pat', 'history.html', '#rrRows .plain'],
   ['bea', 'history.html'],
