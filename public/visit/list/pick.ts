@@ -73,8 +73,8 @@ const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? non
 
 /** Where a phone has no room for the year of an earlier one, that goes under its day. */
 function lastCall({ visit_date }: PastVisit): Markup {
-  const date = mdOf(visit_date)
-  return html`${date.slice(0, 6)}<wbr>${date.slice(6)}`
+  const [month, day, year] = mdOf(visit_date).split('/')
+  return html`${month}/${day}${year && html`/<wbr>${year}`}`
 }
 
 function storeRow({ id, name }: Account): Markup {
