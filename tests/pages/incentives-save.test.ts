@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -448,6 +448,8 @@ test('cash that a turned-in sheet has claimed stays there, and a correction goes
     await settles(() => said(page)).toBe(entry)
     await saveCounts(page)
     await settles(() => said(page)).toBe('Saved 3 lines.')
+    // The card is read anew: what is typed meanwhile was typed while it saved.
+    await quiet(page)
     expect(await claims()).toEqual(['2026-10-09 10 5', `2026-10-16 ${next}`])
     expect(await cell(page, 'Bo Ray', 'black').inputValue()).toBe(typed)
   }
