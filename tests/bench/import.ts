@@ -1,5 +1,6 @@
-// What the import page takes for 5,000 products on five price lists, against the same rows sent from the same page in one request a table.
+// What the import page takes for 5,000 products on five price lists, against the same rows sent from the same page, 5,000 in one request.
 import { build } from 'vite'
+import { lots } from '../../public/data/paged.ts'
 import { aDistributor, type Row } from '../backend/make.ts'
 import { keep, loginOf, testSite } from '../pages/kit.ts'
 import { masterHeadings, workbook } from '../pages/workbook.ts'
@@ -55,7 +56,7 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
           }),
       )
     }
-    /** Takes every row away, as it would be sent. */
+    /** Takes every row away. */
     const taken = async () => {
       const rows: Row[][] = []
       for (const table of tables) rows.push(await backend.sql(`select * from ${table}`))
@@ -68,16 +69,18 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
           const start = performance.now()
           for (const [i, table] of tables.entries()) {
             const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-            const { status } = await fetch(`${window.RN_BACKEND.url}/rest/v1/${table}`, {
-              method: 'POST',
-              headers,
-              body: bodies[i]!,
-            })
-            if (status !== 201) throw new Error(`The rows of ${table} were refused: ${status}.`)
+            for (const body of bodies[i]!) {
+              const { status } = await fetch(`${window.RN_BACKEND.url}/rest/v1/${table}`, {
+                method: 'POST',
+                headers,
+                body,
+              })
+              if (status !== 201) throw new Error(`The rows of ${table} were refused: ${status}.`)
+            }
           }
           return performance.now() - start
         },
-        { tables, bodies: rows.map(table => JSON.stringify(table)), token: admin.token },
+        { tables, bodies: rows.map(table => lots(table, 5000).map(some => JSON.stringify(some))), token: admin.token },
       )
 
     const times: [number, number][] = []

@@ -41,9 +41,11 @@ insert into rn_account_products (distributor_id, account_id, part_no, product_id
 select a.distributor_id, a.id, c.part_no, c.id, 12, 2.5, 2.5, 0.25, 1, 0.5, c.nth from accounts a, carried c;
 
 -- The calls, the oldest first, with some eight lines each.
-insert into rn_visits (distributor_id, account_id, account_name, territory_id, visit_date, week_ending, source, status, created_at)
-select a.distributor_id, a.id, a.name, a.territory_id, day, day + 3, 'app', 'complete', day
-from generate_series(current_setting('size.weeks')::integer, 1, -1) week, lateral (select current_date - week * 7 as day) d, accounts a;
+insert into rn_visits (distributor_id, account_id, account_name, territory_id, visit_date, week_ending, source, status, visited_by, created_at)
+select a.distributor_id, a.id, a.name, a.territory_id, day, day + 3, 'app', 'complete', rep.id, day
+from generate_series(current_setting('size.weeks')::integer, 1, -1) week, lateral (select current_date - week * 7 as day) d, accounts a,
+     profiles rep
+where rep.role = 'fieldhand';
 insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, product_id, par_at_visit, counted, suggested, ordered, sort)
 select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
 from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
