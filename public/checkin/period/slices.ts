@@ -1,4 +1,4 @@
-// Parts of a reading that was made once. Lines and machines carry no week and no account of their own: they go with their paper.
+// Parts of a reading that was made once. Lines and machines carry no account of their own: they go with their paper.
 import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
 import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
