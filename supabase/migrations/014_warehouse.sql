@@ -276,12 +276,14 @@ begin
 end $$;
 
 -- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. One that is on a load ticket goes
--- to a van first, also where drivers serve its store since. The page has the same rule in `requests/known.ts`.
+-- to a van first, also where drivers serve its store since. What was sold without signal was on the van whose seal it brings. The page has the same rule
+-- in `requests/known.ts`.
 create function private.is_at_hand(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return special.status = 'fulfilled' and special.refused_at is null
     and (special.van_id is not distinct from private.van_of(special.account_id)
+      or exists (select from rn_stock_locations where id = special.van_id and territory_id = private.giving_territory(null, special.account_id))
       or (special.van_id is not null or special.loaded_at is null) and private.is_driven_to(special.account_id));
 end $$;
 

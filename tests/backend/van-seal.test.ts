@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, now, press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aTerritory, aVan, type Row } from './make.ts'
+import { aRow, aTerritory, aVan, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -62,6 +62,26 @@ test('goods leave the van that sold them though its store and its rep are elsewh
   expect(await booked(id)).toEqual([{ van: 'North', moved: [-2], sheet: 'South' }])
   expect((await ned.client.from('rn_invoices').update({ status: 'void' }).eq('id', id)).error).toBeNull()
   expect(await booked(id)).toEqual([{ van: 'North', moved: [-2, 2], sheet: 'South' }])
+})
+
+test('a special order that was sold off it is billed with that, and not once more', async () => {
+  const special = await aRow(backend, 'rn_special_orders', {
+    distributor_id: at.distributor_id,
+    account_id: at.store.id,
+    part_no: '002310',
+    qty: 2,
+    requested_by: at.rep.id,
+    approved_at: now(),
+    fulfilled_at: now(),
+    van_id: at.van.id,
+  })
+  const seal = await sealOf(at.rep, at.territory)
+  await handOver()
+  const id = await send(ned, seal)
+  expect(await backend.sql('select invoice_id from rn_special_orders where id = $1', [special.id])).toEqual([
+    { invoice_id: id },
+  ])
+  expect(await booked(id)).toEqual([{ van: 'North', moved: [-2], sheet: 'South' }])
 })
 
 test('nobody names a van without a seal that was handed out for it lately', async () => {
