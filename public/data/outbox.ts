@@ -260,7 +260,8 @@ export const rnOutbox = {
     const { id: visit, visit_date: was } = call.payload.head
     const dated = <J extends Job>(job: J): J => {
       const { said, from, to } = whenHeld(job)
-      const by = from === to && from !== said ? from - said : daysBetween(was, day) * 86_400_000
+      // What is known to have been then stays there: a clock may have been set right before the store signed.
+      const by = from === to ? from - said : daysBetween(was, day) * 86_400_000
       const { label, payload } = redate(
         { label: job.label, payload: job.payload },
         { was, day, by, latest: rnTrueNow() },

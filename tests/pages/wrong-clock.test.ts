@@ -30,12 +30,14 @@ test.each([
   { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
   { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
   { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
+  { clock: 'a year ahead until the store signs', wrong: 365 * day, asks: true, mends: 'early' },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
   await readyInTheDark()
   await setClock(wrong, dark)
   await makeInvoice()
   await settles(() => page.evaluate(async () => (await window.rnOutbox!.summary()).unsigned)).toBe(1)
   await settles(() => words('#rnOffline')).toContain('oldest just now')
+  if (mends === 'early') await setClock(0)
   await signHere()
   if (mends) await setClock(0)
   await site.line.mend()
