@@ -538,10 +538,10 @@ begin
       lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
       where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
       union all
-      select l.part_no, l.qty, true, true
+      select g.part_no, g.qty, true, true
       from rn_stock_locations w
-      join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null
-      join rn_invoice_lines l on l.invoice_id = i.id
+      join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null
+      cross join lateral private.given_by(w.id, i.id) g
       where w.id = p_location and w.kind = 'warehouse'
     ), part as (
       select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2

@@ -30,7 +30,9 @@ language sql stable set search_path = public, pg_temp as $$
     where o.qty > 0 and not o.awaited
     union all
     select i.account_id, i.visit_id, l.part_no, l.qty
-    from store s join rn_invoices i on i.account_id = s.id and i.status = 'ordered' join rn_invoice_lines l on l.invoice_id = i.id
+    from store s
+    join rn_invoices i on i.account_id = s.id and i.status = 'ordered' and i.delivered_at is null
+    join rn_invoice_lines l on l.invoice_id = i.id
     where p_driven
   ),
   planned as materialized (
@@ -244,12 +246,13 @@ begin
   end loop;
 end $$;
 
--- Whether its goods are set aside in the warehouse: they have arrived, and neither a van nor the store has them.
+-- Whether its goods are set aside in the warehouse: they have arrived, and neither a van nor the store has them. A delivery whose ink was cleared has
+-- been made all the same.
 create function private.is_set_aside(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return special.status = 'fulfilled' and special.refused_at is null and special.van_id is null
-    and not exists (select from rn_invoices where id = special.invoice_id and status in ('issued', 'signed'));
+    and not exists (select from rn_invoices where id = special.invoice_id and (status in ('issued', 'signed') or delivered_at is not null));
 end $$;
 
 -- The van that serves a store.
@@ -443,21 +446,24 @@ begin
           where location_id = place and name = any (names) and private.part_of(null, part_no, distributor) = part having bool_or(known));
 end $$;
 
--- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them.
+-- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them, and what a
+-- delivery leaves of a special order stays set aside.
 create function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return coalesce(private.stock_of(warehouse, part, distributor), 0)
-    - (select coalesce(sum(qty), 0) from rn_special_orders o
-       where distributor_id = distributor and status = 'fulfilled' and private.is_set_aside(o)
-         and private.part_of(product_id, part_no, distributor_id) = part
-         and not exists (select from rn_invoices where id = o.invoice_id and pulled_at is not null))
+    - (select coalesce(sum(o.qty - coalesce(b.goes, 0)), 0)
+       from rn_special_orders o
+       left join rn_invoices i on i.id = o.invoice_id and i.pulled_at is not null
+       left join lateral private.brought(i.id, array(select id from rn_special_orders where invoice_id = i.id)) b on b.id = o.id
+       where o.distributor_id = distributor and o.status = 'fulfilled' and private.is_set_aside(o)
+         and private.part_of(o.product_id, o.part_no, o.distributor_id) = part)
     - (select coalesce(sum(coalesce(l.qty_received, l.qty_requested)), 0)
        from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id and l.special_order_id is null
        where d.counterparty_location_id = warehouse and d.kind = 'load' and d.status = 'draft' and private.left_at(d, l) is not null
          and private.part_of(l.product_id, l.part_no, l.distributor_id) = part)
     - (select coalesce(sum(g.qty), 0) from rn_invoices i cross join lateral private.given_by(warehouse, i.id) g
-       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null and g.part = free_stock.part);
+       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null and g.part = free_stock.part);
 end $$;
 
 -- Whoever sets something aside waits for the others who do, and then sees what is left.

@@ -720,6 +720,17 @@ describe('a stock order', () => {
     expect(await toBuy()).toEqual([['X1', 'fulfilled']])
   })
 
+  const free = async (part: string): Promise<number> =>
+    (
+      await backend.sql(`select private.free_stock($1, private.part_of(null, $2, $3), $3)::float as qty`, [
+        warehouse.id,
+        part,
+        distributor_id,
+      ])
+    )[0]!.qty
+  const goneFromWarehouse = async (): Promise<Row[]> =>
+    ((await keeper.client.rpc('rn_on_the_way', { p_location: warehouse.id })).data as Row).gone
+
   test('a delivery takes from the warehouse what was pulled for it, and not what lies on a van, also when it is not made', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
@@ -730,8 +741,8 @@ describe('a stock order', () => {
     const pull = (by: string | null) =>
       backend.sql('update rn_invoices set pulled_by = $2 where id = $1', [delivery.id, by])
     await pull(keeper.id)
-    const free = `select private.free_stock($1, private.part_of(null, 'X1', $2), $2)::float as qty`
-    expect(await backend.sql(free, [warehouse.id, distributor_id])).toEqual([{ qty: 6 }])
+    expect(await free('X1')).toBe(6)
+    expect(await goneFromWarehouse()).toEqual([{ part_no: 'X1', qty: 3 }])
     const p_lines = [{ part_no: 'X1', counted: 6, seen: { X1: 9 } }]
     await keeper.client
       .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines })
@@ -741,6 +752,32 @@ describe('a stock order', () => {
       warehouse.id,
     ])
     expect(held).toEqual({ qty: 9 })
+  })
+
+  test('what a delivery leaves of a special order is set aside all along, and without its ink it takes nothing anew', async () => {
+    const store = await aStore(backend, territory)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
+    await special(store, 'X1', 5, { fulfilled_at: '2026-03-02' })
+    await stocked(warehouse, 'X1', 5)
+    await stocked(warehouse, 'X2', 9)
+    const delivery = await aDocument(backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+    for (const [part_no, qty] of [
+      ['X1', 2],
+      ['X2', 4],
+    ])
+      await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no, qty })
+    const change = (to: string) => backend.sql(`update rn_invoices set ${to} where id = $1`, [delivery.id])
+    await change(`pulled_by = '${keeper.id}'`)
+    expect([await free('X1'), await free('X2')]).toEqual([0, 5])
+    await change('signed_on_paper = true')
+    await change(`status = 'signed'`)
+    await change('signed_on_paper = false')
+    expect([await free('X1'), await free('X2')]).toEqual([0, 5])
+    expect(await goneFromWarehouse()).toEqual([])
+    expect((await toBuy()).length).toBe(1)
+    const p_from = '2026-03-02'
+    const asked = { p_territory: territory.id, p_from, p_days: 7, p_pct: 1 }
+    expect((await keeper.client.rpc('rn_stock_order_suggest', asked)).data).toEqual([])
   })
 
   test('a part that is on a load ticket is on no delivery, also where drivers serve its store since', async () => {
