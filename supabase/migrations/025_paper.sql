@@ -974,7 +974,6 @@ begin
     end;
   end loop;
   answer := answer || jsonb_build_object('waiting', (
-    select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w
-    where account_id = private.store_of((answer -> 'docs' -> 0 ->> 'id')::uuid)));
+    select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w where account_id = private.this_store()));
   return private.number_paper(answer);
 end $$;

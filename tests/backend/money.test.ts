@@ -212,6 +212,15 @@ test('signed without signal: where all was paid again it goes on waiting, and wh
   expect(await money()).toEqual(['21.25 78 signed 2026-10-16'])
 })
 
+test('paper that a device sends in vain tells what money waits, too', async () => {
+  await cancel(await sold(2, 40, '77'))
+  const { p_visit, p_save, p_docs } = press(at, at.rep, { '002310': 2 })
+  const lines = p_save!.lines.map((line: Row) => ({ ...line, ordered: null }))
+  await ask(at.rep, 'rn_visit_save', { p_visit: p_save!.visit, p_lines: lines })
+  const answer = await ask(at.rep, 'rn_paper_land', { p_visit, p_docs })
+  expect(answer).toMatchObject({ followed: { docs: [], gone: [{}] }, waiting: [{ reference: '77' }] })
+})
+
 test('a draft that is deleted gives back what had joined it; one that goes along with void paper leaves there what was taken for it', async () => {
   await cancel(await sold(2, 40, '77'))
   const draft = await anInvoice(3)
