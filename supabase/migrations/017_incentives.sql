@@ -236,7 +236,8 @@ begin
   update rn_payments set week_ending = private.open_week(week_ending, new.id)
   where account_id = new.id and week_ending between stays + 4 and closed + 3;
   update rn_invoices set claim_week = nullif(private.open_week(coalesce(claim_week, week_ending), new.id), week_ending)
-  where account_id = new.id and coalesce(claim_week, week_ending) between stays + 4 and closed + 3;
+  where account_id = new.id and coalesce(claim_week, week_ending) between stays + 4 and closed + 3 and delivered_at is not null;
+  update rn_invoices set off_week = private.open_week(off_week, new.id) where account_id = new.id and off_week between stays + 4 and closed + 3;
   update rn_equipment_agreements set sheet_date = closed + 1 where account_id = new.id and sheet_date between stays + 1 and closed;
   return null;
 end $$;

@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { adpOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { rnLoadPeriods, rnPeriodFor, rnSetWeekEnd, totOf } from '../../public/session/index.ts'
+import { rnAddDays, rnLoadPeriods, rnPeriodFor, rnSetWeekEnd, totOf } from '../../public/session/index.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
@@ -54,6 +54,7 @@ const lend = async (agreement_date: string): Promise<string> =>
 const turnIn = async ({ id: territory_id }: Row, week_ending: string): Promise<void> => {
   await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id, week_ending, submitted_at: new Date() })
 }
+const moveTo = ({ id }: Row) => backend.sql('update accounts set territory_id = $1 where id = $2', [id, store.id])
 const write = async (id: string, values: Row): Promise<void> => {
   const { data, error } = await admin.client.from('rn_invoices').update(values).eq('id', id).select('id')
   expect([error, data?.length]).toEqual([null, 1])
@@ -115,7 +116,7 @@ test('a store that is moved leaves what was turned in, and takes the rest past t
   }
   await turnIn(north, first)
   await turnIn(south, second)
-  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await moveTo(south)
   const none = [0, 0, 0, 0]
   // Who has turned it in sees it as before, and reads nothing else of the store.
   expect([await closed(), await closed(north, rep), await open()]).toEqual([[10, 10, 10, 1], [10, 10, 10, 1], none])
@@ -157,11 +158,34 @@ test('a week that a later sheet was turned in for leaves everything there when i
 test('void paper comes off the sheet of a store that has moved, also where that covers the week it was sold in', async () => {
   const gone = await sell(first, 10)
   await turnIn(north, first)
-  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await moveTo(south)
   await write(gone, { status: 'void' })
   expect([await closed(), await sheet(south, '2026-08-29', '2199-12-27')]).toEqual([
     [10, 0, 0, 0],
     [-10, 0, 0, 0],
+  ])
+})
+
+test('void paper and orders that come along with a store stand on no sheet that its new territory has turned in, then or later', async () => {
+  const [gone, ordered] = [await sell(first, 10), await sell(second, 20)]
+  await turnIn(north, first)
+  await write(gone, { status: 'void' })
+  const unsigned = `status = 'ordered', signed_on_paper = false, signed_at = null, delivered_at = null`
+  await backend.sql(`update rn_invoices set ${unsigned} where id = $1`, [ordered])
+  const [off] = await backend.sql('select off_week::text as week from rn_invoices where id = $1', [gone])
+  await turnIn(south, off!.week)
+  await moveTo(south)
+  await turnIn(south, '2199-12-20')
+  await write(ordered, { signed_on_paper: true })
+  await write(ordered, { status: 'signed' })
+  expect([
+    await sheet(south, '2026-08-29', off!.week),
+    await sheet(south, rnAddDays(off!.week, 1), '2199-12-20'),
+    await open(south, '2199-12-21'),
+  ]).toEqual([
+    [0, 0, 0, 0],
+    [-10, 0, 0, 0],
+    [20, 0, 0, 0],
   ])
 })
 
@@ -185,6 +209,6 @@ test('whichever day closes the weeks by then, what was taken in stands on one sh
   expect([await taken(north, first), await taken(north, second)]).toEqual([10, 20])
 
   await weeksEndOn(6)
-  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await moveTo(south)
   expect([await taken(north, first), await taken(south, '2026-09-19')]).toEqual([10, 20])
 })
