@@ -163,9 +163,10 @@ begin
     where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
       select from rn_week_checkins
       where territory_id = s.territory_id and submitted_at is not null and week_ending between s.week_ending and s.claim_week);
-    -- Paper that is void or without ink since is no sale there any more.
+    -- Paper that is void or without ink since is no sale there any more, unless another territory's sheet has taken it off.
     update rn_invoices set off_week = null
-    where distributor_id = new.distributor_id and off_week is not null and not private.is_told(coalesce(claim_week, week_ending), account_id);
+    where distributor_id = new.distributor_id and off_week is not null and not private.is_told(coalesce(claim_week, week_ending), account_id)
+      and not private.is_told(off_week, account_id);
     return null;
   end if;
 

@@ -189,6 +189,19 @@ test('void paper and orders that come along with a store stand on no sheet that 
   ])
 })
 
+test('a sheet that has taken void paper off keeps that when the one that it was sold on is reopened', async () => {
+  const gone = await sell(first, 10)
+  await turnIn(north, first)
+  await moveTo(south)
+  await write(gone, { status: 'void' })
+  await turnIn(south, '2199-12-27')
+  await admin.client.from('rn_week_checkins').update({ submitted_at: null }).eq('territory_id', north.id).throwOnError()
+  expect([await closed(), await open(south)]).toEqual([
+    [10, 0, 0, 0],
+    [-10, 0, 0, 0],
+  ])
+})
+
 test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
