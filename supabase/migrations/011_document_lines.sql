@@ -298,11 +298,11 @@ create policy admins_remove on rn_payments as restrictive for delete using ((sel
 create policy colleagues on rn_payments as restrictive
   with check (private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
 
--- The sheet of the territory that it was booked to, or of the one that its store belongs to now.
 create function private.is_turned_in(payment rn_payments) returns boolean
-language sql security definer set search_path = public, pg_temp as $$
-  select coalesce(payment.week_ending - 3 <= greatest(private.closed_until(payment.territory_id), private.closed_until(territory_id)), false)
-  from accounts where id = payment.account_id $$;
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return private.is_told(payment.week_ending, payment.account_id);
+end $$;
 
 create function private.is_paper_of(store uuid, document uuid) returns boolean
 language sql security definer set search_path = public, pg_temp as $$

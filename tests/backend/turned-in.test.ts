@@ -202,6 +202,18 @@ test('a sheet that has taken void paper off keeps that when the one that it was 
   ])
 })
 
+test('money stays on the sheet that was turned in with it, however often its store has moved since', async () => {
+  const gone = await sell(first, 10)
+  const payment = { ...own(), invoice_id: gone, method: 'check', received_on: first, week_ending: first, amount: 10 }
+  const { id } = await aRow(backend, 'rn_payments', { ...payment, territory_id: north.id })
+  await moveTo(south)
+  await turnIn(south, first)
+  await moveTo(await aTerritory(backend, distributor_id))
+  await write(gone, { status: 'void' })
+  await admin.client.rpc('rn_money_back', { p_ids: [id] }).throwOnError()
+  expect(await closed(south)).toEqual([10, 10, 0, 0])
+})
+
 test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
