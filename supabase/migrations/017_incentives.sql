@@ -229,6 +229,9 @@ begin
   select new.id, until, old.territory_id from private.closed_until(old.territory_id) until where until > coalesce(stays, '-infinity');
   stays := coalesce(greatest(private.left_behind(new.id), private.periods_began(old.territory_id) - 1), '-infinity');
   closed := private.closed_for(new.id);
+  -- The first period of a new territory has what comes along, too.
+  update territories set periods_began_on = stays + 1
+  where id = new.territory_id and periods_began_on > stays + 1 and isfinite(stays) and private.closed_until(id) is null;
 
   update rn_spiff_lines l set claim_week = nullif(private.open_week(coalesce(l.claim_week, r.week_ending), new.id), r.week_ending)
   from rn_spiff_runs r

@@ -214,6 +214,20 @@ test('money stays on the sheet that was turned in with it, however often its sto
   expect(await closed(south)).toEqual([10, 10, 0, 0])
 })
 
+test('the first period of a new territory has what its stores had not turned in elsewhere', async () => {
+  await backend.sql('update rn_distributor_settings set periods_began_on = null where distributor_id = $1', [
+    distributor_id,
+  ])
+  const [old, fresh] = [
+    await aTerritory(backend, distributor_id, { periods_began_on: '2026-08-29' }),
+    await aTerritory(backend, distributor_id, { periods_began_on: '2026-09-05' }),
+  ]
+  store = await aStore(backend, old)
+  await moveTo(fresh)
+  await rnLoadPeriods(admin.client, distributor_id)
+  expect(rnPeriodFor(second, fresh.id).list).toEqual([first, second])
+})
+
 test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
