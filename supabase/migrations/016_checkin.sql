@@ -162,10 +162,12 @@ begin
                   (select territory_id from accounts where id = store));
 end $$;
 
--- Whether that sheet is turned in.
+-- Whether that sheet is turned in. What is older than the first one stands on none.
 create function private.is_told(week date, store uuid) returns boolean language plpgsql as $$
+declare
+  place constant uuid := private.sheet_of(store, week);
 begin
-  return coalesce(week - 3 <= private.closed_until(private.sheet_of(store, week)), false);
+  return coalesce(week - 3 <= private.closed_until(place) and week >= (select min(covers_since) from rn_week_checkins where territory_id = place), false);
 end $$;
 
 -- Documents with the week on whose check-in sheet they stand. What a turned-in sheet has counted stands there as it was and, where it is void since,

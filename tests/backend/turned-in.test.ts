@@ -228,6 +228,13 @@ test('the first period of a new territory has what its stores had not turned in 
   expect(rnPeriodFor(second, fresh.id).list).toEqual([first, second])
 })
 
+test('void paper from before the first period was on no sheet, and comes off none', async () => {
+  const gone = await sell('2026-08-14', 10)
+  await turnIn(north, first)
+  await write(gone, { status: 'void' })
+  expect(await open()).toEqual([0, 0, 0, 0])
+})
+
 test('whichever day closes the weeks by then, what was taken in stands on one sheet', async () => {
   const weeksEndOn = async (week_ends_on: number) => {
     await admin.client.from('rn_distributor_settings').update({ week_ends_on }).match({ distributor_id }).throwOnError()
