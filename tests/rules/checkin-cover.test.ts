@@ -31,6 +31,11 @@ describe('how what was sold was paid for', () => {
     ],
     ['too much', split({ a: [50], b: [20] }, [['a', 60]]), { cash: 50, charge: 20, total: 70, beyond: 10 }],
     [
+      'before it came off',
+      split({ a: [-45] }, [], [{ invoice_id: 'a', amount: 45 }]),
+      { cash: 0, charge: -45, total: -45 },
+    ],
+    [
       'with what came in with an earlier week',
       split(
         { a: [45], b: [30] },

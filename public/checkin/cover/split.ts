@@ -44,7 +44,7 @@ export function splitOf({
         payments.filter(({ invoice_id }) => invoice_id === id),
         'amount',
       )
-    const before = paidWith(earlier)
+    const before = worth < 0 ? 0 : paidWith(earlier)
     const paid = before + paidWith(pays)
     const cash = Math.min(paid, Math.max(0, worth))
     return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
