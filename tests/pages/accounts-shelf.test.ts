@@ -363,6 +363,8 @@ test('a product that stands twice is red on both lines, and keeps the shelf from
   )
   await box(page, 'part_no', 1).fill('0013')
   expect(await red()).toBe(0)
+  // The long refusal goes only then, and the button moves.
+  await settles(() => words(page, '#cardShelf .saveMsg')).toBe('Unsaved changes')
   expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['12'], ['0013']]])
 })
 
