@@ -328,8 +328,8 @@ create function private.goes_along(link text) returns text[] language sql immuta
     else '{accounts,rn_stock_locations,rn_territory_settings,rn_territory_price_lists,rn_territory_counts,rn_calendar_notes}' end::text[] $$;
 
 -- What somebody still needs of a store or a territory that is about to go, as pairs of a table and its number of rows. Requests count for as long
--- as they wait, special orders until their goods are on paper, ink on drafts and what an open call orders always. What is a store's is no longer
--- its territory's.
+-- as they wait, special orders until their goods are on paper, ink on drafts and what an open call orders always, and void paper as long as a
+-- turned-in sheet has counted it. What is a store's is no longer its territory's.
 create function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;
@@ -352,6 +352,8 @@ begin
     select count(*) into n from rn_visits v
     where v.account_id = $2 and v.status = 'open' and exists (select from rn_visit_lines where visit_id = v.id and ordered > 0);
     if n > 0 then needed := needed || jsonb_build_array(jsonb_build_array('open_orders', n)); end if;
+    select count(*) into n from rn_invoices where account_id = $2 and off_week is not null;
+    if n > 0 then needed := needed || jsonb_build_array(jsonb_build_array('turned_in_sales', n)); end if;
   end if;
   return needed;
 end $$;

@@ -151,6 +151,19 @@ test('a store that is called on the same days is no copy, and ink or an open ord
   expect([await stands(store), await left('rn_visits', store), await left('rn_invoices', store)]).toEqual([true, 1, 2])
 })
 
+test('void paper that a turned-in sheet has counted keeps its store until that is reopened', async () => {
+  const { store, invoice, distributor_id, territory } = counter
+  const status = (values: string) => backend.sql(`update rn_invoices set ${values} where id = $1`, [invoice.id])
+  await status(`status = 'issued', signed_on_paper = true`)
+  await status(`status = 'signed'`)
+  const turnedIn = { distributor_id, territory_id: territory.id, week_ending: '2026-10-16', submitted_at: new Date() }
+  const sheet = await aRow(backend, 'rn_week_checkins', turnedIn)
+  await status(`status = 'void'`)
+  expect(await remove(admin, store, kept)).toBe("This account can't go: 1 × turned in sales exist only there.")
+  await backend.sql('update rn_week_checkins set submitted_at = null where id = $1', [sheet.id])
+  expect(await remove(admin, store, kept)).toBeNull()
+})
+
 test('what happens at the same moment counts: a call, a signature, a payment', async () => {
   const { store, rep, distributor_id, invoice, van } = counter
   const later = [
