@@ -180,7 +180,7 @@ begin
   update rn_week_checkins set covers_since = since where id = new.id;
   update rn_spiff_lines l
   set claimed_on = coalesce(l.claimed_on, new.id),
-      claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on), l.claim_week),
+      claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on and week_ending > new.week_ending), l.claim_week),
       -- What was counted in a week that was closed before stands apart in its list for good.
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
@@ -235,7 +235,8 @@ begin
 
   update rn_spiff_lines l set claim_week = nullif(private.open_week(coalesce(l.claim_week, r.week_ending), new.id), r.week_ending)
   from rn_spiff_runs r
-  where r.id = l.run_id and l.account_id = new.id and claimed_on is null and (method = 'cash' or coalesce(l.claim_week, r.week_ending) > stays + 3);
+  where r.id = l.run_id and l.account_id = new.id
+    and (coalesce(l.claim_week, r.week_ending) > stays + 3 or method = 'cash' and claimed_on is null);
   -- Some are filed three days off their week.
   update rn_payments set week_ending = private.open_week(week_ending, new.id)
   where account_id = new.id and week_ending between stays + 4 and closed + 3;

@@ -155,6 +155,25 @@ test('a week that a later sheet was turned in for leaves everything there when i
   ])
 })
 
+test("a payout that stays in the bank's list of an earlier week goes with its store past what is turned in there", async () => {
+  const run = await aRow(backend, 'rn_spiff_runs', { ...own(), run_date: first, week_ending: first })
+  const paid = { payee_name: 'Pat', method: 'card', payout_type: 'Spiff', paid: 10 }
+  await aRow(backend, 'rn_spiff_lines', { ...own(), run_id: run.id, ...paid })
+  await turnIn(north, second)
+  await turnIn(north, first)
+  await backend.sql('update rn_week_checkins set submitted_at = null where (territory_id, week_ending) = ($1, $2)', [
+    north.id,
+    second,
+  ])
+  await turnIn(south, second)
+  await moveTo(south)
+  await turnIn(south, '2026-09-18')
+  expect([await sheet(south, '2026-08-29', second), await sheet(south, '2026-09-12', '2026-09-18')]).toEqual([
+    [0, 0, 0, 0],
+    [0, 0, 10, 0],
+  ])
+})
+
 test('void paper comes off the sheet of a store that has moved, also where that covers the week it was sold in', async () => {
   const gone = await sell(first, 10)
   await turnIn(north, first)
