@@ -155,6 +155,29 @@ test('a week that a later sheet was turned in for leaves everything there when i
   ])
 })
 
+test('a week is not turned in by itself while a later sheet has what a store did there that has left since', async () => {
+  const write = (week_ending: string, submitted_at: Date | null) =>
+    admin.client.from('rn_week_checkins').update({ submitted_at }).match({ territory_id: north.id, week_ending })
+  await sell(first, 10)
+  await take(first, 10)
+  await turnIn(north, first)
+  await moveTo(south)
+  await write(first, null).throwOnError()
+  await turnIn(north, second)
+  await turnIn(south, second)
+  expect((await write(first, new Date())).error?.message).toBe(
+    'A store that has left since stands on the sheet of the week ending 09/11/2026. Reopen that one first.',
+  )
+  const both = () => Promise.all([north, south].map(place => sheet(place, '2026-08-29', second)))
+  expect(await both()).toEqual([
+    [10, 10, 0, 0],
+    [0, 0, 0, 0],
+  ])
+  await write(second, null).throwOnError()
+  await write(first, new Date()).throwOnError()
+  expect(await closed()).toEqual([10, 10, 0, 0])
+})
+
 test("a payout that stays in the bank's list of an earlier week goes with its store past what is turned in there", async () => {
   const run = await aRow(backend, 'rn_spiff_runs', { ...own(), run_date: first, week_ending: first })
   const paid = { payee_name: 'Pat', method: 'card', payout_type: 'Spiff', paid: 10 }
