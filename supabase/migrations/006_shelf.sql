@@ -118,7 +118,14 @@ begin
       where distributor_id = distributor and private.part_name(null, part_no) = any (array(
         select private.part_name(null, written) from unnest(spelled) p, lateral (values (p.part_no), (p.part_short)) v (written)
         where p.distributor_id = distributor)));
-    if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers); end if;
+    if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers);
+    elsif tg_op = 'UPDATE' then
+      -- Of an import the changed products come here before the new ones, which would take lines unasked.
+      numbers := array(
+        select number from unnest(numbers) number where not exists (
+          select from rn_products p where p.id in (select id from private.product_of(number, distributor))
+            and p.xmin = pg_current_xact_id()::xid and p.id not in (select id from was)));
+    end if;
     perform private.link_lines(distributor, numbers);
   end loop;
   return null;

@@ -272,6 +272,21 @@ test('a line is priced by what its number means now, and a new product takes non
   expect(await costs()).toEqual({ MS: 20, M1: 12, '0M1': 12 })
 })
 
+test('a price list that brings a new product and Short numbers in one go leaves each line with its product', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  await aPricedProduct('0N1', 12)
+  const line = aLine('N1')
+  await lines().insert(line)
+  const rows = [
+    { distributor_id, part_no: '0N1', part_short: 'NS' },
+    { distributor_id, part_no: 'N1', part_short: null },
+  ]
+  const { error } = await admin.client.from('rn_products').upsert(rows, { onConflict: 'distributor_id,part_no' })
+  expect(error).toBeNull()
+  const { data } = await lines().select('part_no, rn_products(part_no)').eq('id', line.id)
+  expect(data).toEqual([{ part_no: '0N1', rn_products: { part_no: '0N1' } }])
+})
+
 test('a line keeps and finds its product, also when a page writes it that does not know of the product yet', async () => {
   const { id: product_id } = await aPricedProduct('U1', 12)
   const [waiting, other] = [aLine('U1'), aLine('U2')]
