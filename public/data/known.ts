@@ -109,7 +109,7 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
   const means = isSame(reads, filled) ? held.stands : reads
   // What has to stand as it was seen goes along each time.
   const isSeen = isDoubt(known) && !sent.length
-  const isChanged = isSeen || held.sent.length > 0 || !isSame(means, held.stands)
+  const isChanged = isSeen || held.sent.length > 0 || !isSame(reads, filled)
   // A row that was taken off its form has no boxes: it may be handed back as it was known.
   return { ...held, means, isChanged: isChanged && !isDoubt(reads) }
 }

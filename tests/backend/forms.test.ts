@@ -78,6 +78,15 @@ test('of two who change the same field the second is told, once', async () => {
   expect(await save(0, { labor_rate: 11 }, { ...stood, labor_rate: '9.50' as never })).toBe(1)
 })
 
+test('what a colleague was seen to put there and has taken back since is written when it is typed', async () => {
+  const { stands, save } = await aStoreWith({ ...stood, city: 'Reno' })
+  expect(await save(0, { city: 'Elko' })).toMatch('city is Reno now')
+  await backend.sql(`update rn_account_settings set city = null where city = 'Reno'`)
+  expect(await save(0, { city: 'Reno' })).toMatch('city is blank now')
+  expect(await save(0, { city: 'Reno' })).toBe(1)
+  expect(await stands()).toMatchObject({ city: 'Reno' })
+})
+
 test('what was sent without an answer is written again when it is typed back', async () => {
   const { stands, save } = await aStoreWith(stood)
   const sent = { ...stood, labor_rate: 95 }
