@@ -232,6 +232,10 @@ begin
         select id, name, territory_id from accounts
         where distributor_id = private.my_distributor() and (stores is null or id = any (stores))) a),
       'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l),
+      -- Whoever worked a store that has left reads its settings no more.
+      'lists', (select coalesce(json_agg(s), '[]') from (
+        select account_id, price_list_id from rn_account_settings
+        where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')) s),
       'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
       'lines', (select coalesce(json_agg(line), '[]') from line),
       'spiff', (select coalesce(json_agg(payout), '[]') from payout),

@@ -1,5 +1,6 @@
 // A check-in sheet that was turned in says the same for good. What happens to its sales, payments and loans since then stands on the open one.
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { adpOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
@@ -254,6 +255,27 @@ test('money stays on the sheet that was turned in with it, however often its sto
   await write(gone, { status: 'void' })
   await admin.client.rpc('rn_money_back', { p_ids: [id] }).throwOnError()
   expect(await closed(south)).toEqual([10, 10, 0, 0])
+})
+
+test('a slip is worth the same to its rep once the store has left', async () => {
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: '500', oem: true })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'Retail' })
+  const priced = { distributor_id, price_list_id: list.id }
+  await aRow(backend, 'rn_price_list_items', {
+    ...priced,
+    product_id: product.id,
+    price: 7,
+    effective_from: '2026-01-01',
+  })
+  for (const { id: account_id } of [store, await aStore(backend, north)])
+    await aRow(backend, 'rn_account_settings', { ...priced, account_id })
+  const slip = await sell(first, 0)
+  await backend.sql("update rn_invoices set kind = 'oem' where id = $1", [slip])
+  await backend.sql('update rn_invoice_lines set product_id = $2 where invoice_id = $1', [slip, product.id])
+  await turnIn(north, first)
+  await moveTo(south)
+  const period = { start: '2026-08-29', end: first, weeks: 1, list: [first], open: false, startKnown: true }
+  expect(oemRows(await readSheet(rep.client, period, north.id, []), new Map())).toMatchObject({ val: 7, blind: [] })
 })
 
 test('the first period of a new territory has what its stores had not turned in elsewhere', async () => {

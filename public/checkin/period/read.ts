@@ -42,6 +42,7 @@ type Everybody = Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' | keyof
   pays: Paid[]
   accounts: Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>[]
   left: Left[]
+  lists: Basis[0]['data']
 }
 
 const nothing: Everybody = {
@@ -55,7 +56,10 @@ const nothing: Everybody = {
   machines: [],
   accounts: [],
   left: [],
+  lists: [],
 }
+
+const told = <Found>(data: Found[]) => ({ data, error: null, statusText: '' })
 
 /** The same of all that the login may see, but for the lost sales, and its accounts; or of those that have left a territory. */
 export async function readEverybody(
@@ -79,7 +83,7 @@ export async function readEverybody(
     isWhole,
     error: _,
     ...prices
-  } = await readPrices(client, slips, Promise.resolve({ data: lines, error: null, statusText: '' }))
+  } = await readPrices(client, slips, Promise.resolve(told(lines)), undefined, told(found.lists))
   const unread: Unread[] = error ? ['accounts', 'allInv', 'spiff', 'pays', 'visits', 'agree'] : []
   if (!isWhole) unread.push('oemPrice')
   const pays = withNumbers(inWeeks(period, found.pays), allInv)

@@ -132,9 +132,10 @@ export async function readPrices(
   slips: Slip[],
   reading: Promise<Reading & { data: SlipLine[] }>,
   ahead?: { basis: Basis; since: string; prices: ReturnType<typeof readAhead> },
+  lists?: Basis[0],
 ): Promise<Prices & { isWhole: boolean; error: Reading['error'] }> {
   const [settings, lines, known] = await Promise.all([
-    ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
+    lists ?? ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     reading,
     ahead?.prices,
   ])
