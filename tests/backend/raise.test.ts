@@ -340,6 +340,20 @@ test('what a store has signed for lands, though its paper had landed unheard and
   }
 })
 
+test('a call and its signed paper land, though a product on them was deleted meanwhile', async () => {
+  const { distributor_id, store, products } = at
+  const held = press(at, at.rep, { '002310': 6 })
+  const own = { distributor_id, account_id: store.id, part_no: '002310', product_id: products[0]!.id }
+  await backend.sql('delete from rn_products where id = $1', [own.product_id])
+  const { visit, lines } = held.p_save!
+  const saved = await ask(at.rep, 'rn_visit_save', { p_visit: visit, p_lines: lines, p_joining: [own] })
+  expect(saved).toMatchObject({ visit: { id: held.p_visit }, shelf: [{ part_no: '002310' }] })
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
+  expect(await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })).not.toHaveProperty('refused')
+  expect(await paper(held.p_visit)).toEqual(['product draft 002310×6'])
+})
+
 test('what is refused says why, takes all paper back, and leaves the save', async () => {
   const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
     [
