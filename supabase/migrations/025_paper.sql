@@ -464,8 +464,11 @@ begin
   if made and exists (select from rn_invoices i where i.id = head.id) then
     -- It landed before, perhaps without its ink: that goes onto the lines that were signed for.
     if asked -> 'ink' <> 'null' and private.state_of_lines(head.id) = 'open' then delete from rn_invoice_lines where invoice_id = head.id; end if;
-    -- Or without its lines: older devices send those by themselves.
-    if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
+    -- Or without its lines: older devices send those by themselves. Void paper may have lost them since.
+    if not exists (select from rn_invoice_lines where invoice_id = head.id)
+      and exists (select from rn_invoices i where i.id = head.id and status <> 'void') then
+      perform private.write_rows('rn_invoice_lines', lines);
+    end if;
     return;
   end if;
 

@@ -340,6 +340,15 @@ test('what a store has signed for lands, though its paper had landed unheard and
   }
 })
 
+test('paper that had landed unheard and lost all its lines since is sent again without harm', async () => {
+  const held = press(at, at.rep, { '002310': 6 })
+  await raise(at.rep, held)
+  await raise(at.mate, { ...press(at, at.mate, { '002310': 0 }, held), p_docs: [] })
+  const p_docs = held.p_docs.map(doc => ({ ...doc, payment: null, submit: null }))
+  expect(await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })).not.toHaveProperty('refused')
+  expect(await paper(held.p_visit)).toEqual([])
+})
+
 test('a call and its signed paper land, though a product on them was deleted meanwhile', async () => {
   const { distributor_id, store, products } = at
   const held = press(at, at.rep, { '002310': 6 })
