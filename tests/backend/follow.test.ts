@@ -204,6 +204,19 @@ test('paper that was signed without signal says what was signed for, and its sen
   expect(await backend.sql(twice, [call.p_visit])).toEqual([])
 })
 
+test('an invoice and a credit memo that both say more than their call by now bill nothing twice', async () => {
+  const held = press(at, at.rep, { '002310': 6, '77A': -2 })
+  await raise(at.rep, { ...held, p_docs: [] })
+  await raise(at.mate, { ...press(at, at.mate, { '002310': 4, '77A': -1 }, held), p_docs: [] })
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
+  const p_docs = held.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
+  const { followed } = await ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })
+  expect(followed.docs.map(({ says }: Row) => says.length)).toEqual([1, 1])
+  expect(await backend.sql('select id from rn_invoices where visit_id = $1 and billed_twice', [held.p_visit])).toEqual(
+    [],
+  )
+})
+
 test.each([
   ['the rest, where more was ordered since', 12, 3],
   ['all of it once more, where nothing else is ordered', 9, 9],
