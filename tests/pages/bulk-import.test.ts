@@ -405,6 +405,11 @@ test('lent machines are written once, however often the import breaks', async ()
     count: 1,
   }))
   expect(await onFile()).toEqual(two)
+  // Somebody has corrected the workbook since.
+  await drop(machines([['(2) 937', 'S1 / S2', 44928, 1100]]))
+  await press()
+  await page.getByText('0 machines imported. 2 were on file already.').waitFor()
+  expect(await onFile()).toEqual(two)
 
   await drop(machines([['(250) 940']]))
   await page.getByText('250 machines will be written').waitFor()
