@@ -349,6 +349,15 @@ describe('a tracking workbook', () => {
     expect(readBook(bookOf([heading]))).toBeNull()
   })
 
+  test('has each week once, and names what stands under its date again', () => {
+    const book = readBook(bookOf([heading, line(45_968, 10), line(45_968, 20), line(45_968, 0), line(45_975, 30)]))!
+    expect(book.weeks.map(({ date, sales }) => [date, sales])).toEqual([
+      ['2025-11-07', 10],
+      ['2025-11-14', 30],
+    ])
+    expect(book.unread).toEqual(['row 3: 11/07/2025 again'])
+  })
+
   test('falls into the year that begins with it, and keeps what was typed', () => {
     const book = readBook(bookOf([heading, line(45_968, 10), line(45_975, 20), line(45_982, 30), line(45_983, 0)]))!
     const stored = [row('2025-11-07', 9), row('2025-11-14', 20, 'import')]

@@ -1,6 +1,16 @@
 // The workbook on which a territory kept its weekly sales before: which cells say what.
 import type { WorkBook } from '@e965/xlsx'
-import { figureIn, isBroken, rowsOf, sum, textIn, toCents, writtenIn, type Cell } from '../../../session/index.ts'
+import {
+  figureIn,
+  isBroken,
+  rowsOf,
+  sum,
+  textIn,
+  toCents,
+  usDate,
+  writtenIn,
+  type Cell,
+} from '../../../session/index.ts'
 import type { Kind } from '../figure.ts'
 
 /** A figure that can't be read is undefined: the stored one stays. */
@@ -56,13 +66,17 @@ export function readBook(book: WorkBook): Book | null {
     const isHeading = (row: number) =>
       textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
+    const met = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!heading || i < heading) return []
       const row = i + 1
       const date = dayOf(at('A', row))
-      if (date) return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
+      if (date && !met.has(date)) {
+        met.add(date)
+        return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
+      }
       // Sums stand under words; under anything else a week is meant.
-      const written = writtenIn(at('A', row))
+      const written = date ? `${usDate(date)} again` : writtenIn(at('A', row))
       if ((isBroken(at('A', row)) || /^\d+[-/.]/.test(written)) && (at('H', row) || at('P', row)))
         unread.push(`row ${row}: ${written}`)
       return []
