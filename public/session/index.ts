@@ -189,6 +189,7 @@ export {
   rnNotASheet,
   rowsOf,
   saveWorkbook,
+  sheetNameOf,
   textsOf,
   type Cell,
   type NewSheet,

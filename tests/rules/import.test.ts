@@ -79,6 +79,14 @@ describe('a tab', () => {
     expect(other).toMatchObject({ name: 'West-Product List', typed: null, onFile: false })
   })
 
+  test('feeds the list on file whose name no tab can have, unless two are cut to the same', () => {
+    const long = 'Independent garages and body shops'
+    const names = (onFile: string[]) =>
+      tabs({ 'Cars Trucks': rows, [long.slice(0, 31)]: rows }, { onFile }).map(({ name }) => name)
+    expect(names(['Cars/Trucks', long])).toEqual(['Cars/Trucks', long])
+    expect(names(['Cars Trucks', 'Cars/Trucks', long, `${long} East`])).toEqual(['Cars Trucks', long.slice(0, 31)])
+  })
+
   test('has its headings among its first six rows', () => {
     const title = [['Prices of Marsh'], [], [null, 'as of May']]
     expect([...read({ A: [...title, ...rows] }).products.keys()]).toEqual(['115'])

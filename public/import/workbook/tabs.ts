@@ -1,6 +1,6 @@
 // What each tab of a master price workbook is, and which price list it feeds.
 import type { WorkSheet } from '@e965/xlsx'
-import type { Cell } from '../../session/index.ts'
+import { sheetNameOf, type Cell } from '../../session/index.ts'
 import { headingsOf, HDR, SKU_HDR } from './headings.ts'
 
 /** A tab as the file has it. */
@@ -34,6 +34,13 @@ const OVERVIEW = 'All sheets'
 
 /** Accounts find their list by name, so capitals and blanks must not make a second one. */
 const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+/** The list on file that a tab is called after. Of a long name, or one with a slash, tabs have what the format allows: that means one list, or none. */
+function listOf(tab: string, lists: string[]): string | undefined {
+  const isIt = (name: string) => tabKey(name) === tabKey(tab)
+  const cut = lists.filter(list => isIt(sheetNameOf(list)))
+  return lists.find(list => list === tab) ?? lists.find(isIt) ?? (cut.length === 1 ? cut[0] : undefined)
+}
 
 function kindOf(raw: string, name: string, headings: string[], off: Set<string>, year: number): Tab['kind'] {
   if (off.has(raw)) return 'off'
@@ -72,7 +79,7 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
     .filter(({ rows }) => rows.length)
     .map(({ name: raw, rows }) => {
       const own = raw.trim()
-      const name = listsOnFile.includes(own) ? own : (listsOnFile.find(list => tabKey(list) === tabKey(own)) ?? own)
+      const name = listOf(own, listsOnFile) ?? own
       const { headings, from } = headingsOf(rows)
       const kind = kindOf(raw, name, headings, off, year)
       // Corporate prices begin in the second row, wherever the headings stand.

@@ -179,15 +179,20 @@ export interface NewSheet {
   frozen?: boolean
 }
 
-/** Names as the format allows them, each given once whatever its capitals. */
+const within = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
+
+const plainName = (name: string) => name.replace(/[:\\/?*[\]]/g, ' ').trim()
+
+/** A name as the format allows it. */
+export const sheetNameOf = (name: string): string => within(plainName(name), 31) || 'Sheet'
+
+/** Each given once, whatever its capitals. */
 function sheetNames(names: string[]): string[] {
   // Excel keeps this name to itself.
   const used = new Set(['history'])
-  const within = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
   return names.map(name => {
-    const plain = name.replace(/[:\\/?*[\]]/g, ' ').trim()
-    let unused = within(plain, 31) || 'Sheet'
-    for (let n = 2; used.has(unused.toLowerCase()); n++) unused = `${within(plain, 28) || 'Sheet'} ${n}`
+    let unused = sheetNameOf(name)
+    for (let n = 2; used.has(unused.toLowerCase()); n++) unused = `${within(plainName(name), 28) || 'Sheet'} ${n}`
     used.add(unused.toLowerCase())
     return unused
   })
