@@ -6,7 +6,14 @@ import type { Spelled } from './workbook/spelling.ts'
 
 export type InForce = Pick<
   Row<'rn_price_list_items'>,
-  'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'incentive'
+  | 'price_list_id'
+  | 'product_id'
+  | 'effective_from'
+  | 'price'
+  | 'price_source'
+  | 'advisor_spiff'
+  | 'tech_spiff'
+  | 'incentive'
 >
 
 export interface PricePlan {

@@ -33,7 +33,7 @@ const contents = 'id, parent_id, component_part_no, qty, position, resolved_id'
 export const readContents = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_product_components').select(contents).eq('distributor_id', distributor)))
 
-const prices = 'price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, incentive'
+const prices = 'price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive'
 
 /** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
 export async function readInForce(day: string) {

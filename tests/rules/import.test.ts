@@ -410,6 +410,7 @@ describe('what is written', () => {
     advisor_spiff: 2,
     tech_spiff: 1,
     incentive: 0.5,
+    effective_from: '2026-05-01',
   }
   const ids = new Map([
     ['115', '115'],
@@ -486,25 +487,27 @@ describe('what is written', () => {
     ])
   })
 
-  test('leaves prices alone without pricing', () => {
-    const { rows } = membershipRows(
-      read(
-        {
-          A: [
-            ['Item', 'Tech', 'Price'],
-            ['115', 1, 3],
-          ],
-        },
-        { withPricing: false },
-      ),
-      new Map([['A', 'a']]),
-      ids,
-      [],
-      'marsh',
-    )
-    expect(rows).toEqual([
-      { price_list_id: 'a', product_id: '115', distributor_id: 'marsh', effective_from: '1900-01-01', tech_spiff: 1 },
-    ])
+  test('without pricing leaves prices alone, and puts spiffs where they are in force', () => {
+    const written = (tech: number, prices: (typeof inForce)[]) =>
+      membershipRows(
+        read(
+          {
+            A: [
+              ['Item', 'Tech', 'Price'],
+              ['115', tech, 3],
+            ],
+          },
+          { withPricing: false },
+        ),
+        new Map([['A', 'a']]),
+        ids,
+        prices,
+        'marsh',
+      ).rows
+    const row = { price_list_id: 'a', product_id: '115', distributor_id: 'marsh' }
+    expect(written(1, [])).toEqual([{ ...row, effective_from: '1900-01-01', tech_spiff: 1 }])
+    expect(written(1, [inForce])).toEqual([])
+    expect(written(3, [inForce])).toEqual([{ ...row, effective_from: '2026-05-01', tech_spiff: 3 }])
   })
 
   test.each([

@@ -95,6 +95,7 @@ describe.each([...broken, madeDate])('%j', (cell, named) => {
     const inForce = [...ids.keys()].map(product_id => ({
       price_list_id: 'a',
       product_id,
+      effective_from: '2026-05-01',
       price: 9.5,
       price_source: 'manual',
       advisor_spiff: 1,

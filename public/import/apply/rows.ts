@@ -171,7 +171,7 @@ export function membershipRows(
   prices: InForce[],
   distributor_id: string,
 ): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended'> } {
-  const { withPricing, priceFrom: effective_from } = parsed
+  const { withPricing, priceFrom } = parsed
   const dated = isDated(parsed)
   // Prices of the first day are written in place, whatever has superseded them.
   const overwrites = withPricing && !dated
@@ -205,7 +205,8 @@ export function membershipRows(
         price_list_id,
         product_id,
         distributor_id,
-        effective_from,
+        // Without prices nothing supersedes the row in force: its spiffs are written there.
+        effective_from: dated ? priceFrom : (current?.effective_from ?? priceFrom),
         ...(advi !== undefined && { advisor_spiff: advi }),
         ...(tech !== undefined && { tech_spiff: tech }),
         ...(price !== undefined && {
