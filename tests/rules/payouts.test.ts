@@ -119,6 +119,9 @@ test('the clipboard gets bare rows, and a table in which account numbers are tex
   const formula = [['=IMPORTDATA("//a.b")', '-12.50', '+@SUM(1)'].map(text => ({ text, isText: false }))]
   expect(plainOf(formula)).toBe('IMPORTDATA("//a.b")\t-12.50\tSUM(1)')
   expect(tableOf(formula).markup).toContain('<td>IMPORTDATA(')
+  // Quotes around a whole cell are taken off as it is pasted, and one alone takes in the rows below.
+  const quoted = ['"=IMPORTDATA(A1)"', '"Quick Amy'].map(text => [{ text, isText: false }])
+  expect(plainOf(quoted)).toBe('IMPORTDATA(A1)"\nQuick Amy')
 })
 
 test('new to the bank is who was typed in within three weeks and never paid before, or has no account', () => {

@@ -4,5 +4,5 @@
  */
 export function asCell(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return /^-?[\d.]+$/.test(line) ? line : line.replace(/^[=+@ -]+/, '')
+  return /^-?[\d.]+$/.test(line) ? line : line.replace(/^[="+@ -]+/, '')
 }
