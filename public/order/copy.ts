@@ -1,13 +1,14 @@
 // The order for a spreadsheet, or for an e-mail to the supplier: all of it, whatever the search box leaves on the screen.
 import { tell } from '../page/index.ts'
+import { toClipboard } from '../session/index.ts'
 import { $, counted } from '../theme/index.ts'
-import { ordered, orderText } from './lines.ts'
+import { ordered, orderRows } from './lines.ts'
 import { page } from './state.ts'
 
 async function copy(): Promise<void> {
   const lines = page.LINES.filter(line => ordered(line) > 0)
   try {
-    await navigator.clipboard.writeText(orderText(lines))
+    await toClipboard(Promise.resolve(orderRows(lines)))
     tell('orderMsg', `Copied ${counted(lines.length, 'line')}.`, 'ok')
   } catch (error) {
     tell('orderMsg', `Could not copy: ${(error as Error).message}`)

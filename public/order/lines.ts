@@ -1,5 +1,5 @@
 // What the warehouse has to buy: what every territory lacks and every approved special order, less what it holds for nobody.
-import { asCell, exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy } from '../session/index.ts'
+import { exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, type Pasted } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
 /** What the calls of a territory need of a part up to some day, and what its van has. */
@@ -154,11 +154,13 @@ export function orderLines(
 /** Of the quantity, to the hundredth. */
 export const casesIn = (qty: number, size: number): number => Number((qty / size).toFixed(2))
 
-/** For a spreadsheet, or an e-mail to the supplier. */
-export function orderText(lines: OrderLine[]): string {
+/** For a spreadsheet, or an e-mail to the supplier. A part number without its zeros would be another part's. */
+export function orderRows(lines: OrderLine[]): Pasted[][] {
   const rows = lines.map(line => {
     const qty = ordered(line)
-    return [asCell(line.part_no), asCell(line.description), tidy(qty), line.cq ? casesIn(qty, line.cq) : '']
+    return [line.part_no, line.description, tidy(qty), line.cq ? casesIn(qty, line.cq) : '']
   })
-  return [['Part', 'Description', 'Order', 'Cases'], ...rows].map(row => row.join('\t')).join('\n')
+  return [['Part', 'Description', 'Order', 'Cases'], ...rows].map(row =>
+    row.map((cell, column) => ({ text: String(cell), isText: column < 2 })),
+  )
 }

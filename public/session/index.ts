@@ -180,7 +180,7 @@ export { custKey } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
 export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn, type Unit } from './workbook/figure.ts'
 export { isPayoutAccount, isRemark, lostZeros, wholeZip } from './workbook/named.ts'
-export { asCell } from './workbook/paste.ts'
+export { toClipboard, type Pasted } from './workbook/paste.ts'
 export {
   dressed,
   hasLostDigits,

@@ -118,6 +118,9 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
     'Part\tDescription\tOrder\tCases\nP\tPart P\t30\t2.5',
   )
+  // A spreadsheet would take the zeros off a number, and order another part.
+  const table = () => navigator.clipboard.read().then(async ([item]) => (await item!.getType('text/html')).text())
+  expect(await page.evaluate(table)).toMatch(/mso-number-format:'\\@'">P<\/td>.*<td>30<\/td>/)
   await page.locator('#oq').fill('part p')
 
   await box('P').fill('0')

@@ -3,7 +3,7 @@ import type { Client } from '../../public/data/index.ts'
 import {
   casesUp,
   orderLines,
-  orderText,
+  orderRows,
   type Asked,
   type Demand,
   type OrderLine,
@@ -11,6 +11,7 @@ import {
 } from '../../public/order/lines.ts'
 import { weeks } from '../../public/order/weeks.ts'
 import { rnLoadCanon } from '../../public/session/index.ts'
+import { plainOf } from '../../public/session/workbook/paste.ts'
 
 vi.hoisted(() => vi.stubGlobal('location', new URL('http://localhost/')))
 
@@ -154,7 +155,7 @@ describe('the lines of an order', () => {
       ],
     })
     lines[0]!.order = '18'
-    expect(orderText(lines)).toBe(
+    expect(plainOf(orderRows(lines))).toBe(
       'Part\tDescription\tOrder\tCases\nK7-5\tChain lube\t18\t1.5\nZ9\t\t5\t\nZ10\tTwo lines\t2\t',
     )
   })

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { plainOf, tableOf } from '../../public/spiffs/bank/flavours.ts'
+import { plainOf, tableOf } from '../../public/session/workbook/paste.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { heldNote } from '../../public/spiffs/bank/table.ts'
 import { moveLabel, runRows, whoSummary } from '../../public/spiffs/move/runs.ts'

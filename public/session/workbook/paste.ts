@@ -1,8 +1,48 @@
+// What the clipboard is given: rows as plain text, and as a table that says which cells are text.
+import { html, type Markup } from '../../theme/index.ts'
+
 /**
  * A text for one cell of a spreadsheet that it is pasted into: on one line, and no formula. A name like `=IMPORTDATA(…)` could send off what
  * stands beside it, such as account numbers. Figures keep their sign.
  */
-export function asCell(text: string): string {
+function asCell(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
   return /^-?[\d.]+$/.test(line) ? line : line.replace(/^[="+@ -]+/, '')
+}
+
+export interface Pasted {
+  text: string
+  /** All digits count, as in an account number. */
+  isText: boolean
+}
+
+export const plainOf = (rows: Pasted[][]): string =>
+  rows.map(cells => cells.map(({ text }) => asCell(text)).join('\t')).join('\n')
+
+/** One mark for each of the two families of spreadsheets. */
+const asWritten = html` sdnum="1033;0;@" style="mso-number-format:'\\@'"`
+
+export function tableOf(rows: Pasted[][]): Markup {
+  const cell = ({ text, isText }: Pasted) => html`<td${isText && asWritten}>${asCell(text)}</td>`
+  return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
+}
+
+/** Answers which way it went; null where there is nothing to copy. Safari takes only what the press itself hands over, read or not. */
+export async function toClipboard(reading: Promise<Pasted[][] | null>): Promise<'table' | 'plain' | null> {
+  const flavour = (type: string, contentOf: (rows: Pasted[][]) => string) => ({
+    [type]: reading.then(rows =>
+      rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')),
+    ),
+  })
+  try {
+    await navigator.clipboard.write([
+      new ClipboardItem({ ...flavour('text/plain', plainOf), ...flavour('text/html', rows => tableOf(rows).markup) }),
+    ])
+    return 'table'
+  } catch {
+    const rows = await reading
+    if (!rows) return null
+    await navigator.clipboard.writeText(plainOf(rows))
+    return 'plain'
+  }
 }

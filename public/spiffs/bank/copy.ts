@@ -1,14 +1,14 @@
 // Every paste of this page is a table on it. Its headings say which columns stay behind (`nocopy`) and which are text (`astext`), a cell may say
 // what goes in its place (`data-copy-as`), and a row that it is held back (`data-nopaste`).
 import { acting } from '../../page/index.ts'
+import { toClipboard, type Pasted } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isCurrent, load } from '../load.ts'
 import { page } from '../state.ts'
-import { plainOf, tableOf, type Cell } from './flavours.ts'
 
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
-function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null): { rows: Cell[][]; held: number } {
+function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null): { rows: Pasted[][]; held: number } {
   const headings = [...table.tHead!.rows[0]!.cells].map(({ classList }) => classList)
   const all = alone ? [alone] : [...table.tBodies[0]!.rows]
   const free = all.filter(row => row.dataset.nopaste === undefined)
@@ -22,31 +22,7 @@ function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null):
 
 type Copied = ReturnType<typeof rowsToCopy>
 
-/** Answers which way it went; null where the clipboard takes nothing. Safari takes only what the press itself hands over, read or not. */
-async function toClipboard(reading: Promise<Copied | null>): Promise<'table' | 'plain' | null> {
-  const flavour = (type: string, contentOf: (rows: Cell[][]) => string) => ({
-    [type]: reading.then(read =>
-      read ? new Blob([contentOf(read.rows)], { type }) : Promise.reject(new Error('held back')),
-    ),
-  })
-  try {
-    await navigator.clipboard.write([
-      new ClipboardItem({ ...flavour('text/plain', plainOf), ...flavour('text/html', rows => tableOf(rows).markup) }),
-    ])
-    return 'table'
-  } catch {
-    const read = await reading
-    if (!read) return null
-    return Promise.resolve()
-      .then(() => navigator.clipboard.writeText(plainOf(read.rows)))
-      .then(
-        () => 'plain',
-        () => null,
-      )
-  }
-}
-
-function wordsFor(way: 'table' | 'plain', rows: Cell[][], held: number): string {
+function wordsFor(way: 'table' | 'plain', rows: Pasted[][], held: number): string {
   const back = held ? `${held} held back` : ''
   // A spreadsheet makes the 16th digit of a number 0: somebody else's card.
   if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
@@ -95,7 +71,7 @@ async function readRows(button: HTMLElement): Promise<Copied | null> {
 
 async function copyTable(button: HTMLElement): Promise<void> {
   const reading = readRows(button)
-  const way = await toClipboard(reading)
+  const way = await toClipboard(reading.then(read => read && read.rows)).catch(() => null)
   const read = await reading
   if (!read) return
   if (way) report(button, wordsFor(way, read.rows, read.held))
