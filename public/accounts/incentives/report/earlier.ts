@@ -2,10 +2,22 @@
 // warns and never blocks.
 import { client } from '../../../page/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
+import { spiff } from '../state.ts'
 import type { Report } from './read.ts'
+
+const adds =
+  'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
+
+/** Its values are on screen, and wait to be saved. Without a period its file tells. */
+function isOnGrid({ file, period_start, period_end }: Report): boolean {
+  const { REPORT } = spiff
+  if (!REPORT || REPORT.period_start !== period_start || REPORT.period_end !== period_end) return false
+  return !!period_start || REPORT.source_file === file
+}
 
 /** Null where it was not, or nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
+  if (isOnGrid(report)) return html`<b>This report is on the grid already, and not saved yet.</b> ${adds}`
   const { period, period_start, period_end } = report
   if (!period_start || !period_end) return null
   const { data } = await client
@@ -20,5 +32,5 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
   return html`<b>This period has already been imported here.</b>
     ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} ${period}, the most recent saved ${last.run_date}${
       last.source_file && ` from ${last.source_file}`
-    }. Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.`
+    }. ${adds}`
 }
