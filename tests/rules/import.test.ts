@@ -3,7 +3,7 @@ import { eqNum, forecast } from '../../public/import/forecast.ts'
 import { columnsOf } from '../../public/import/workbook/headings.ts'
 import { readTabs, type Reading } from '../../public/import/workbook/read.ts'
 import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/apply/rows.ts'
-import { tabsOf } from '../../public/import/workbook/tabs.ts'
+import { spread, tabsOf } from '../../public/import/workbook/tabs.ts'
 import { ambiguousShorts } from '../../public/import/preview/warnings.ts'
 import type { Cell } from '../../public/session/index.ts'
 import { parseContains } from '../../public/session/parts/kits.ts'
@@ -181,6 +181,18 @@ describe('a workbook', () => {
       ],
     )
     expect(notes).toMatchObject({ dupes: 1, notKits: 1, unread: ['A row 5: $4'] })
+  })
+
+  test('has its columns under their headings, however many cells these are merged over', () => {
+    const rows = [
+      ['Item', null, 'Description', 'Contains'],
+      ['115', null, 'Cleaner 203', 'CLEANER 203'],
+    ]
+    const merged = { s: { r: 0, c: 0 }, e: { r: 0, c: 1 } }
+    expect(read({ A: spread(rows, [merged]), B: spread([], [merged]) }).products.get('115')).toMatchObject({
+      description: 'Cleaner 203',
+      is_kit: false,
+    })
   })
 
   test('has no prices unless they are asked for', () => {
