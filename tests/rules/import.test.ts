@@ -195,6 +195,15 @@ describe('a workbook', () => {
     })
   })
 
+  test('has each part once, whatever its capitals and blanks, as the catalogue spells it', () => {
+    const item = (...parts: string[]): Cell[][] => [['Item'], ...parts.map(part => [part])]
+    const { products, oem } = read(
+      { A: item('k7-55', 'New 1a'), B: item('K7 -55', 'NEW 1A', 'b-2', 'B-2'), 'OEM Master': item('k7-55') },
+      { catalogue: ['K7-55', 'b-2', 'B-2'].map(part => spelled(part)) },
+    )
+    expect([...products.keys(), ...oem.keys()]).toEqual(['K7-55', 'New 1a', 'b-2', 'B-2', 'K7-55'])
+  })
+
   test('has no prices unless they are asked for', () => {
     const parsed = read(
       {

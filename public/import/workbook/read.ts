@@ -1,6 +1,6 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
-import { foldOnto, twinsIn, type Spelled } from './spelling.ts'
+import { asSpelled, foldOnto, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
 import {
   figureIn,
@@ -124,11 +124,12 @@ export function readTabs(
       newParts: new Set(),
     },
   }
-  const [fold, twinsOf] = [foldOnto(catalogue), twinsIn(catalogue)]
+  const [fold, spelled, twinsOf] = [foldOnto(catalogue), asSpelled(catalogue), twinsIn(catalogue)]
   const partOf = (written: string) => {
-    const twins = twinsOf(written)
-    if (twins.length) PARSED.notes.twins.set(written, twins)
-    return (twins.length && meant.get(written)) || written
+    const part = spelled(written)
+    const twins = twinsOf(part)
+    if (twins.length) PARSED.notes.twins.set(part, twins)
+    return (twins.length && meant.get(part)) || part
   }
   for (const tab of tabs) {
     if (tab.kind === 'skipped' || tab.kind === 'history') PARSED.notes[tab.kind].push(tab.name)

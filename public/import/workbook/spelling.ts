@@ -33,6 +33,21 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   }
 }
 
+/**
+ * Capitals and blanks make no other part: it is spelled as the catalogue does, or as it was first met. Of two products that differ by nothing else
+ * every written number would mean neither.
+ */
+export function asSpelled(catalogue: Spelled[]): (written: string) => string {
+  const keyOf = (part: string) => part.toUpperCase().replace(/\s+/g, '')
+  const exact = new Set(catalogue.map(({ part_no }) => part_no))
+  const known = new Map(catalogue.map(({ part_no }) => [keyOf(part_no), part_no]))
+  return written => {
+    const key = keyOf(written)
+    if (!known.has(key)) known.set(key, written)
+    return exact.has(written) ? written : known.get(key)!
+  }
+}
+
 /** The parts on file that a new number equals but for its leading zeros: it may have lost them on the way, or be another part. */
 export function twinsIn(catalogue: Spelled[]): (written: string) => Spelled[] {
   const onFile = new Set(catalogue.map(({ part_no }) => exactPart(part_no)))
