@@ -54,20 +54,35 @@ const addressOf = ({ street, city, state, zip }: Line): Address => ({
 
 const nowhere: Address = { address: null, city: null, state: null, postal_code: null }
 
-const payoutAccount = (line: Line): string | null => {
-  const payout = payoutOf(line.acct)
-  return payout && 'account' in payout ? payout.account : null
+type AccountOf = (line: Line) => string | null
+
+/** Typed as a number an account loses the zeros before it: another row may have it whole. */
+function accountsIn(tabs: Tab[]): AccountOf {
+  const written: AccountOf = ({ acct }) => {
+    const payout = payoutOf(acct)
+    return payout && 'account' in payout ? payout.account : null
+  }
+  const bare = (account: string) => account.replace(/^0+/, '')
+  const whole = new Map<string, string>()
+  for (const line of tabs.flatMap(({ lines }) => lines)) {
+    const account = written(line)
+    if (account && account.length > (whole.get(bare(account))?.length ?? 0)) whole.set(bare(account), account)
+  }
+  return line => {
+    const account = written(line)
+    return account && whole.get(bare(account))!
+  }
 }
 
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
   tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(({ name }) => tidy(name)))
 
 /** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
-function contactsIn(tabs: Tab[]): (acct: string | null, name: string) => Line | undefined {
+function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {
   const byAccount = new Map<string, Line>()
   const byName = new Map<string, Line | undefined>()
   for (const line of linesOf(tabs, 'contact')) {
-    const acct = payoutAccount(line)
+    const acct = accountOf(line)
     const name = plain(tidy(line.name))
     if (acct && !byAccount.has(acct)) byAccount.set(acct, line)
     byName.set(name, byName.has(name) ? undefined : line)
@@ -85,6 +100,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     if (!date && writtenIn(cell)) unread.push(`${tidy(name)}: ${writtenIn(cell)}`)
     return date
   }
+  const accountOf = accountsIn(tabs)
   const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
   for (const [row, line] of linesOf(tabs, 'payments').entries()) {
     const date = dateIn(line.date, line.name)
@@ -97,7 +113,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
       if (payout.refused === 'ssn') found.ssns += 1
       else others.push(name)
     }
-    const acct = payoutAccount(line)
+    const acct = accountOf(line)
     const key = acct ?? `n:${plain(name)}`
     const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
     people.set(key, person)
@@ -107,7 +123,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : nowhere
   }
 
-  const contactOf = contactsIn(tabs)
+  const contactOf = contactsIn(tabs, accountOf)
   const everybody = [...people.values()].map(({ home, ...person }): Paid => {
     const contact = contactOf(person.acct, person.name)
     if (contact) found.inContacts += 1

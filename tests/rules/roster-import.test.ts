@@ -100,6 +100,20 @@ test('a person is who was paid on one account, by their latest name; a name that
   expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: [], undated: 1, unread: ['Una: #REF!'] })
 })
 
+test('a payout account that has lost its zeros in one row has them from another', () => {
+  const whole = '0555444433332222'
+  const rows: Cell[][] = [
+    ['Amy Lee', whole, '7/1/2026', 1, 'Alder Ford'],
+    ['Amy Lee', 555444433332222, '7/8/2026', 1, 'Alder Ford'],
+    ['Bo Ray', 444433332222111, '7/8/2026', 1, 'Alder Ford'],
+  ]
+  const { people } = gather(tabs(rows, [['Robert Ray', '0444433332222111']]), '2026-01-01', 2026)
+  expect(people.map(({ data }) => [data.name, data.account_number])).toEqual([
+    ['Amy Lee', whole],
+    ['Robert Ray', '0444433332222111'],
+  ])
+})
+
 test('a dealership is matched where one account fits, and never guessed', () => {
   const accounts = ['Alder Kia North', 'Kia', 'Birch Chevrolet of Ogden', 'The Co'].map(name => ({ id: name, name }))
   expect(['Alder Kia', 'Kia', 'Alder Ford', 'birch chevy', 'Inc.'].map(label => autoMatch(label, accounts))).toEqual([
