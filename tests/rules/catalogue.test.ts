@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { filtered } from '../../public/catalog/list/filter.ts'
+import { takenBy } from '../../public/catalog/new/names.ts'
 import { currentRow, inBox, priceFor, rowsFor, type Price } from '../../public/catalog/prices.ts'
 import type { Product } from '../../public/catalog/state.ts'
 import type { Client } from '../../public/data/index.ts'
@@ -145,6 +146,11 @@ const price = (price_list_id: string, effective_from: string, amount: number | n
   advisor_spiff: null,
   tech_spiff: null,
   effective_from,
+})
+
+test('a part number is taken whatever its capitals and blanks, and not by one with other zeros', () => {
+  const products = ['K7-5', '0012'].map(part_no => ({ id: part_no, part_no, part_short: null }))
+  expect(['k7-5 ', 'K7 - 5', '12'].map(part => takenBy(products, part)?.id)).toEqual(['K7-5', 'K7-5', undefined])
 })
 
 test('the price in force is the last that has begun, whatever came later or on other lists', () => {

@@ -9,8 +9,11 @@ export const sameName = (one: string, other: string): boolean => folded(one) ===
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 
+/** The database knows no blanks: of two numbers that differ by nothing else it would mean neither. */
+const withoutBlanks = (part: string) => exactPart(part).replace(/\s+/g, '')
+
 export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
-  products.find(product => exactPart(product.part_no) === exactPart(part))
+  products.find(product => withoutBlanks(product.part_no) === withoutBlanks(part))
 
 /** Products whose number differs only by leading zeros. */
 export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
