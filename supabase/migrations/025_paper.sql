@@ -824,6 +824,7 @@ begin
   if makes_way then
     perform private.redraw(doc.id, ink.ink_id);
     update rn_invoices set signature = null, signed_on_paper = false where id = doc.id returning * into doc;
+    perform private.check(found, 'That store is outside your reach.');
     inked := false;
   end if;
 
@@ -856,7 +857,7 @@ begin
   return recorded;
 exception when others then
   if not private.is_refusal(sqlstate) then raise; end if;
-  raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = doc.id;
+  raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = asked ->> 'id';
 end $$;
 
 -- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.

@@ -451,6 +451,13 @@ test('ink that is not theirs to write waits for whoever it belongs to, and is no
   }
   await sign(held)
   expect((await books()).filter(words => words.startsWith('oem'))).toEqual(['oem draft Pat'])
+  // What it has signed for, a store reads.
+  await sign({ p_docs: held.p_docs, p_submit: handover() })
+  const clerk = await backend.login({ role: 'parts', distributor_id, dealer_id: at.store.id })
+  expect(await sign({ ...held, p_ink: inkBy('Sam') }, clerk)).toMatchObject({
+    message: 'That store is outside your reach.',
+    hint: slip.doc.id,
+  })
 })
 
 test('a driver signs for what stands at the door, prices unseen, and adds nobody', async () => {
