@@ -112,6 +112,20 @@ create trigger rn_spiff_lines_10_store
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 
+-- What a sheet was turned in for is corrected by a payout of its own. Lines that go along with their run pass for the database's own doing.
+create function private.keep_claimed_payouts() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin() or tg_table_name = 'rn_spiff_runs' and not exists (
+    select from rn_spiff_lines where run_id = old.id and claimed_on is not null),
+    'This week has been turned in, so its payouts can no longer change.');
+  return coalesce(new, old);
+end $$;
+create trigger rn_spiff_lines_10_claimed
+  before delete or update of employee_id, payee_name, payout_type, method, colour, qty, paid on rn_spiff_lines
+  for each row when (old.claimed_on is not null and private.from_page()) execute function private.keep_claimed_payouts();
+create trigger rn_spiff_runs_10_claimed before delete on rn_spiff_runs
+  for each row when (private.from_page()) execute function private.keep_claimed_payouts();
+
 -- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
 create view rn_sheet_payouts with (security_invoker = true) as
 select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,

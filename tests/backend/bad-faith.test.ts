@@ -141,6 +141,16 @@ async function clearedInk(): Promise<void> {
   await at.rep.client.from('rn_invoice_lines').update({ unit_price: 90 }).eq('invoice_id', at.invoice.id)
 }
 
+/** The rep has paid the store's people, and turned that in. */
+async function claimedCash(): Promise<void> {
+  const week_ending = '2026-10-16'
+  run = await add('rn_spiff_runs', { account_id: at.store.id, run_date: week_ending, week_ending })
+  const paid = { account_id: at.store.id, run_id: run.id, payee_name: 'Pat', method: 'cash', paid: 50 }
+  await add('rn_spiff_lines', paid)
+  await add('rn_week_checkins', { territory_id: at.territory.id, week_ending, submitted_at: week_ending })
+}
+let run: Row
+
 const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toISOString().slice(0, 10)
 const far = '300000-01-01'
 const agreement = { jurisdiction: 'CO', agreement_date: '2026-10-14', terms_title: 'Loan', terms_body: 'Clause one.' }
@@ -463,6 +473,18 @@ const cases: Case[] = [
     says: null,
     stands: `select count(*) from rn_payments where week_ending <> '2026-10-23'`,
   },
+  ...Object.entries({
+    'as less': client => client.from('rn_spiff_lines').update({ paid: 1 }).eq('run_id', run.id),
+    'as never paid': client => client.from('rn_spiff_lines').delete().eq('run_id', run.id),
+    'with its whole week': client => client.from('rn_spiff_runs').delete().eq('id', run.id),
+  } satisfies Record<string, Case['ask']>).map(([how, ask]) => ({
+    what: `cash that a turned-in sheet has claimed, ${how}`,
+    given: claimedCash,
+    ask,
+    says: 'This week has been turned in, so its payouts can no longer change.',
+    stands: 'select paid from rn_spiff_lines order by id',
+    may: office,
+  })),
 ]
 
 test.each(cases)('$what', async ({ given, ask, says, stands, may = [] }) => {
