@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, sheetsOf } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 import { workbook, type Cells } from './workbook.ts'
 
@@ -287,4 +287,13 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   await page.locator('#rnConfYes').click()
   await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2027.')
   expect(await begins()).toEqual([{ first: '2025-11-14' }, { first: '2026-11-13' }, { first: '2027-11-19' }])
+})
+
+test('on paper the sum of a year stands below its last quarter alone', async () => {
+  await aPlan()
+  await openAs(rep)
+  await page.locator('#quarters').waitFor()
+  await page.addStyleTag({ content: '@media print { #numbers tbody tr { height: 60mm } }' })
+  const { on } = await sheetsOf(page, '#numbers .narrow tfoot td')
+  expect(on[0]).toHaveLength(1)
 })
