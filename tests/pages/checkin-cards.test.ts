@@ -165,6 +165,9 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   expect(await words('#salesCard')).toContain('1 of 2 check-in sheets turned in.')
   expect(await rows('#orgOem')).toEqual(['South 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
   expect(await words('#oemCard')).toContain('1 territory writes no OEM at all and is not listed.')
+  await page.emulateMedia({ media: 'print' })
+  expect(await words('#everySheet')).toBe('Every territory · Week ending 10/02/2026')
+  await page.emulateMedia({ media: null })
 
   await page.locator('#orgTbl [aria-expanded]').last().click()
   expect(await rows('#orgTbl .calls:visible table')).toEqual(['09/29/2026 Cedar Kia S-1 $200.00 $180.00 $20.00 Net 30'])

@@ -1,4 +1,5 @@
 // What every territory sold. Each opens to its calls, and leads to its own sheet.
+import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { sum, totOf } from '../figures.ts'
@@ -70,8 +71,14 @@ const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — eve
   </table></div>
   <p class="muted noprint">Click a territory to see its calls; click its name to open that sheet and print the cover.</p>`
 
+function drawOrgSales(): void {
+  // On paper nothing else says it.
+  $('everySheet').textContent = `Every territory · Week ending ${usDate(page.WEEK)}`
+  draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`)
+}
+
 export function wireOrgSales(): void {
-  whenChanged(['org'], () => draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`))
+  whenChanged(['org'], drawOrgSales)
   $('salesCard').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#orgTbl [aria-expanded]')
     const calls = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
