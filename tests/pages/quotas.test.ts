@@ -289,11 +289,18 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   expect(await begins()).toEqual([{ first: '2025-11-14' }, { first: '2026-11-13' }, { first: '2027-11-19' }])
 })
 
-test('on paper the sum of a year stands below its last quarter alone', async () => {
+test('on paper a year says whose it is, and its sum stands below the last quarter alone', async () => {
   await aPlan()
   await openAs(rep)
   await page.locator('#quarters').waitFor()
   await page.addStyleTag({ content: '@media print { #numbers tbody tr { height: 60mm } }' })
+  await page.evaluate(() => {
+    window.RNPrintBridge = { print() {} }
+  })
+  await page.locator('#printQuotas').click()
+  await page.emulateMedia({ media: 'print' })
+  expect(await words(page, 'main')).toMatch(/^Sales Tracker — territory North The year against quota Fiscal 2026/)
+  await page.emulateMedia({ media: null })
   const { on } = await sheetsOf(page, '#numbers .narrow tfoot td')
   expect(on[0]).toHaveLength(1)
 })
