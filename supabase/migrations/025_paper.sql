@@ -390,26 +390,32 @@ declare
   changes jsonb;
   written jsonb := '{}';
   gone jsonb := '[]';
+  before jsonb;
 begin
   perform private.withdraw_requests(call);
   if not exists (select from rn_invoices where visit_id = call and status <> 'void') then
     perform private.settle_call(call);
     return null;
   end if;
-  select coalesce(array_agg(id), '{}'), coalesce(array_agg(id) filter (where n = 1), '{}'), coalesce(array_agg(distinct kind) filter (where n > 1), '{}')
-  into own, free, several
-  from (
-    select id, kind, count(*) over (partition by kind, coalesce(product_kind, 'product')) as n
-    from rn_invoices i where visit_id = call and id <> all (beside) and private.state_of_lines(id) = 'open' and not private.is_again(i)) o;
-  wanted := array(select o from private.order_of(call, free) o);
-  for doc in select * from rn_invoices where id = any (free) order by created_at, id loop
-    changes := private.take_over(doc, wanted);
-    written := written || jsonb_build_object(doc.id, changes);
-    -- One that came without lines still waits for them.
-    if changes -> 'changes' <> '[]' and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
-      perform private.withdraw_paper(doc);
-      gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
-    end if;
+  loop
+    before := gone;
+    select coalesce(array_agg(id), '{}'), coalesce(array_agg(id) filter (where n = 1), '{}'), coalesce(array_agg(distinct kind) filter (where n > 1), '{}')
+    into own, free, several
+    from (
+      select id, kind, count(*) over (partition by kind, coalesce(product_kind, 'product')) as n
+      from rn_invoices i where visit_id = call and id <> all (beside) and private.state_of_lines(id) = 'open' and not private.is_again(i)) o;
+    wanted := array(select o from private.order_of(call, free) o);
+    for doc in select * from rn_invoices where id = any (free) order by created_at, id loop
+      changes := private.take_over(doc, wanted);
+      written := jsonb_build_object(doc.id, changes) || written;
+      -- One that came without lines still waits for them.
+      if changes -> 'changes' <> '[]' and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
+        perform private.withdraw_paper(doc);
+        gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
+      end if;
+    end loop;
+    -- Where one went, what was made a second time by consent counts from now on.
+    exit when gone = before;
   end loop;
   perform private.settle_call(call);
   return (

@@ -193,6 +193,18 @@ test('beside paper that is fixed a new invoice takes over what is changed, and b
   expect(told(await save(next, { '002310': 5, NEW: 4 }))).toEqual({ product: '002310 2 → null' })
 })
 
+test('a second set that was made by consent goes with the first one once nothing is ordered', async () => {
+  const call = await called({ '002310': 6, '500': 12 })
+  const next = press(at, at.rep, { '002310': 6, '500': 12 }, call)
+  next.p_beside = call.p_docs.map(({ head }) => head.id)
+  await raise(at.rep, next)
+  const invoice = 'product 002310 6 $21.25'
+  expect(await paper(call)).toEqual([invoice, 'oem 500 12', invoice, 'oem 500 12'])
+  const { gone } = (await save(next, { '500': 24 })).followed
+  expect(gone.map(({ kind }: Row) => kind)).toEqual(['product', 'product'])
+  expect(await paper(call)).toEqual(['oem 500 24', 'oem 500 12'])
+})
+
 test('paper that was signed without signal says what was signed for, and its sender is told where the call says something else', async () => {
   const call = press(at, at.rep, { '002310': 6, '500': 12 })
   await raise(at.rep, { ...call, p_docs: [] })
