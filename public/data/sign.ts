@@ -80,7 +80,14 @@ export async function rnReadPaper(client: Client, id: string) {
 
 export interface Signature {
   /** The window's own document first. Paper that was signed without signal has no mark. */
-  docs: { id: string; mark?: string; customer_po?: string | null; notes?: string | null }[]
+  docs: {
+    id: string
+    mark?: string
+    customer_po?: string | null
+    /** The purchase orders that it had in earlier presses without an answer. */
+    unheard?: (string | null)[]
+    notes?: string | null
+  }[]
   ink?: {
     /** Made once for each signature, so that one whose answer was lost is known. */
     ink_id?: string

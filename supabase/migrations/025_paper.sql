@@ -812,7 +812,9 @@ declare
   recorded numeric;
 begin
   select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
-  if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po' then
+  -- One that has landed with this ink may have been corrected since: only what an earlier press has left there makes way.
+  if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po'
+    and ((doc.ink_id = ink.ink_id) is not true or asked -> 'unheard' @> jsonb_build_array(doc.customer_po)) then
     update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
   end if;
 
@@ -867,8 +869,8 @@ exception when others then
 end $$;
 
 -- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.
---   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change. Paper that was
---              signed without signal has no mark
+--   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change, and in `unheard` the
+--              purchase orders that it had in earlier presses without an answer. Paper that was signed without signal has no mark
 --   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
 --   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount` nothing was handed over. For the first
 --              document, or a list that names its documents in `invoice_id`. Null where nobody asked

@@ -125,6 +125,19 @@ test('one request signs two documents, takes the money and hands the goods over;
   expect(await everything()).toEqual(after)
 })
 
+test('a purchase order that was corrected since stays, whatever is sent again; one typed anew replaces what had landed', async () => {
+  const { client } = at.mate
+  const press = (more: Row) => sign({ p_docs: [shown(invoice, more)], p_ink: ink })
+  const ink = inkBy()
+  const po = async () => (await read(invoice)).doc.customer_po
+  await press({ customer_po: 'PO 7' })
+  await press({ customer_po: 'PO 8', unheard: ['PO 7'] })
+  expect(await po()).toBe('PO 8')
+  await client.from('rn_invoices').update({ customer_po: 'PO 9' }).eq('id', invoice.doc.id)
+  for (const unheard of [undefined, ['PO 7']]) await press({ customer_po: 'PO 8', unheard })
+  expect(await po()).toBe('PO 9')
+})
+
 test('ink alone, then Submit alone', async () => {
   const ink = { p_docs: [shown(invoice)], p_ink: inkBy() }
   const inked = await sign(ink)

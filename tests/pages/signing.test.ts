@@ -185,7 +185,8 @@ test('a signature lands once, however often its answer is lost', async () => {
   await openWindow()
   await draw()
   site.line.by(losing('rpc/rn_sign'))
-  for (let press = 0; press < 2; press++) {
+  for (const po of ['PO 7', 'PO 8']) {
+    await page.locator('#signDocs .po').first().fill(po)
     await page.locator('#signSubmit').click()
     await settles(() => words('#signMsg')).toBe(
       'Could not save: No signal. Leave this open and press again when the signal is back.',
@@ -196,12 +197,16 @@ test('a signature lands once, however often its answer is lost', async () => {
   expect(await page.locator('#signDocs input[type=checkbox]:enabled').count()).toBe(0)
   site.line.by()
   await page.locator('#payAmount').fill('100')
+  await page.locator('#signDocs .po').first().fill('')
   await page.locator('#signSubmit').click()
   await settles(() => words('#listSub')).toBe(
     'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
   )
   expect([await statuses(), await onVan()]).toEqual([['signed', 'signed'], 4])
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, amount: 100 }])
+  expect(await sql('select customer_po from rn_invoices where id = $1', call.invoice.id)).toEqual([
+    { customer_po: null },
+  ])
 })
 
 test('without its money there is no signature, and without its purchase order no money', async () => {

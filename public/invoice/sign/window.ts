@@ -30,8 +30,8 @@ interface Signing {
   ink_id: string
   /** Of the payment that each document may get. */
   payment_ids: Map<string, string>
-  /** An answer was lost: it may have landed. */
-  isUnheard: boolean
+  /** Presses without an answer, any of which may have landed: the purchase orders that each document had in them. */
+  unheard: Map<string, (string | null)[]>
 }
 
 let SIGNING: Signing | null = null
@@ -61,7 +61,7 @@ async function openSign(): Promise<void> {
     paper,
     ink_id: crypto.randomUUID(),
     payment_ids: new Map(paper.call.map(({ id }) => [id, crypto.randomUUID()])),
-    isUnheard: false,
+    unheard: new Map(),
   }
   box.begin(doc.received_by, paper.signers)
   $('signSub').textContent =
@@ -81,13 +81,13 @@ function close(): void {
   SIGNING = null
 }
 
-function signatureOf({ ink_id, payment_ids }: Signing, chosen: Chosen[], ink: Signature['ink']): Signature {
+function signatureOf({ ink_id, payment_ids, unheard }: Signing, chosen: Chosen[], ink: Signature['ink']): Signature {
   return {
-    docs: chosen.map(({ paper: { id, mark, customer_po }, po }) => ({
-      id,
-      mark,
-      ...(po !== (customer_po || null) && { customer_po: po }),
-    })),
+    docs: chosen.map(({ paper: { id, mark, customer_po }, po }) => {
+      const before = unheard.get(id) ?? []
+      const isChanged = [...before, po].some(one => one !== (customer_po || null))
+      return { id, mark, ...(isChanged && { customer_po: po, unheard: before }) }
+    }),
     ink: { ...ink!, ink_id, paid_by: paidBy() },
     payments: paidNow(payment_ids),
   }
@@ -135,8 +135,9 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   if (!answer) return
   const { data: signed, error, status } = answer
   if (!signed) {
-    signing.isUnheard ||= !status
-    if (signing.isUnheard) keepChosen()
+    const { unheard } = signing
+    if (!status) for (const { paper, po } of chosen) unheard.set(paper.id, [...(unheard.get(paper.id) ?? []), po])
+    if (unheard.size) keepChosen()
     return box.refuse(refusal(error!, chosen), status)
   }
   if (signed.stops) return tell('signMsg', notEnough(signed))
@@ -169,7 +170,7 @@ async function cancel(): Promise<void> {
   const signing = SIGNING
   if (!(await box.mayDiscard())) return
   close()
-  if (signing?.isUnheard) await lookAfter(signing)
+  if (signing?.unheard.size) await lookAfter(signing)
 }
 
 /** The window was left without knowing whether its signature had landed. */
