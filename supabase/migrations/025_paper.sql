@@ -631,7 +631,8 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
-  if raised @> '[{"made": true}]' then
+  -- Paper whose ink has landed before was told of then.
+  if exists (select from jsonb_to_recordset(raised) as r (id uuid, made boolean) join rn_invoices using (id) where made and signed_at is null) then
     perform private.tell_others(array(
       select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
   end if;

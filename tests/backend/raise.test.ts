@@ -289,8 +289,8 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   await raise(at.rep, { ...held, p_docs: [] })
   const news = async () =>
     (await at.mate.client.from('rn_invoices').select('id, status').eq('unread_by', at.mate.id).order('created_at')).data
+  const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
   const land = (asked: Press) => {
-    const ink = { signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Lee' }
     const p_docs = asked.p_docs.map(doc => ({ ...doc, ink, payment: null, submit: null }))
     return ask(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })
   }
@@ -304,7 +304,8 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
 
   // Both are signed for by now, and stay.
   await backend.sql('update rn_invoices set raised_by = $1 where id = $2', [at.mate.id, held.p_docs[0]!.head.id])
-  const twice = await land(press(at, at.rep, { '002310': 6 }, held))
+  const second = press(at, at.rep, { '002310': 6 }, held)
+  const twice = await land(second)
   expect(twice.followed.docs.map(({ says }: Row) => says)).toEqual([
     [{ part_no: '002310', qty: 6 }],
     [{ part_no: '002310', qty: 6 }],
@@ -322,6 +323,11 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   await at.mate.client.from('rn_invoices').update({ billed_twice: false }).in('id', both)
   expect(await listed()).toEqual([both])
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [both[0]])
+  expect(await listed()).toEqual([])
+  await backend.sql(`update rn_invoices set status = 'draft' where id = $1`, [both[0]])
+  await office.client.from('rn_invoices').update({ billed_twice: false }).in('id', both)
+  // Its sender never heard that it had landed.
+  await land(second)
   expect(await listed()).toEqual([])
 })
 
