@@ -1,0 +1,16 @@
+import { afterAll, beforeAll } from 'vitest'
+import { playPaper } from '../soak/paper.ts'
+import { isSoak, plays } from '../soak/rounds.ts'
+import { testBackend, type TestBackend } from './kit.ts'
+
+let backend: TestBackend
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+
+plays('paper bills once what its call orders, whoever sends what, and however late', {
+  first: 1,
+  count: 4,
+  play: seed => playPaper(backend, seed, isSoak ? 60 : 30),
+})

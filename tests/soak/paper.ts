@@ -1,0 +1,275 @@
+// Calls and their paper at random, by the requests that pages send: several people save, raise, sign, pull and void, some of it is held without signal
+// and lands late, and any of it may be sent again. What a call orders stands on its paper once, what was signed for stays as it is, and nothing that is
+// sent again changes anything.
+import { randomUUID } from 'node:crypto'
+import { aShop, now, press, type Press } from '../backend/acts.ts'
+import type { Login, TestBackend } from '../backend/kit.ts'
+import { aGrant, aWarehouse, said, wrongStock, type Row } from '../backend/make.ts'
+import { inkOf } from '../ink.ts'
+import { dice } from './dice.ts'
+
+/** One is billed by its maker, and one is in no catalogue. */
+const parts = ['002310', '77A', '500', 'NEW']
+const [day, week] = ['2026-10-14', '2026-10-16']
+const books = ['visits', 'visit_lines', 'invoices', 'invoice_lines', 'invoice_totals', 'payments', 'stock_moves']
+
+/** Answers how many acts there were; throws with all of them where a rule is broken. */
+export async function playPaper(backend: TestBackend, seed: number, steps: number): Promise<number> {
+  const throws = dice(seed)
+  const below = (n: number) => Math.floor(throws() * n)
+  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const log: string[] = []
+  let inks = 0
+
+  const at = await aShop(backend, { allow_negative_stock: true })
+  const { distributor_id, rep, mate, products } = at
+  await aWarehouse(backend, distributor_id)
+  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_orders')
+  const keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
+  const sql = (text: string) => backend.sql(text, [distributor_id])
+
+  /** When a call was saved: never twice in the same moment. */
+  let clock = Date.parse(`${day}T15:00:00Z`)
+  const held: { by: Login; asked: Press }[] = []
+  let sent: { by: Login; name: string; asked: Row }[] = []
+  /** What each signature was given for. */
+  const signed = new Map<string, string>()
+
+  /** Whoever is told of goods that are billed twice may be told again, once ink was cleared. */
+  const rows = books.map(
+    name =>
+      `select '${name} ' || (to_jsonb(t) - '{billed_twice,unread_by}'::text[])::text as row from rn_${name} t where distributor_id = $1`,
+  )
+  const onFile = async () => (await sql(rows.join(' union all '))).map(({ row }) => row as string)
+
+  async function again({ by, name, asked }: (typeof sent)[0], isLate = false): Promise<void> {
+    const before = await onFile()
+    const { data, error } = await by.client.rpc(name, asked)
+    if (error) throw new Error(`${name}, sent again: ${error.message}`)
+    // By then paper may be open that wasn't: it follows its call, and the answer says so.
+    const { docs = [], gone = [] } = data.followed ?? {}
+    if (isLate && (gone.length || docs.some((doc: Row) => doc.changes?.length))) return
+    const after = await onFile()
+    const changed = [...before.filter(row => !after.includes(row)), ...after.filter(row => !before.includes(row))]
+    if (changed.length) throw new Error(`${name}, sent again, changes something:\n${changed.join('\n')}`)
+  }
+
+  async function send(by: Login, name: string, asked: Row): Promise<Row> {
+    const { data, error } = await by.client.rpc(name, asked)
+    const why = error?.message ?? data.refused?.why ?? data.followed?.refused
+    if (why) throw new Error(`${name}: ${why}`)
+    sent.push({ by, name, asked })
+    if (data.followed) await compare(data.followed)
+    if (throws() < 0.2) await again(sent.at(-1)!)
+    return data
+  }
+
+  /** What a call orders stands on its paper, or the answer tells what of it doesn't, and what paper bills beyond. */
+  async function compare({ docs, missing, several }: Row): Promise<void> {
+    if (!docs.length || several.length) return
+    const figures = await backend.sql(
+      `with call as (select visit_id as id from rn_invoices where id = $1), ordered as (
+         select part_no, ordered < 0 as back, sum(abs(ordered)) as qty from rn_visit_lines where visit_id = (table call) group by 1, 2
+       ), billed as (
+         select part_no, kind = 'credit' as back, sum(abs(coalesce(qty_asked, qty))) as qty from rn_invoices i join rn_invoice_lines l on invoice_id = i.id
+         where visit_id = (table call) and status <> 'void' and not private.is_again(i) group by 1, 2
+       )
+       select part_no, coalesce(o.qty, 0)::float as ordered, coalesce(b.qty, 0)::float as billed from ordered o full join billed b using (part_no, back)`,
+      [docs[0].id],
+    )
+    const says = docs.flatMap((doc: Row) => doc.says.map((line: Row) => line.part_no))
+    for (const { part_no, ordered, billed } of figures) {
+      const isTold = billed > ordered ? says.includes(part_no) : missing.includes(`${ordered - billed} × ${part_no}`)
+      if (billed !== ordered && !isTold)
+        throw new Error(`${ordered} of ${part_no} are ordered, ${billed} billed, and nobody is told.`)
+    }
+  }
+
+  const paper = async (where: string) =>
+    oneOf(await sql(`select * from rn_invoices where distributor_id = $1 and ${where} order by created_at, id`)) as
+      | Row
+      | undefined
+  const change = async (by: Login, table: string, { id }: Row, values: Row) => {
+    const row = await said(by.client.from(table).update(values).eq('id', id).select())
+    if (!row?.id) throw new Error(`${table} ${JSON.stringify(values)}: ${row ?? 'no row'}`)
+  }
+
+  const inkBy = (received_by: string) => ({
+    ink_id: randomUUID(),
+    signature: inkOf(inks++ % 130),
+    signed_at: now(),
+    received_by,
+  })
+  const money = () => ({
+    id: randomUUID(),
+    method: 'cash',
+    amount: 5 + below(50),
+    received_on: day,
+    week_ending: week,
+  })
+  const handover = (by: Login) => ({ delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: week })
+
+  /** A new call, or another order on one that stands. */
+  async function sheet(by: Login): Promise<Press> {
+    const calls = await sql(
+      `select id, updated_at::text, (select coalesce(jsonb_agg(l order by sort), '[]') from rn_visit_lines l where visit_id = v.id) as lines
+       from rn_visits v where distributor_id = $1 order by created_at`,
+    )
+    const call = throws() < 0.2 ? undefined : oneOf(calls)
+    // All as it stands, nothing any more, or something else here and there.
+    const times = oneOf([1, 0, null, null, null, null])
+    const order: Record<string, number> = {}
+    for (const part of parts) {
+      const stands = call?.lines.find((line: Row) => line.part_no === part)?.ordered
+      if (times === null && throws() < 0.5) order[part] = throws() < 0.3 ? 0 : below(9) - 2
+      else if (stands !== undefined) order[part] = stands * (times ?? 1)
+    }
+    const before = call && { p_visit: call.id, p_docs: [], p_save: { visit: call, lines: call.lines } }
+    const asked = press(at, by, order, before)
+    asked.p_save!.visit.updated_at = new Date((clock += 1000)).toISOString()
+    log.push(`  ${asked.p_visit.slice(0, 4)}: ${JSON.stringify(order)}`)
+    return asked
+  }
+  const saving = ({ p_save }: Press) => ({
+    p_visit: p_save!.visit,
+    p_lines: p_save!.lines,
+    p_seen: p_save!.seen,
+    p_gone: p_save!.gone,
+  })
+
+  const acts: Record<string, (by: Login) => Promise<unknown>> = {
+    save: async by => send(by, 'rn_visit_save', saving(await sheet(by))),
+    async raise(by) {
+      const asked = await sheet(by)
+      if (throws() < 0.3)
+        for (const { head } of asked.p_docs)
+          if (head.kind !== 'credit') Object.assign(head, { status: 'ordered', ordered_at: now() })
+      if (throws() < 0.2) {
+        const standing = await backend.sql(`select id from rn_invoices where visit_id = $1 and status <> 'void'`, [
+          asked.p_visit,
+        ])
+        asked.p_beside = standing.map(({ id }) => id)
+      }
+      await send(by, 'rn_paper_raise', asked)
+      // Unheard, it is held like work without signal.
+      if (throws() < 0.2) held.push({ by, asked })
+    },
+    async hold(by) {
+      const asked = await sheet(by)
+      for (const doc of asked.p_docs) {
+        const ink = throws() < 0.8 ? inkBy('Pat') : null
+        Object.assign(doc, { ink, payment: ink && money(), submit: ink && throws() < 0.7 ? handover(by) : null })
+        const lines = doc.lines.map(({ part_no, qty, unit_price, unit_incentive }) =>
+          [part_no, qty, unit_price, unit_incentive].filter(figure => figure !== null).join(' '),
+        )
+        if (ink) signed.set(ink.ink_id, lines.sort().join(', '))
+      }
+      held.push({ by, asked })
+    },
+    async land() {
+      const { by, asked } = held.shift() ?? {}
+      if (!by || !asked) return
+      const save = saving(asked)
+      let answer = await send(by, 'rn_visit_save', save)
+      // Laid on top of what has been saved since.
+      while (answer.newer) {
+        save.p_seen = answer.visit.updated_at
+        save.p_visit = { ...save.p_visit, updated_at: new Date((clock += 1000)).toISOString() }
+        answer = await send(by, 'rn_visit_save', save)
+      }
+      const { p_visit, p_docs } = asked
+      if (p_docs.length) await send(by, 'rn_paper_land', { p_visit, p_docs })
+    },
+    async sign(by) {
+      const doc = await paper(`status <> 'void' and signed_at is null`)
+      if (!doc) return
+      const { mark } = (await by.client.rpc('rn_paper', { p_id: doc.id }).throwOnError()).data as Row
+      await send(by, 'rn_sign', {
+        p_docs: [{ id: doc.id, mark, customer_po: `PO ${below(99)}` }],
+        p_ink: inkBy('Joe'),
+        p_payment: throws() < 0.5 ? money() : null,
+        p_submit: throws() < 0.5 ? handover(by) : null,
+      })
+    },
+    async clear(by) {
+      const doc = await paper(`status <> 'void' and signed_at is not null`)
+      if (doc) await change(by, 'rn_invoices', doc, { signature: null })
+    },
+    async void(by) {
+      const doc = await paper(`status not in ('draft', 'void')`)
+      if (doc) await change(by, 'rn_invoices', doc, { status: 'void' })
+    },
+    async delete(by) {
+      const doc = await paper(`status = 'draft'`)
+      if (!doc) return
+      await by.client.from('rn_invoices').delete().eq('id', doc.id).throwOnError()
+      // Whoever didn't hear that it was raised may do it once more.
+      sent = sent.filter(({ asked }) => !JSON.stringify(asked).includes(doc.id))
+    },
+    async pull() {
+      const doc = await paper(`status = 'ordered' and signed_at is null and delivered_at is null`)
+      if (!doc) return
+      const [line] = await backend.sql(
+        'select id, qty, qty_asked from rn_invoice_lines where invoice_id = $1 and qty > 1 order by sort',
+        [doc.id],
+      )
+      if (line && !doc.pulled_by)
+        await change(keeper, 'rn_invoice_lines', line, { qty: line.qty - 1, qty_asked: line.qty_asked ?? line.qty })
+      await change(keeper, 'rn_invoices', doc, { pulled_by: doc.pulled_by ? null : keeper.id })
+    },
+    async 'correct the purchase order'(by) {
+      const doc = await paper(`status <> 'void'`)
+      if (doc) await change(by, 'rn_invoices', doc, { customer_po: `PO ${below(99)}` })
+    },
+    async 'delete a product'() {
+      const product = products.find(({ oem }) => !oem)
+      if (!product) return
+      products.splice(products.indexOf(product), 1)
+      await backend.sql('delete from rn_products where id = $1', [product.id])
+    },
+    async again() {
+      // To raise paper late is a press of its own: it makes what is missing by now.
+      const late = sent.slice(-20).filter(({ asked }) => !asked.p_docs?.some((doc: Row) => doc.ink === null))
+      if (late.length) await again(oneOf(late), true)
+    },
+  }
+
+  async function check(): Promise<void> {
+    const documents = await sql(
+      `select document_no, status, kind, ink_id, signed_at,
+         (select string_agg(concat_ws(' ', part_no, trim_scale(qty), trim_scale(unit_price), trim_scale(unit_incentive)), ', ') from rn_invoice_lines where invoice_id = i.id) as lines,
+         (select coalesce(sum(qty), 0) from rn_invoice_lines where invoice_id = i.id)::float as qty,
+         (select coalesce(sum(qty), 0) from rn_stock_moves where invoice_id = i.id)::float as moved
+       from rn_invoices i where distributor_id = $1`,
+    )
+    for (const { document_no, status, kind, ink_id, signed_at, lines, qty, moved } of documents) {
+      const own = (lines ?? '').split(', ').sort().join(', ')
+      if (signed_at && (signed.get(ink_id) ?? own) !== own)
+        throw new Error(`${document_no} was signed for ${signed.get(ink_id)}, and bills ${own}.`)
+      if (signed_at) signed.set(ink_id, own)
+      const gone = kind !== 'oem' && ['issued', 'signed'].includes(status) ? qty : 0
+      if (status !== 'ordered' && moved !== -gone)
+        throw new Error(`${document_no} bills ${gone}, and ${-moved} have left.`)
+    }
+    const [call] = await sql(
+      `select id, status from rn_visits v where distributor_id = $1 and status <> private.status_by_paper(id)`,
+    )
+    if (call) throw new Error(`${call.id} is ${call.status}, and its paper says otherwise.`)
+  }
+
+  const often = Object.entries({ save: 3, raise: 4, hold: 2, land: 2, sign: 3, pull: 2, again: 4 })
+  const names = [...Object.keys(acts), ...often.flatMap(([name, more]) => Array.from({ length: more }, () => name))]
+  try {
+    for (let i = 0; i < steps; i++) {
+      const name = oneOf(names)
+      log.push(name)
+      await acts[name]!(oneOf([rep, mate]))
+      await check()
+    }
+    const wrong = await wrongStock(backend)
+    if (wrong.length) throw new Error(`What is kept differs from the movements: ${JSON.stringify(wrong)}`)
+  } catch (error) {
+    throw new Error([`Paper ${seed}:`, ...log, String(error)].join('\n  '), { cause: error })
+  }
+  return steps
+}
