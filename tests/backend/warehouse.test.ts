@@ -731,6 +731,11 @@ describe('a stock order', () => {
   const goneFromWarehouse = async (): Promise<Row[]> =>
     ((await keeper.client.rpc('rn_on_the_way', { p_location: warehouse.id })).data as Row).gone
 
+  const count = (line: Row) =>
+    keeper.client
+      .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines: [line] })
+      .throwOnError()
+
   test('a delivery takes from the warehouse what was pulled for it, and not what lies on a van, also when it is not made', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
@@ -743,10 +748,8 @@ describe('a stock order', () => {
     await pull(keeper.id)
     expect(await free('X1')).toBe(6)
     expect(await goneFromWarehouse()).toEqual([{ part_no: 'X1', qty: 3 }])
-    const p_lines = [{ part_no: 'X1', counted: 6, seen: { X1: 9 } }]
-    await keeper.client
-      .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines })
-      .throwOnError()
+    await count({ part_no: 'X1', counted: 6, seen: { X1: 9 } })
+    expect(await free('X1')).toBe(6)
     await pull(null)
     const [held] = await backend.sql('select sum(qty)::float as qty from rn_stock_moves where location_id = $1', [
       warehouse.id,
@@ -778,6 +781,22 @@ describe('a stock order', () => {
     const p_from = '2026-03-02'
     const asked = { p_territory: territory.id, p_from, p_days: 7, p_pct: 1 }
     expect((await keeper.client.rpc('rn_stock_order_suggest', asked)).data).toEqual([])
+  })
+
+  test('a load that was pulled leaves the rest free, also when a store turns its part down, and when the rest is counted', async () => {
+    const store = await aStore(backend, territory)
+    const { id } = await special(store, 'X1', 4, { fulfilled_at: '2026-03-02' })
+    await special(store, 'X1', 1, { fulfilled_at: '2026-03-02' })
+    await stocked(warehouse, 'X1', 9)
+    await backend.sql('update rn_stock_docs set pulled_by = $2, pulled_at = now() where id = $1', [
+      await aTicket(),
+      keeper.id,
+    ])
+    expect(await free('X1')).toBe(4)
+    await backend.sql('update rn_special_orders set refused_at = now() where id = $1', [id])
+    expect(await free('X1')).toBe(4)
+    await count({ part_no: 'X1', counted: 4, seen: { X1: 9 } })
+    expect(await free('X1')).toBe(4)
   })
 
   test('a part that is on a load ticket is on no delivery, also where drivers serve its store since', async () => {
