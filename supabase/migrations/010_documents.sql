@@ -697,7 +697,8 @@ create trigger rn_invoices_50_machines after update on rn_invoices for each row
 
 -- A special order that is at hand goes to its store on a line of its part: the oldest first, further ones while some of the line's quantity is left.
 -- How many of it, the line says as it is handed over. When its line goes, another document of the call that has the part takes it over; without one the
--- order counts as arrived again. So goods are never billed twice, nor ordered again.
+-- order counts as arrived again. So goods are never billed twice, nor ordered again. Paper that has gone out has brought only what had arrived by then,
+-- and no more than its line says.
 create function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -709,14 +710,15 @@ begin
                  and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
 
   with line as (
-    select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
+    select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty,
+      case when i.status in ('issued', 'signed') or i.delivered_at is not null then coalesce(i.delivered_at, i.created_at) end as gone_at
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
     cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
-    select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
+    select o.id, o.invoice_id, o.qty, o.fulfilled_at, p.part, coalesce(sum(o.qty) over (
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
     cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) p
@@ -724,7 +726,12 @@ begin
   ), settled as (
     select w.id, case
       when here.part is not null then case when w.invoice_id = document or w.before < here.qty then document end
-      when w.invoice_id = document then (select carrier from line where part = w.part order by created_at, carrier limit 1)
+      when w.invoice_id = document then (
+        select carrier from line l
+        where l.part = w.part and (gone_at is null or w.fulfilled_at < gone_at and w.before + w.qty <= l.qty - (
+          select coalesce(sum(o.qty), 0) from rn_special_orders o
+          where o.invoice_id = carrier and private.part_of(o.product_id, o.part_no, o.distributor_id) = w.part))
+        order by created_at, carrier limit 1)
     end as carrier
     from waiting w left join line here on here.carrier = document and here.part = w.part
   )

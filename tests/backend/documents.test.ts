@@ -937,6 +937,17 @@ describe('special orders that have arrived', () => {
     await change(who.rep, third, { status: 'void' })
     expect(await carriers(order)).toEqual([null])
   })
+
+  test('wait again where the call’s other document went out before they had arrived, or has brought all that it says', async () => {
+    const gone = await paper('issued')
+    const { qty } = (await backend.sql('select qty::float from rn_invoice_lines where invoice_id = $1', [gone.id]))[0]!
+    const late = await arrived(1, '2100-01-01')
+    const left = await arrived(qty + 1, '2026-02-02')
+    const next = await paper('draft')
+    await backend.sql('update rn_special_orders set invoice_id = $1 where id in ($2, $3)', [next.id, late.id, left.id])
+    await remove(who.rep, next)
+    expect(await carriers(late, left)).toEqual([null, null])
+  })
 })
 
 describe('payments', () => {
