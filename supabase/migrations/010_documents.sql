@@ -644,9 +644,12 @@ begin
     -- It may be signed again.
     or exists (select from rn_stock_moves where invoice_id = new.id) then return null; end if;
 
-  perform private.serve_special_orders(new.id);
   select id into place from rn_stock_locations
   where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
+  -- A rep has sold what was on his van, though a driver may serve the store by the time that the paper is here.
+  update rn_special_orders set invoice_id = null, invoiced_at = null
+  where new.status = 'issued' and invoice_id = new.id and van_id is distinct from place and place is not null;
+  perform private.serve_special_orders(new.id);
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
   with moved as (
     select place as lies, product_id, part_no, qty from private.given_by(place, new.id)

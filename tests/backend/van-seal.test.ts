@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, now, press, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aRow, aTerritory, aVan, type Row } from './make.ts'
+import { aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -82,6 +82,36 @@ test('a special order that was sold off it is billed with that, and not once mor
     { invoice_id: id },
   ])
   expect(await booked(id)).toEqual([{ van: 'North', moved: [-2], sheet: 'South' }])
+})
+
+test('a sale off it takes no special order that lies in the warehouse, though a driver serves the store by now', async () => {
+  const { distributor_id } = at
+  await aWarehouse(backend, distributor_id)
+  const special = await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: at.store.id,
+    part_no: '002310',
+    qty: 2,
+    requested_by: at.rep.id,
+    approved_at: now(),
+    fulfilled_at: now(),
+  })
+  await backend.sql(
+    `insert into rn_account_settings (distributor_id, account_id, is_delivery) values ($1, $2, true)
+     on conflict (account_id) do update set is_delivery = true`,
+    [distributor_id, at.store.id],
+  )
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: at.territory.id,
+    delivery_mode: 'rep_orders',
+  })
+  expect(await booked(await send(at.rep, await sealOf(at.rep, at.territory)))).toEqual([
+    { van: 'North', moved: [-2], sheet: 'North' },
+  ])
+  expect(await backend.sql('select invoice_id from rn_special_orders where id = $1', [special.id])).toEqual([
+    { invoice_id: null },
+  ])
 })
 
 test('nobody names a van without a seal that was handed out for it lately', async () => {
