@@ -29,6 +29,18 @@ interface Place {
   missed: Set<string>
 }
 
+interface Van extends Place {
+  territory_id: string
+}
+
+interface Store {
+  id: string
+  /** Whose rep works it. */
+  van: Van
+  /** A driver brings what it orders. */
+  isDriven: boolean
+}
+
 type Goods = Record<string, number>
 
 /** Paper that somebody has begun: which stock it leaves open until it is finished, in one of these ways. */
@@ -75,22 +87,25 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     missed: new Set(),
   })
   const warehouse = aPlace(await aWarehouse(backend, distributor_id), 'the warehouse', keeper)
-  const vans: (Place & { store: Row })[] = []
+  const vans: Van[] = []
+  const stores: Store[] = []
   for (const name of ['North', 'South']) {
     const territory = await aTerritory(backend, distributor_id, { name })
     const rep = await login('fieldhand', { territory_id: territory.id })
-    vans.push({ ...aPlace(await aVan(backend, territory), name, rep), store: await aStore(backend, territory) })
+    const van = { ...aPlace(await aVan(backend, territory), name, rep), territory_id: territory.id }
+    vans.push(van)
     await aRow(backend, 'rn_territory_settings', {
       distributor_id,
       territory_id: territory.id,
       delivery_mode: 'rep_orders',
     })
+    for (const isDriven of name === 'North' ? [false, true] : [false]) {
+      const { id } = await aStore(backend, territory)
+      await aRow(backend, 'rn_account_settings', { distributor_id, account_id: id, is_delivery: isDriven })
+      stores.push({ id, van, isDriven })
+    }
   }
   const places = [warehouse, ...vans]
-  // What this one orders a driver brings.
-  const [{ by: taker, store: neighbour }] = vans as [(typeof vans)[0]]
-  const driven = await aStore(backend, { id: neighbour.territory_id, distributor_id })
-  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
   /** What stores have asked for, and may wait for. */
   let wanted = 0
   const products: Record<string, string> = {}
@@ -219,7 +234,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
     const pull = async () => {
       for (const { id: line, part_no, qty_requested } of await read()) {
-        const qty = Math.min(qty_requested, has(warehouse, part_no))
+        const qty = Math.min(throws() < 0.2 ? 1 : qty_requested, has(warehouse, part_no))
         await on().update({ qty_received: qty }).eq('id', line).throwOnError()
         fetch(part_no, qty)
       }
@@ -260,18 +275,63 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         )
   }
 
-  /** A store asks for a part, which is approved: off the shelf where there is enough of it, else by the next stock order. */
-  async function special(): Promise<string> {
-    const [{ by, store }, part, qty] = [oneOf([...vans, { by: taker, store: driven }]), oneOf(parts), 1 + below(3)]
-    const asked = { id: randomUUID(), distributor_id, account_id: store.id, requested_by: by.id, qty }
+  /** A store asks for a part: once approved it comes off the shelf where there is enough of it, else by the next stock order. */
+  async function special(): Promise<Paper> {
+    const [{ id: account_id, van }, part, qty] = [oneOf(stores), oneOf(parts), 1 + below(5)]
+    const id = randomUUID()
     const part_no = oneOf(spellings[part] ?? [part])
-    await by.client
-      .from('rn_special_orders')
-      .insert({ ...asked, part_no })
-      .throwOnError()
-    await admin.client.from('rn_special_orders').update({ approved_at: now() }).eq('id', asked.id).throwOnError()
+    const asked = { id, distributor_id, account_id, requested_by: van.by.id, qty, part_no }
+    await van.by.client.from('rn_special_orders').insert(asked).throwOnError()
     wanted += qty
-    return `${part_no} ${qty}`
+    return decided(id, 'rn_special_orders', { [part]: qty })
+  }
+
+  /** What has arrived for a store, and it doesn't want any more. */
+  async function turnDown(): Promise<Paper | undefined> {
+    const arrived = await backend.sql(
+      `select id, account_id, part_no, qty::float from rn_special_orders o
+       where distributor_id = $1 and status = 'fulfilled' and invoice_id is null and refused_at is null
+         and not exists (select from rn_special_order_turndowns where special_order_id = o.id and status = 'requested')
+       order by requested_at, qty`,
+      [distributor_id],
+    )
+    if (!arrived.length) return
+    const { id: special_order_id, account_id, part_no, qty } = oneOf(arrived)
+    const { by } = stores.find(store => store.id === account_id)!.van
+    const asked = { id: randomUUID(), distributor_id, account_id, special_order_id, requested_by: by.id }
+    await by.client.from('rn_special_order_turndowns').insert(asked).throwOnError()
+    return decided(asked.id, 'rn_special_order_turndowns', { [part_no]: qty })
+  }
+
+  function decided(id: string, table: string, goods: Goods): Paper {
+    const say = async (values: Row) => {
+      await admin.client.from(table).update(values).eq('id', id).throwOnError()
+    }
+    return {
+      id,
+      goods,
+      places: [],
+      next: [
+        ['approved', () => say({ approved_at: now() })],
+        ['approved', () => say({ approved_at: now() })],
+        ['declined', () => say({ declined_at: now() })],
+      ],
+    }
+  }
+
+  /** Another rep works the store from now on, or a driver brings its goods, or no longer. */
+  async function handOver(): Promise<string> {
+    const store = oneOf(stores)
+    if (throws() < 0.5) {
+      store.isDriven = !store.isDriven
+      const to = { is_delivery: store.isDriven }
+      await admin.client.from('rn_account_settings').update(to).eq('account_id', store.id).throwOnError()
+    } else {
+      store.van = vans.find(van => van !== store.van)!
+      const to = { territory_id: store.van.territory_id }
+      await admin.client.from('accounts').update(to).eq('id', store.id).throwOnError()
+    }
+    return `${stores.indexOf(store)} ${store.isDriven ? 'by drivers' : 'by its rep'} of ${store.van.name}`
   }
 
   async function supply(): Promise<string> {
@@ -288,7 +348,10 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const order = { p_id: randomUUID(), p_notes: '', p_lines, p_specials: specials.map(({ id }) => id) }
     const p_doc = await sent(() => keeper.client.rpc('rn_stock_order_place', order))
     const { data } = await keeper.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', p_doc).throwOnError()
-    const p_received = data.map(({ id, qty_requested }) => ({ id, qty: qty_requested }))
+    const p_received = data.map(({ id, part_no, qty_requested }) => {
+      if (throws() < 0.2) goods[part_no] = below(qty_requested)
+      return { id, qty: goods[part_no] }
+    })
     await sent(() => keeper.client.rpc('rn_stock_order_receive', { p_doc, p_received }))
     put(warehouse, goods)
     return written(goods)
@@ -297,29 +360,31 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   /** What has arrived for a store reaches it, whatever became of the tickets and the paper that it was on, and nothing of it is lost on the way. */
   async function findStranded(): Promise<void> {
     for (const part of parts) {
-      const lacks = Math.max(0, 50 - has(warehouse, part))
+      const lacks = Math.max(0, 90 - has(warehouse, part))
       if (lacks) await receive({ [part]: lacks })
     }
-    for (const van of vans) await load(van, {})
+    for (const van of vans) await load(van, Object.fromEntries(parts.map(part => [part, 20])))
     await findTickets()
-    for (let paper: Paper | undefined | void = open[0]; paper; paper = open[0]) {
-      open.shift()
-      const next = await paper.next[0]![1]()
-      if (next) open.unshift(next)
-    }
-    const waiting = (store: Row) =>
+    await finish()
+    const waiting = (store: Store) =>
       backend.sql(
-        `select p.part_no, sum(qty)::float as qty from rn_special_orders o join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
-         where account_id = $1 and fulfilled_at is not null and invoice_id is null group by 1`,
+        `select p.part_no, van_id, sum(qty)::float as qty
+         from rn_special_orders o join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+         where account_id = $1 and fulfilled_at is not null and refused_at is null and invoice_id is null group by 1, 2`,
         [store.id],
       )
-    for (const store of [driven, ...vans.map(van => van.store)])
+    for (const store of stores)
       for (let left = await waiting(store), tries = 0; left.length; left = await waiting(store)) {
-        if (++tries > 9) throw new Error(`Nobody brings ${JSON.stringify(left)}.`)
-        const goods: Goods = { [left[0]!.part_no]: left[0]!.qty }
-        const van = vans.find(one => one.store === store)
-        let paper: Paper | undefined | void = van ? await sale(false, van, goods) : await delivery(goods)
-        while (paper) paper = await paper.next[0]![1]()
+        if (++tries > 30) throw new Error(`Nobody brings ${JSON.stringify(left)}.`)
+        const [{ part_no, qty, van_id }] = left as [Row]
+        const goods: Goods = { [part_no]: qty }
+        const lies = vans.find(({ id }) => id === van_id)
+        if (store.isDriven) await begin('at last a delivery', await delivery(store, goods))
+        else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
+        else if (lies) await begin('at last a transfer', await transfer(lies, store.van, goods))
+        else await load(store.van, {})
+        await findTickets()
+        await finish()
       }
     const [{ qty }] = (await backend.sql(
       'select coalesce(sum(qty), 0)::float as qty from rn_special_orders where distributor_id = $1',
@@ -328,9 +393,11 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     if (qty !== wanted) throw new Error(`Stores have asked for ${wanted}, and ${qty} are on file.`)
   }
 
-  async function transfer(): Promise<Paper | undefined> {
-    const [from, to] = throws() < 0.5 ? [vans[0]!, vans[1]!] : [vans[1]!, vans[0]!]
-    const goods = some(part => Math.min(4, has(from, part)))
+  async function transfer(
+    from = oneOf(vans),
+    to = vans.find(van => van !== from)!,
+    goods = some(part => Math.min(4, has(from, part))),
+  ): Promise<Paper | undefined> {
     if (!Object.keys(goods).length) return
     const id = randomUUID()
     const p_lines = Object.entries(goods).map(([part_no, counted]) => ({ part_no, counted }))
@@ -370,9 +437,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   }
 
   /** A call at a store, or more on one `before`, and the document of what it orders now. */
-  function paperFor(store: Row, by: Login, goods: Goods, before?: { visit: Row; rows: Row[] }) {
+  function paperFor({ id: account_id, van }: Store, goods: Goods, before?: { visit: Row; rows: Row[] }) {
     const [id, visit_id, day] = [randomUUID(), String(before?.visit.id ?? randomUUID()), now().slice(0, 10)]
-    const at = { distributor_id, account_id: store.id, territory_id: store.territory_id }
+    const at = { distributor_id, account_id, territory_id: van.territory_id }
     const visit = {
       id: visit_id,
       ...at,
@@ -380,7 +447,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       week_ending: day,
       source: 'app',
       status: 'open',
-      visited_by: by.id,
+      visited_by: van.by.id,
       updated_at: now(),
     }
     const rows = structuredClone(before?.rows ?? [])
@@ -413,7 +480,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         visit_id,
         week_ending: day,
         doc_date: day,
-        raised_by: by.id,
+        raised_by: van.by.id,
       },
       lines,
       ink: null,
@@ -426,16 +493,17 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
 
   /** Out of the building: pulled there, and signed for at the store's door. */
   async function delivery(
+    store = oneOf(stores),
     goods = onOnePaper(some(part => Math.min(5, has(warehouse, part)))),
     before?: Call,
   ): Promise<Paper | undefined> {
-    if (!Object.keys(goods).length) return
-    let call = paperFor(driven, taker, goods, before)
-    const { id, visit_id, day, visit, rows, paper } = call
+    if (!store.isDriven || !Object.keys(goods).length) return
+    let call = paperFor(store, goods, before)
+    const { id, visit_id, visit, rows, paper } = call
     const head = { ...paper.head, status: 'ordered', ordered_at: now() }
     const p_save = { visit, lines: rows, seen: before?.visit.updated_at ?? '-infinity', gone: [] }
     const said = (await sent(() =>
-      taker.client.rpc('rn_paper_raise', { p_visit: visit_id, p_docs: [{ ...paper, head }], p_save }),
+      store.van.by.client.rpc('rn_paper_raise', { p_visit: visit_id, p_docs: [{ ...paper, head }], p_save }),
     )) as Row
     if (said.refused || !said.docs?.[0].made) throw new Error(`A delivery is refused: ${JSON.stringify(said)}`)
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
@@ -444,23 +512,56 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     /** What is pulled stays as it is, so this takes a document of its own. */
     const orderMore = async () => {
       hasSecond = true
-      await begin('a second delivery', await delivery(undefined, call))
+      await begin('a second delivery', await delivery(store, undefined, call))
     }
     /** Until then the document follows its call. */
     const change = async () => {
       const extra = some(part => ((part === 'Q') === 'Q' in goods && part !== 'S' ? 3 : 0))
-      call = paperFor(driven, taker, extra, call)
-      await sent(() => taker.client.rpc('rn_visit_save', { p_visit: call.visit, p_lines: call.rows }))
+      call = paperFor(store, extra, call)
+      await sent(() => store.van.by.client.rpc('rn_visit_save', { p_visit: call.visit, p_lines: call.rows }))
       for (const [part, qty] of Object.entries(extra)) goods[part] = (goods[part] ?? 0) + qty
       return delivered
     }
+    const asked: Goods = {}
+    /** Some of a part isn't there, or has turned up again. */
+    const pickShort = async () => {
+      const part = oneOf(Object.keys(goods))
+      const qty_asked = (asked[part] ??= goods[part]!)
+      goods[part] = below(qty_asked + 1)
+      await keeper.client
+        .from('rn_invoice_lines')
+        .update({ qty: goods[part], qty_asked })
+        .eq('invoice_id', id)
+        .eq('product_id', products[part])
+        .throwOnError()
+      delivered.next = [
+        ['pulled', pull],
+        ['picked short', pickShort],
+      ]
+      return delivered
+    }
+    /** Off the warehouse's shelf, and off vans that had them for the store before a driver served it. */
+    let pulled: Goods = {}
+    let ridden: [Van, Goods][] = []
     const pull = async () => {
-      if (Object.entries(goods).some(([part, qty]) => has(warehouse, part) < qty)) {
-        await of(taker, { status: 'void' })
+      const loaded = await backend.sql(
+        `select p.part_no, van_id, sum(qty)::float as qty from rn_special_orders o
+         join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+         where invoice_id = $1 and van_id is not null group by 1, 2 order by 1, 2`,
+        [id],
+      )
+      pulled = { ...goods }
+      ridden = loaded.map(({ part_no, van_id, qty }) => {
+        const rides = Math.min(pulled[part_no]!, qty)
+        pulled[part_no]! -= rides
+        return [vans.find(van => van.id === van_id)!, { [part_no]: rides }]
+      })
+      if (Object.entries(pulled).some(([part, qty]) => has(warehouse, part) < qty)) {
+        await of(store.van.by, { status: 'void' })
         return
       }
       await of(keeper, { pulled_by: keeper.id })
-      put(warehouse, goods, -1)
+      put(warehouse, pulled, -1)
       const more = async () => {
         await orderMore()
         delivered.next = [['signed for', sign]]
@@ -476,64 +577,97 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
     const putBack = async () => {
       await of(keeper, { pulled_by: null })
-      put(warehouse, goods)
+      put(warehouse, pulled)
       delivered.next = [['pulled', pull]]
       return delivered
     }
+    const takeBack = async () => {
+      await of(store.van.by, { status: 'void' })
+      put(warehouse, pulled)
+      for (const [van, its] of ridden) put(van, its)
+    }
     const sign = async () => {
-      const { mark } = (await driver.client.rpc('rn_paper', { p_id: id }).throwOnError()).data as Row
-      const ink = { ink_id: randomUUID(), signed_on_paper: true, signed_at: now(), received_by: 'Joe' }
-      const submit = { delivered_at: now(), delivered_by: driver.id, doc_date: day, week_ending: day }
-      await sent(() =>
-        driver.client.rpc('rn_sign', { p_docs: [{ id, mark }], p_ink: ink, p_payment: null, p_submit: submit }),
-      )
+      await signFor(driver, id)
+      for (const [van, its] of ridden) put(van, its, -1)
       if (hasSecond) return
       if (throws() < 0.3) return orderMore()
+      if (throws() < 0.3) return takeBack()
       if (throws() > 0.3) return
-      await of(taker, { status: 'void' })
-      put(warehouse, goods)
+      await of(store.van.by, { signed_on_paper: false })
+      delivered.next = [
+        ['signed for again', () => signFor(driver, id)],
+        ['taken back without its ink', takeBack],
+      ]
+      return delivered
     }
     delivered.next = [
       ['pulled', pull],
       ['changed', change],
+      ['picked short', pickShort],
     ]
     return delivered
   }
 
-  /** Signed on the device, and sent at once or when the signal is back. A test's goods stay where they are. */
+  async function signFor(by: Login, id: string): Promise<void> {
+    const { mark } = (await by.client.rpc('rn_paper', { p_id: id }).throwOnError()).data as Row
+    const day = now().slice(0, 10)
+    const p_ink = { ink_id: randomUUID(), signed_on_paper: true, signed_at: now(), received_by: 'Joe' }
+    const p_submit = { delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: day }
+    await sent(() => by.client.rpc('rn_sign', { p_docs: [{ id, mark }], p_ink, p_payment: null, p_submit }))
+  }
+
+  /** Signed on the device, and sent at once or when the signal is back, by whoever works the store then. A test's goods stay where they are. */
   async function sale(
     isTest: boolean,
-    van = oneOf(vans),
-    goods = onOnePaper(some(part => Math.min(5, has(van, part)))),
+    store = oneOf(stores),
+    goods = onOnePaper(some(part => Math.min(5, has(store.van, part)))),
     before?: Call,
   ): Promise<Paper | undefined> {
-    const { store, by } = van
-    if (!Object.keys(goods).length) return
-    const call = paperFor(store, by, goods, before)
+    if (store.isDriven || !Object.keys(goods).length) return
+    const { van } = store
+    const call = paperFor(store, goods, before)
     const { id, visit_id, day, visit, rows, paper: drawn } = call
     const paper = {
       ...drawn,
       ink: { ink_id: randomUUID(), signature: 'data:image/png;base64,', signed_at: now(), received_by: 'Joe' },
-      submit: { delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: day },
+      submit: { delivered_at: now(), delivered_by: van.by.id, doc_date: day, week_ending: day },
     }
+    const { data: sealed } = await van.by.client
+      .from('rn_van_seals')
+      .select()
+      .eq('territory_id', van.territory_id)
+      .single()
     if (!isTest) put(van, goods, -1)
 
+    const change = (values: Row) => store.van.by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
     const giveBack = async () => {
-      await by.client.from('rn_invoices').update({ status: 'void' }).eq('id', id).throwOnError()
+      await change({ status: 'void' })
       put(van, goods)
     }
     const clear = async () => {
       await sent(() => admin.client.rpc('rn_purge_documents', { p_ids: [id] }))
     }
+    const sold: Paper = { id, goods, places: [van], next: [] }
     const land = async () => {
-      await sent(() => by.client.rpc('rn_visit_save', { p_visit: visit, p_lines: rows }))
-      const said = (await sent(() => by.client.rpc('rn_paper_land', { p_visit: visit_id, p_docs: [paper] }))) as Row
+      const { client } = store.van.by
+      await sent(() => client.rpc('rn_visit_save', { p_visit: visit, p_lines: rows }))
+      const landed = { p_visit: visit_id, p_docs: [paper], p_seal: sealed?.seal }
+      const said = (await sent(() => client.rpc('rn_paper_land', landed))) as Row
       if (said.refused) throw new Error(`Paper is refused: ${JSON.stringify(said.refused)}`)
-      if (isTest) return { id, goods, places: [van], next: [['cleared', clear]] } satisfies Paper
-      if (throws() < 0.2) await giveBack()
-      else if (throws() < 0.3) await begin('a second sale', await sale(false, van, undefined, call))
+      if (isTest) return { ...sold, next: [['cleared', clear]] } satisfies Paper
+      if (throws() < 0.2) return giveBack()
+      if (throws() < 0.2) {
+        await change({ signature: null })
+        sold.next = [
+          ['signed for again', () => signFor(store.van.by, id)],
+          ['given back without its ink', giveBack],
+        ]
+        return sold
+      }
+      if (throws() < 0.3) await begin('a second sale', await sale(false, store, undefined, call))
     }
-    return { id, goods, places: [van], next: [['sent', land]] }
+    sold.next = [['sent', land]]
+    return sold
   }
 
   async function receive(goods: Goods): Promise<string> {
@@ -544,12 +678,15 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return written(goods)
   }
 
-  async function goOn(paper: Paper): Promise<void> {
-    const [words, act] = oneOf(paper.next)
+  async function goOn(paper: Paper, [words, act] = oneOf(paper.next)): Promise<void> {
     log.push(`${written(paper.goods)} at ${paper.places.map(({ name }) => name).join(' and ')}: ${words}`)
     open = open.filter(other => other !== paper)
     const next = await act()
     if (next) open.push(next)
+  }
+
+  const finish = async () => {
+    while (open.length) await goOn(open[0]!, open[0]!.next[0])
   }
 
   async function compare(): Promise<void> {
@@ -560,6 +697,33 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       for (const part of parts)
         if (!isOpen(part) && (books[part] ?? 0) !== has(place, part))
           throw new Error(`${place.name} has ${has(place, part)} of ${part}, and ${books[part] ?? 0} are on file.`)
+    }
+    // What has arrived for stores lies there for nobody else, but for what was fetched of it.
+    const free = await backend.sql(
+      `with special as (
+         select o.*, private.part_of(product_id, part_no, distributor_id) as part from rn_special_orders o
+         where distributor_id = $1 and fulfilled_at is not null and refused_at is null and van_id is null
+       ), waits as (
+         select part, qty from special
+         union all
+         select part, -least(sum(qty), (
+           select coalesce(sum(l.qty), 0) from rn_invoice_lines l
+           where l.invoice_id = i.id and private.part_of(l.product_id, l.part_no, $1) = part))
+         from special join rn_invoices i on i.id = invoice_id and pulled_at is not null group by part, i.id
+         union all
+         select part, -least(s.qty, coalesce(qty_received, qty_requested))
+         from special s join rn_stock_doc_lines l on l.special_order_id = s.id join rn_stock_docs d on d.id = l.stock_doc_id
+         where d.status = 'draft' and private.left_at(d, l) is not null
+       )
+       select p.part_no, private.free_stock($2, p.id::text, $1)::float as qty,
+         (select coalesce(sum(qty), 0)::float from waits where part = p.id::text) as waits
+       from rn_products p where distributor_id = $1`,
+      [distributor_id, warehouse.id],
+    )
+    for (const { part_no, qty, waits } of free) {
+      const lie = has(warehouse, part_no)
+      if (!warehouse.missed.has(part_no) && qty !== lie - waits)
+        throw new Error(`${lie} of ${part_no} lie in the warehouse, ${waits} for stores, and ${qty} are free.`)
     }
   }
 
@@ -573,7 +737,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     async () => log.push(`counted: ${await count(oneOf(places))}`),
     async () => log.push(`received: ${await receive(some(() => 20))}`),
     async () => log.push(`ordered and received: ${await supply()}`),
-    async () => log.push(`a special order: ${await special()}`),
+    async () => begin('a special order', await special()),
+    async () => begin('turned down', await turnDown()),
+    async () => log.push(`handed over: ${await handOver()}`),
     async () =>
       log.push(
         `a load: ${await load(
