@@ -544,18 +544,23 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     let pulled: Goods = {}
     let ridden: [Van, Goods][] = []
     const pull = async () => {
-      const loaded = await backend.sql(
-        `select p.part_no, van_id, sum(qty)::float as qty from rn_special_orders o
+      const specials = await backend.sql(
+        `select p.part_no, van_id, qty::float from rn_special_orders o
          join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
-         where invoice_id = $1 and van_id is not null group by 1, 2 order by 1, 2`,
+         where invoice_id = $1 order by fulfilled_at, o.id`,
         [id],
       )
       pulled = { ...goods }
-      ridden = loaded.map(({ part_no, van_id, qty }) => {
-        const rides = Math.min(pulled[part_no]!, qty)
-        pulled[part_no]! -= rides
-        return [vans.find(van => van.id === van_id)!, { [part_no]: rides }]
-      })
+      ridden = []
+      const left = { ...goods }
+      for (const { part_no, van_id, qty } of specials) {
+        const goes = Math.min(left[part_no]!, qty)
+        left[part_no]! -= goes
+        const van = vans.find(one => one.id === van_id)
+        if (!van) continue
+        pulled[part_no]! -= goes
+        ridden.push([van, { [part_no]: goes }])
+      }
       if (Object.entries(pulled).some(([part, qty]) => has(warehouse, part) < qty)) {
         await of(store.van.by, { status: 'void' })
         return
