@@ -215,8 +215,8 @@ begin
   if later is not null then
     -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
     perform private.check(not exists (
-      select from unnest(stores) store
-      where private.sheet_of(store, new.week_ending) = new.territory_id and private.sheet_of(store, later) is distinct from new.territory_id),
+      select from private.left_territories
+      where territory_id = new.territory_id and until >= since and private.sheet_of(account_id, later) is distinct from new.territory_id),
       format('A store that has left since stands on the sheet of the week ending %s. Reopen that one first.', to_char(later, 'MM/DD/YYYY')));
     update rn_payments set week_ending = later
     where account_id = any (stores) and week_ending between filed and new.week_ending + 3 and private.sheet_of(account_id, week_ending) = new.territory_id;

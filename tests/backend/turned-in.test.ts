@@ -164,17 +164,20 @@ test('a week is not turned in by itself while a later sheet has what a store did
   await turnIn(north, first)
   await moveTo(south)
   await write(first, null).throwOnError()
-  await turnIn(north, second)
-  await turnIn(south, second)
-  expect((await write(first, new Date())).error?.message).toBe(
-    'A store that has left since stands on the sheet of the week ending 09/11/2026. Reopen that one first.',
-  )
-  const both = () => Promise.all([north, south].map(place => sheet(place, '2026-08-29', second)))
+  const third = '2026-09-18'
+  await turnIn(north, third)
+  await turnIn(south, third)
+  await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: second })
+  for (const week of [first, second])
+    expect((await write(week, new Date())).error?.message).toBe(
+      'A store that has left since stands on the sheet of the week ending 09/18/2026. Reopen that one first.',
+    )
+  const both = () => Promise.all([north, south].map(place => sheet(place, '2026-08-29', third)))
   expect(await both()).toEqual([
     [10, 10, 0, 0],
     [0, 0, 0, 0],
   ])
-  await write(second, null).throwOnError()
+  await write(third, null).throwOnError()
   await write(first, new Date()).throwOnError()
   expect(await closed()).toEqual([10, 10, 0, 0])
 })
