@@ -325,3 +325,21 @@ test('whichever day closes the weeks by then, what was taken in stands on one sh
   await moveTo(south)
   expect([await taken(north, first), await taken(south, '2026-09-19')]).toEqual([10, 20])
 })
+
+test('a week that another day has closed since is not turned in a second time', async () => {
+  const { client } = admin
+  await client.from('rn_distributor_settings').update({ week_ends_on: 0 }).match({ distributor_id }).throwOnError()
+  await take('2026-09-13', 10)
+  await turnIn(north, '2026-09-13')
+  await client.from('rn_distributor_settings').update({ week_ends_on: 5 }).match({ distributor_id }).throwOnError()
+  const again = { distributor_id, territory_id: north.id, week_ending: second, submitted_at: new Date() }
+  const { error } = await client.from('rn_week_checkins').insert(again)
+  expect(error?.message).toBe('This week is turned in already, with the week ending 09/13/2026.')
+  expect((await sheet(north, '2026-08-29', '2026-09-13'))[1]).toBe(10)
+
+  // One that was turned in before that day changed has a sheet of its own.
+  for (const week of [second, '2026-09-13']) await turnIn(south, week)
+  const its = { territory_id: south.id, week_ending: second }
+  for (const submitted_at of [null, new Date()])
+    await client.from('rn_week_checkins').update({ submitted_at }).match(its).throwOnError()
+})
