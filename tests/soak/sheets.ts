@@ -1,7 +1,7 @@
 // Stores of several territories at random: they buy, pay, are paid and lent machines, move and turn out to be copies, while sheets are turned in and
 // reopened. Every dollar stands on one sheet, and what was turned in says the same for good, whatever happens elsewhere.
 import { randomUUID } from 'node:crypto'
-import { totOf } from '../../public/session/index.ts'
+import { rnAddDays, totOf } from '../../public/session/index.ts'
 import type { TestBackend } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { dice } from './dice.ts'
@@ -9,7 +9,7 @@ import { dice } from './dice.ts'
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 /** What people may well be told. */
 const isExpected =
-  /exist only there|claimed with the week|has left since|never changed back|cannot become|Void it instead/
+  /exist only there|claimed with the week|has left since|never changed back|cannot become|Void it instead|No week ends on|turned in already/
 
 /** All that stands on sheets, turned in or open, and what it comes to there. Cash has to be claimed by the very sheet that it stands on. */
 const standing = `
@@ -105,6 +105,8 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
     done.taken += amount
   }
 
+  /** Weeks end on Fridays, or these days later. */
+  let late = 0
   const acts: [often: number, words: string, act: Act][] = [
     [
       6,
@@ -130,6 +132,15 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
       },
     ],
     [2, 'paid', pay],
+    [
+      1,
+      'weeks end on another day',
+      async () => {
+        late = 2 - late
+        const ends = { week_ends_on: (5 + late) % 7 }
+        await client.from('rn_distributor_settings').update(ends).eq('distributor_id', distributor_id).throwOnError()
+      },
+    ],
     [
       1,
       'given back',
@@ -265,7 +276,7 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
         [oneOf(stores), territory],
       )) as [Row]
       // What is older than a territory's first period stands on no sheet.
-      const week = oneOf(weeks.filter(one => one >= store.began))
+      const week = oneOf(weeks.map(friday => rnAddDays(friday, late)).filter(one => one >= store.began))
       if (!week) continue
       const what = await act({ store, territory, week }).catch((error: Error) => {
         if (isExpected.test(error.message)) return error.message
