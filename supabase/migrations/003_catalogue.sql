@@ -106,8 +106,8 @@ create trigger rn_products_30_numbers after insert on rn_products referencing ne
 create trigger rn_products_31_numbers after update on rn_products referencing new table as written
   for each statement execute function private.number_kits();
 
--- A product that goes is taken off the lines of calls and paper. Acts at the stores hold those first and then ask for the product, so whoever deletes one
--- waits until they are through.
+-- A product that goes is taken off the lines of calls and paper. Acts at the stores hold those first and then ask for the product, so whoever deletes
+-- one waits until they are through.
 create function private.await_presses() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -188,8 +188,8 @@ begin
     (select string_agg(s::text, ',' order by s) from private.worked_accounts() s)));
 end $$;
 
--- Who may send what a device holds and this login may not, by its `id`: names, a rep's first. They work the store where it is now. Null where it is gone.
--- `p_held`: also `account_id`, and `paper` for documents.
+-- Who may send what a device holds and this login may not, by its `id`: names, a rep's first. They work the store where it is now. Null where it is
+-- gone. `p_held`: also `account_id`, and `paper` for documents.
 create function rn_who_sends(p_held jsonb) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

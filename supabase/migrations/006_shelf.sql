@@ -209,9 +209,9 @@ cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l
 where l.active;
 
 -- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
--- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another one was
--- typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why,
--- since the call that it came with stands all the same.
+-- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another
+-- one was typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why, since the call that it came with stands
+-- all the same.
 create function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
   step text := 'levels';

@@ -226,8 +226,8 @@ begin
     where id::text = split_part(seal, ' ', 1) and seal = private.van_seal(id, day) and day >= (private.today(distributor_id) - 60)::text);
 end $$;
 
--- Goods come off the van of the store's territory, or of another one in the login's reach. With its seal they come off the van that sold them, whoever
--- sends the paper and wherever its store is by then.
+-- Goods come off the van of the store's territory, or of another one in the login's reach. With its seal they come off the van that sold them,
+-- whoever sends the paper and wherever its store is by then.
 create function private.giving_territory(asked uuid, store uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -628,8 +628,8 @@ begin
   ) l;
 end $$;
 
--- Goods leave as they are handed over: the rep's from his van, a driver's from the building, and a special order's from where they lie. A credit memo's
--- quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that place has it on its books.
+-- Goods leave as they are handed over: the rep's from his van, a driver's from the building, and a special order's from where they lie. A credit
+-- memo's quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that place has it on its books.
 create function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -699,9 +699,9 @@ create trigger rn_invoices_50_machines after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.hand_over_machines();
 
 -- A special order that is at hand goes to its store on a line of its part: the oldest first, further ones while some of the line's quantity is left.
--- How many of it, the line says as it is handed over. When its line goes, another document of the call that has the part takes it over; without one the
--- order counts as arrived again. So goods are never billed twice, nor ordered again. Paper that has gone out has brought only what had arrived by then,
--- and no more than its line says.
+-- How many of it, the line says as it is handed over. When its line goes, another document of the call that has the part takes it over; without one
+-- the order counts as arrived again. So goods are never billed twice, nor ordered again. Paper that has gone out has brought only what had arrived by
+-- then, and no more than its line says.
 create function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

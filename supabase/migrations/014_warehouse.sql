@@ -16,8 +16,8 @@ language sql stable set search_path = public, pg_temp as $$
     select v.account_id, v.id, exists (select from rn_invoices where visit_id = v.id and status not in ('draft', 'void')) as is_billed
     from store s join rn_visits v on v.account_id = s.id and v.status = 'open' and (s.is_driven and not v.carried_by_rep) = p_driven
   ),
-  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is reckoned
-  -- only where that makes a difference, because it takes a while.
+  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is
+  -- reckoned only where that makes a difference, because it takes a while.
   open as materialized (
     select c.account_id, c.id as visit_id, l.part_no, l.ordered as qty
     from call c join rn_visit_lines l on l.visit_id = c.id and l.ordered > 0
@@ -278,9 +278,9 @@ begin
   return private.is_driven(store) and not exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
 end $$;
 
--- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. One that is on a load ticket goes
--- to a van first, also where drivers serve its store since. What was sold without signal was on the van whose seal it brings. The page has the same rule
--- in `requests/known.ts`.
+-- Whether the next paper of its store can bill it: it has arrived, and lies on the store's van, or a driver brings it. One that is on a load ticket
+-- goes to a van first, also where drivers serve its store since. What was sold without signal was on the van whose seal it brings. The page has the
+-- same rule in `requests/known.ts`.
 create function private.is_at_hand(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -290,7 +290,8 @@ begin
       or (special.van_id is not null or special.loaded_at is null) and private.is_driven_to(special.account_id));
 end $$;
 
--- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper, with all that was decided of it.
+-- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper, with all that was decided of
+-- it.
 create function private.split_special_order(special uuid, goes numeric) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -607,7 +608,8 @@ create table private.stock_order_receipts (
 );
 
 -- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree. Sent again by the
--- same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and null says that the order still waits.
+-- same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and null says that the order still
+-- waits.
 create function rn_stock_order_receive(p_doc uuid, p_received jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -125,8 +125,8 @@ begin
   return true;
 end $$;
 
--- Wherever a store gets its frequency back, the calls that stand on the days of its series are calls of that again: one that is moved then leaves its day
--- free, and nothing takes its place there.
+-- Wherever a store gets its frequency back, the calls that stand on the days of its series are calls of that again: one that is moved then leaves its
+-- day free, and nothing takes its place there.
 create function private.rejoin_series() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -138,8 +138,8 @@ end $$;
 create trigger rn_account_settings_60_series after update on rn_account_settings for each row
   when (coalesce(old.call_frequency_weeks, 0) = 0 and new.call_frequency_weeks > 0) execute function private.rejoin_series();
 
--- Writes what the series of a territory's stores lack up to twelve weeks ahead, as its calendar does whenever that is opened: others read the plan, too.
--- Answers how many calls that were. A device's clock may be years off.
+-- Writes what the series of a territory's stores lack up to twelve weeks ahead, as its calendar does whenever that is opened: others read the plan,
+-- too. Answers how many calls that were. A device's clock may be years off.
 create function rn_plan_ahead(p_territory uuid, p_today date) returns integer language plpgsql as $$
 declare
   today constant date := case when abs(p_today - current_date) > 1 then current_date else p_today end;

@@ -203,8 +203,8 @@ select p.*, i.document_no, p.invoice_id is not null and i.id is null as is_gone 
 create view rn_sheet_prepaid with (security_invoker = true) as
 select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;
 
--- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since those are
--- priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
+-- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since
+-- those are priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
 create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, stores uuid[] default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin

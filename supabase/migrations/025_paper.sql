@@ -134,8 +134,8 @@ end $$;
 
 -- Standing paper follows its call
 
--- A part that isn't on a store's shelf costs what the store's list says. What is thrown away is worth that, too: by the account's own list, else by the
--- one that most stores of the territory have.
+-- A part that isn't on a store's shelf costs what the store's list says. What is thrown away is worth that, too: by the account's own list, else by
+-- the one that most stores of the territory have.
 create function private.value_list(store uuid) returns uuid language plpgsql stable as $$
 begin
   return (
@@ -175,9 +175,9 @@ begin
     where i.visit_id = call and i.status <> 'void' and i.id <> all (free) and not private.is_again(i);
 end $$;
 
--- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. Of what no van carries that much is billed as has
--- arrived and is at hand; the rest is `awaited`: asked for and not billed, so it is owed until somebody has asked. After the call is over an arrival goes
--- with the next one, also where a second set of paper opens it again.
+-- What a call still owes, line by line: what it orders less what its paper bills, never below nothing. Of what no van carries that much is billed as
+-- has arrived and is at hand; the rest is `awaited`: asked for and not billed, so it is owed until somebody has asked. After the call is over an
+-- arrival goes with the next one, also where a second set of paper opens it again.
 create function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -205,7 +205,8 @@ begin
     ), billed as (
       select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
     ), settled as (
-      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those beyond `asked` to be asked for.
+      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those beyond `asked` to be
+      -- asked for.
       select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
         case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here, 0)) else 'infinity' end as ready, coalesce(s.asked, 0) as asked
       from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
@@ -291,7 +292,8 @@ begin
     order by l.sort, l.id;
 end $$;
 
--- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper keeps the one that it was raised at.
+-- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper keeps the one that it was raised
+-- at.
 create function private.take_over(document rn_invoices, wanted private.call_line[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
