@@ -243,6 +243,15 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   )
 
   await page.getByRole('button', { name: 'Quotas…' }).click()
+  // A slip of the finger leaves the goal and the rate that stand.
+  for (const name of ['quota', 'q_bonus_rate']) {
+    const was = await field(name).inputValue()
+    await field(name).press('End')
+    await page.keyboard.type('e')
+    await page.getByRole('button', { name: 'Save' }).click()
+    await settles(() => words(page, '#planMsg')).toBe('One of the figures is not a number.')
+    await field(name).fill(was)
+  }
   await site.backend.sql('update rn_sales_plans set bonus_quota = 450000 where territory_id = $1', [north.id])
   await field('quota').fill('410000')
   await page.getByRole('button', { name: 'Save' }).click()

@@ -79,6 +79,9 @@ const agreesToMove = (others: ReturnType<typeof movedOn>): Promise<boolean> => {
 }
 
 async function save(): Promise<void> {
+  // What a browser can't read looks like a blank box, and would take the goal away.
+  if ([...$('plan').querySelectorAll('input')].some(({ validity }) => validity.badInput))
+    return tell('planMsg', 'One of the figures is not a number.')
   const read = readPlan(readForm('plan', fields))
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
