@@ -247,7 +247,7 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   for (const name of ['quota', 'q_bonus_rate']) {
     const was = await field(name).inputValue()
     await field(name).press('End')
-    await page.keyboard.type('e')
+    await page.keyboard.type('-')
     await page.getByRole('button', { name: 'Save' }).click()
     await settles(() => words(page, '#planMsg')).toBe('One of the figures is not a number.')
     await field(name).fill(was)

@@ -152,6 +152,16 @@ describe('the number keypad', () => {
     }
   })
 
+  test.each([
+    ['a keyboard', {}],
+    ['a keyboard beside the keypad', tablet],
+  ])('a letter that slips into a figure on %s is left out', async (_, on) => {
+    const page = await open(rep, grid(1), on, listen)
+    await page.locator('#b0').selectText()
+    await page.keyboard.type('12e5')
+    expect(await page.locator('#b0').inputValue()).toBe('125')
+  })
+
   test('keeps the box that it types into in view, with the rows that come next', async () => {
     const low =
       '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'

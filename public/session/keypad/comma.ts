@@ -32,6 +32,8 @@ export function setUpCommas(): void {
     event => {
       const { target, data } = event
       if (!isFigure(target)) return
+      // 12e5 would be more than a million, and 12e a blank box.
+      if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
       // What is 0 at least takes no sign. The keypad has none there, either.
       if (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? '')) return event.preventDefault()
       if (!/[.,]/.test(data ?? '')) return
