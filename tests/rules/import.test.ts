@@ -193,6 +193,15 @@ describe('a workbook', () => {
       description: 'Cleaner 203',
       is_kit: false,
     })
+    // The descriptions themselves may have no heading but that of their parts.
+    const both = [
+      ['Item', null, 'Contains'],
+      ['115', 'Cleaner 203', 'CLEANER 203'],
+    ]
+    expect(read({ A: spread(both, [merged]) }).products.get('115')).toMatchObject({
+      description: 'Cleaner 203',
+      is_kit: false,
+    })
   })
 
   test('has each part once, whatever its capitals and blanks, as the catalogue spells it', () => {

@@ -54,11 +54,15 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 
 const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
-/** A cell that is merged over several parts holds for each of them. A heading goes on over its other columns: a blank one would head the descriptions. */
+/**
+ * A cell that is merged over several parts holds for each of them. A heading goes on over its other columns, since a blank one heads the descriptions:
+ * that of the parts may be meant to.
+ */
 export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)
+  const isNamed = headings.some(heading => HDR.description.test(heading))
   for (const { s: top, e: end } of merges) {
-    if (top.r === from - 1) rows[top.r]?.fill('…', top.c + 1, end.c + 1)
+    if (top.r === from - 1 && (isNamed || !isPart(headings[top.c]))) rows[top.r]?.fill('…', top.c + 1, end.c + 1)
     if (top.r < from || top.c === 0 || isPart(headings[top.c])) continue
     for (const row of rows.slice(top.r + 1, end.r + 1)) row[top.c] = rows[top.r]![top.c]!
   }
