@@ -407,6 +407,7 @@ test('lent machines are written once, however often the import breaks', async ()
   expect(await onFile()).toEqual(two)
   // Somebody has corrected the workbook since.
   await drop(machines([['(2) 937', 'S1 / S2', 44928, 1100]]))
+  await page.getByText('2 machines will be written').waitFor()
   await press()
   await page.getByText('0 machines imported. 2 were on file already.').waitFor()
   expect(await onFile()).toEqual(two)
@@ -429,4 +430,18 @@ test('lent machines are written once, however often the import breaks', async ()
   await press()
   await page.getByText('50 machines imported. 200 were on file already.').waitFor()
   expect((await onFile()).at(-1)).toMatchObject({ part_no: '940', count: 250 })
+
+  // Another one came later, and stands above the first.
+  const first = ['941', null, 45000, 400]
+  await drop(machines([first]))
+  await page.getByText('1 machine will be written').waitFor()
+  await press()
+  await page.getByText('1 machine imported.').waitFor()
+  await drop(machines([['941', null, 45300, 500], first]))
+  await page.getByText('2 machines will be written').waitFor()
+  await press()
+  await page.getByText('1 machine imported. 1 was on file already.').waitFor()
+  expect(new Set((await onFile()).flatMap(({ part_no, cost }) => (part_no === '941' ? cost : [])))).toEqual(
+    new Set([400, 500]),
+  )
 })

@@ -32,8 +32,8 @@ export const machineCount = (review: EquipmentReview): number =>
 export function machineRows(review: EquipmentReview): MachineRow[] {
   const met = new Map<string, number>()
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
-    // Its date and cost may be put right in the workbook later on. Machines without a serial number may be alike.
-    const alike = JSON.stringify([account_id, tab, machine.part_no, machine.serial_no])
+    // Its date and cost may be put right in the workbook later on. Without a serial number its date tells it from others, if anything does.
+    const alike = JSON.stringify([account_id, tab, machine.part_no, machine.serial_no ?? machine.placed_on])
     const count = met.get(alike) ?? 0
     met.set(alike, count + 1)
     return {
