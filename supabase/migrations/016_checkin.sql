@@ -69,7 +69,8 @@ begin
     same := (select min(week_ending) from rn_week_checkins
              where territory_id = new.territory_id and submitted_at is not null and covers_since <= new.week_ending
                and week_ending between new.week_ending + 1 and new.week_ending + 3);
-    perform private.check(same is null, 'This week is turned in already, with the week ending ' || to_char(same, 'MM/DD/YYYY') || '.');
+    perform private.check(same is null,
+      format('This week is turned in already, with the week ending %s. Reopen that one first.', to_char(same, 'MM/DD/YYYY')));
   end if;
   return new;
 end $$;

@@ -334,8 +334,15 @@ test('a week that another day has closed since is not turned in a second time', 
   await client.from('rn_distributor_settings').update({ week_ends_on: 5 }).match({ distributor_id }).throwOnError()
   const again = { distributor_id, territory_id: north.id, week_ending: second, submitted_at: new Date() }
   const { error } = await client.from('rn_week_checkins').insert(again)
-  expect(error?.message).toBe('This week is turned in already, with the week ending 09/13/2026.')
+  expect(error?.message).toBe('This week is turned in already, with the week ending 09/13/2026. Reopen that one first.')
   expect((await sheet(north, '2026-08-29', '2026-09-13'))[1]).toBe(10)
+  await client
+    .from('rn_week_checkins')
+    .update({ submitted_at: null })
+    .match({ territory_id: north.id, week_ending: '2026-09-13' })
+    .throwOnError()
+  await client.from('rn_week_checkins').insert(again).throwOnError()
+  expect((await sheet(north, '2026-08-29', second))[1]).toBe(10)
 
   // One that was turned in before that day changed has a sheet of its own.
   for (const week of [second, '2026-09-13']) await turnIn(south, week)
