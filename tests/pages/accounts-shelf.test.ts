@@ -6,7 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
-import { copied, settles, tablet } from './kit.ts'
+import { copied, settles, sheetsOf, tablet } from './kit.ts'
 import { gate, losing, refusing, type Gate } from './line.ts'
 
 const { site, device: aDevice } = frame()
@@ -169,6 +169,16 @@ test('the printed shelf and its workbook show what every line comes to', async (
     )
   expect(edges).toEqual([42, 42])
   await page.emulateMedia({ media: null })
+  // Nor does any sheet end at its edge.
+  await page.addStyleTag({ content: '@media print { #shelfPrint tbody tr { height: 60mm } }' })
+  await page.evaluate(() => {
+    const mark = () => {
+      document.querySelector('#shelfPrint tfoot td')!.innerHTML = '<a href="https://mark-0.example/">margin</a>'
+    }
+    addEventListener('beforeprint', mark, { once: true })
+  })
+  const { sheets, on } = await sheetsOf(page, '#shelfPrint tfoot td')
+  expect(on[0]).toHaveLength(sheets)
   await page.setViewportSize({ width: 1280, height: 800 })
 
   const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#shExport').click()])
