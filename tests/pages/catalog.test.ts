@@ -583,6 +583,8 @@ describe('what is new', () => {
     for (const part of ['K9-1', 'K9-4']) await aProduct(part, { part_short: 'K9' })
     const page = await open()
     await page.getByText('+ New product').click()
+    await page.locator('#np_part_short').fill('k9 -1')
+    expect(await texts(page, '#npWarn p')).toEqual([expect.stringContaining('It is that product’s own number')])
     await page.locator('#np_part_no').fill('00b5')
     await page.locator('#np_part_short').fill('k9')
     expect(await texts(page, '#npWarn p')).toEqual([

@@ -1,7 +1,7 @@
 // "+ New product", priced on several lists at once.
 import { saveRows } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
-import { closeModal, exactPart, openModal, rnToday } from '../../session/index.ts'
+import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
@@ -74,10 +74,9 @@ function warn(): void {
   }
   const answers = short && answersTo(others, short)
   if (answers) {
-    const exactly =
-      exactPart(answers.part_no) === exactPart(short)
-        ? 'It is that product’s own number: typed exactly it goes on answering that product'
-        : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
+    const exactly = takenBy([answers], short)
+      ? 'It is that product’s own number: typed exactly it goes on answering that product'
+      : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
     lines.push(
       html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
         exactly
