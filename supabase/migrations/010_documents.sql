@@ -619,11 +619,12 @@ begin
     select sum(o.qty) from rn_special_orders o left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
     where o.invoice_id = document and coalesce(o.van_id, w.id) <> place and private.part_of(o.product_id, o.part_no, o.distributor_id) = l.part), 0))) end
   from (
-    select i.product_id, coalesce(p.part_no, i.part_no) as own, g.part, i.qty, sum(i.qty) over (partition by g.part order by i.sort, i.id) as upto
+    select i.product_id, g.part, i.qty, sum(i.qty) over (partition by g.part order by i.sort, i.id) as upto,
+      -- The catalogue is asked only about the few that differ: as a join's condition it would be for every line.
+      case when p.part_no <> i.part_no and private.part_of(null, i.part_no, i.distributor_id) <> p.id::text then p.part_no else i.part_no end as own
     from rn_invoice_lines i
     cross join lateral (select private.part_of(i.product_id, i.part_no, i.distributor_id) as part) g
-    left join rn_products p on p.id = i.product_id and p.part_no <> i.part_no
-      and private.part_of(null, i.part_no, i.distributor_id) <> p.id::text
+    left join rn_products p on p.id = i.product_id
     where i.invoice_id = document and i.qty <> 0
   ) l;
 end $$;
