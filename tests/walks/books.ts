@@ -99,13 +99,15 @@ export const brief = (calls: Call[]): string =>
 
 function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World): string[] {
   const { kind, status, units, moved, paid, inked, total, driven } = doc
-  const leaves = kind !== 'oem' && ['issued', 'signed'].includes(status) ? -units : 0
+  const leaves = ['issued', 'signed'].includes(status) ? -units : 0
+  // What the manufacturer bills leaves a van that has it on its books.
+  const isMoved = moved === leaves || (kind === 'oem' && !moved)
   const isReplaced = stands.some(one => one.kind === kind && one.inked && one.paid.length)
   const isUnpaid = store === 'cod' && kind === 'product' && status !== 'void' && inked && total && !paid.length
   // What was taken on void paper joins it, as far as that is due.
   const isPaidTwice = paid.length > 1 && paid.reduce((sum, one) => sum + one) - Math.max(...paid) >= (total ?? 0)
   return [
-    !driven && moved !== leaves && 'stock moved otherwise than billed',
+    !driven && !isMoved && 'stock moved otherwise than billed',
     isPaidTwice && 'paid twice',
     status === 'void' && paid.length && isReplaced && 'money left on void paper',
     isUnpaid && 'a COD store has signed, and nobody asked for money',
