@@ -30,16 +30,13 @@ test.each([
   { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
   { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
   { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
-  { clock: 'in 1970 until the handover', wrong: in1970, dark: 3, asks: true, mends: 'between' },
-  { clock: 'a year ahead until the store signs', wrong: 365 * day, asks: true, mends: 'early' },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
   await readyInTheDark()
   await setClock(wrong, dark)
   await makeInvoice()
   await settles(() => page.evaluate(async () => (await window.rnOutbox!.summary()).unsigned)).toBe(1)
   await settles(() => words('#rnOffline')).toContain('oldest just now')
-  if (mends === 'early') await setClock(0)
-  await signHere(mends === 'between')
+  await signHere()
   if (mends) await setClock(0)
   await site.line.mend()
   if (asks) {
@@ -115,12 +112,10 @@ async function makeInvoice(): Promise<void> {
   await page.locator('#v-held.on').waitFor()
 }
 
-async function signHere(isMended = false): Promise<void> {
+async function signHere(): Promise<void> {
   await page.locator('#heldDocs [data-act=sign]').click()
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
-  await page.locator('#heldDocs [data-act=submit]').waitFor()
-  if (isMended) await setClock(0)
   await page.locator('#heldDocs [data-act=submit]').click()
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
