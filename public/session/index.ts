@@ -17,6 +17,7 @@ export {
   RN_CANON_ROWS,
   exactPart,
   normPart,
+  partKey,
   partLayers,
   resolvePart,
   rnCanonRow,

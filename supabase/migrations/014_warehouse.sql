@@ -290,8 +290,8 @@ begin
       or (special.van_id is not null or special.loaded_at is null) and private.is_driven_to(special.account_id));
 end $$;
 
--- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper, with all that was decided of
--- it.
+-- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper,
+-- with all that was decided of it.
 create function private.split_special_order(special uuid, goes numeric) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -607,9 +607,9 @@ create table private.stock_order_receipts (
   said jsonb not null
 );
 
--- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree. Sent again by the
--- same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and null says that the order still
--- waits.
+-- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree.
+-- Sent again by the same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and
+-- null says that the order still waits.
 create function rn_stock_order_receive(p_doc uuid, p_received jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -205,8 +205,8 @@ begin
     ), billed as (
       select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
     ), settled as (
-      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those beyond `asked` to be
-      -- asked for.
+      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those
+      -- beyond `asked` to be asked for.
       select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
         case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here, 0)) else 'infinity' end as ready, coalesce(s.asked, 0) as asked
       from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
@@ -292,8 +292,8 @@ begin
     order by l.sort, l.id;
 end $$;
 
--- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper keeps the one that it was raised
--- at.
+-- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper
+-- keeps the one that it was raised at.
 create function private.take_over(document rn_invoices, wanted private.call_line[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;

@@ -64,8 +64,8 @@ test('goods leave the van that sold them though its store and its rep are elsewh
   expect(await booked(id)).toEqual([{ van: 'North', moved: [-2, 2], sheet: 'South' }])
 })
 
-test('a special order that was sold off it is billed with that, and not once more', async () => {
-  const special = await aRow(backend, 'rn_special_orders', {
+const arrived = (lies: Row = {}) =>
+  aRow(backend, 'rn_special_orders', {
     distributor_id: at.distributor_id,
     account_id: at.store.id,
     part_no: '002310',
@@ -73,8 +73,11 @@ test('a special order that was sold off it is billed with that, and not once mor
     requested_by: at.rep.id,
     approved_at: now(),
     fulfilled_at: now(),
-    van_id: at.van.id,
+    ...lies,
   })
+
+test('a special order that was sold off it is billed with that, and not once more', async () => {
+  const special = await arrived({ van_id: at.van.id })
   const seal = await sealOf(at.rep, at.territory)
   await handOver()
   const id = await send(ned, seal)
@@ -87,15 +90,7 @@ test('a special order that was sold off it is billed with that, and not once mor
 test('a sale off it takes no special order that lies in the warehouse, though a driver serves the store by now', async () => {
   const { distributor_id } = at
   await aWarehouse(backend, distributor_id)
-  const special = await aRow(backend, 'rn_special_orders', {
-    distributor_id,
-    account_id: at.store.id,
-    part_no: '002310',
-    qty: 2,
-    requested_by: at.rep.id,
-    approved_at: now(),
-    fulfilled_at: now(),
-  })
+  const special = await arrived()
   await backend.sql(
     `insert into rn_account_settings (distributor_id, account_id, is_delivery) values ($1, $2, true)
      on conflict (account_id) do update set is_delivery = true`,

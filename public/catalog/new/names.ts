@@ -1,5 +1,5 @@
 // What may not be given twice: the names of price lists, and part numbers.
-import { exactPart, normPart } from '../../session/index.ts'
+import { exactPart, normPart, partKey } from '../../session/index.ts'
 import type { Product } from '../state.ts'
 
 const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
@@ -9,11 +9,8 @@ export const sameName = (one: string, other: string): boolean => folded(one) ===
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 
-/** The database knows no blanks: of two numbers that differ by nothing else it would mean neither. */
-const withoutBlanks = (part: string) => exactPart(part).replace(/\s+/g, '')
-
 export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
-  products.find(product => withoutBlanks(product.part_no) === withoutBlanks(part))
+  products.find(product => partKey(product.part_no) === partKey(part))
 
 /** Products whose number differs only by leading zeros. */
 export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>

@@ -1,7 +1,7 @@
 // A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
 // product, and would take the spelling away from the one that answers to it now.
 
-import { exactPart, normPart } from '../../session/index.ts'
+import { exactPart, normPart, partKey } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
 export interface Spelled {
@@ -33,16 +33,12 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   }
 }
 
-/**
- * Capitals and blanks make no other part: it is spelled as the catalogue does, or as it was first met. Of two products that differ by nothing else
- * every written number would mean neither.
- */
+/** Capitals and blanks make no other part: it is spelled as the catalogue does, or as it was first met. */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
-  const keyOf = (part: string) => part.toUpperCase().replace(/\s+/g, '')
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
-  const known = new Map(catalogue.map(({ part_no }) => [keyOf(part_no), part_no]))
+  const known = new Map(catalogue.map(({ part_no }) => [partKey(part_no), part_no]))
   return written => {
-    const key = keyOf(written)
+    const key = partKey(written)
     if (!known.has(key)) known.set(key, written)
     return exact.has(written) ? written : known.get(key)!
   }

@@ -13,6 +13,9 @@ export const exactPart = (written: Written): string =>
 /** The same without its leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
+/** As the database keys it: without any white space. Of two products that differ by nothing else no written number would mean either. */
+export const partKey = (written: Written): string => exactPart(written).replace(/\s+/g, '')
+
 interface Spelled {
   part_no: string
   part_short?: string | null

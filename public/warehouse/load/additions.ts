@@ -1,14 +1,13 @@
 // What a rep rings about after the ticket was written: each call is a line of its own, fetched on a trip of its own.
 import { lots } from '../../data/index.ts'
 import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
-import { rnToday, tidy } from '../../session/index.ts'
+import { partKey, rnToday, tidy } from '../../session/index.ts'
 import { $, counted, replaced, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { countOf, isOutstanding, isShort, unsaidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
-import { partKey } from './value.ts'
 import { say, writing } from './writing.ts'
 
 const lines = () => client.from('rn_stock_doc_lines')

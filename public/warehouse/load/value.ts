@@ -1,7 +1,7 @@
 // What a load is worth. It has no customer, so it is priced off the list that most stores of its territory are on.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { toCents } from '../../session/index.ts'
+import { partKey, toCents } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { page, type Load } from '../state.ts'
@@ -12,9 +12,6 @@ export interface PriceBasis {
   /** By the parts' keys. */
   byPart: Map<string, number>
 }
-
-/** A part number as the catalogue keys it: in capitals, without white space. */
-export const partKey = (written: string | null): string => (written ?? '').toUpperCase().replace(/\s+/g, '')
 
 /** The list of most stores; of several the one that was set up first. */
 async function chooseList(territory: string): Promise<string | null> {
