@@ -25,17 +25,19 @@ export interface Shift {
   /** So many milliseconds later is every moment, and none is later than `latest`. */
   by: number
   latest: number
+  /** Which moments are right as they are. */
+  stays?: (moment: number) => boolean
 }
 
 export function redate<T>(held: T, shift: Shift): T {
   if (Array.isArray(held)) return held.map((one: unknown) => redate(one, shift)) as T
   if (!held || typeof held !== 'object') return held
-  const { was, day, by, latest } = shift
+  const { was, day, by, latest, stays } = shift
   const row = held as Record<string, unknown>
   const isMoved = dates.some(name => row[name] === was)
   const later = (moment: string) =>
     // The parts of a millisecond tell saves apart.
-    new Date(Math.min(Date.parse(moment) + by, latest)).toISOString().slice(0, 23) +
+    new Date(Math.min(Date.parse(moment) + (stays?.(Date.parse(moment)) ? 0 : by), latest)).toISOString().slice(0, 23) +
     (/\d{3}Z$/.exec(moment.slice(23))?.[0] ?? 'Z')
   const put = (name: string, value: unknown): unknown => {
     if (others.includes(name)) return value

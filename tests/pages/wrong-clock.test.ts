@@ -30,13 +30,16 @@ test.each([
   { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
   { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
   { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
+  { clock: 'in 1970 until the handover', wrong: in1970, dark: 3, asks: true, mends: 'between' },
+  { clock: 'a year ahead until the store signs', wrong: 365 * day, asks: true, mends: 'early' },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
   await readyInTheDark()
   await setClock(wrong, dark)
   await makeInvoice()
   await settles(() => page.evaluate(async () => (await window.rnOutbox!.summary()).unsigned)).toBe(1)
   await settles(() => words('#rnOffline')).toContain('oldest just now')
-  await signHere()
+  if (mends === 'early') await setClock(0)
+  await signHere(mends === 'between')
   if (mends) await setClock(0)
   await site.line.mend()
   if (asks) {
@@ -112,10 +115,12 @@ async function makeInvoice(): Promise<void> {
   await page.locator('#v-held.on').waitFor()
 }
 
-async function signHere(): Promise<void> {
+async function signHere(isMended = false): Promise<void> {
   await page.locator('#heldDocs [data-act=sign]').click()
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
+  await page.locator('#heldDocs [data-act=submit]').waitFor()
+  if (isMended) await setClock(0)
   await page.locator('#heldDocs [data-act=submit]').click()
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
@@ -127,12 +132,13 @@ async function toList(): Promise<void> {
   await page.locator('#crumbSheet .toPick').click()
 }
 
+/** A device whose clock was set back goes on from the last answer, which it takes for up to a second later than it was. */
 async function expectSoldNow(): Promise<void> {
   const days = [begun, new Date()].map(at => at.toLocaleDateString('sv', { timeZone: 'America/Denver' }))
   expect(
     await site.backend.sql(
       `select array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks,
-        signed_at between $3 and now() as is_signed_now,
+        signed_at between $3 and now() + interval '1 second' as is_signed_now,
         (select sum(qty)::float from rn_stock_moves where location_id = $2) as left
       from rn_visits v join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id where v.account_id = $1`,
       [store.id, van.id, begun],
