@@ -444,4 +444,16 @@ test('lent machines are written once, however often the import breaks', async ()
   expect(new Set((await onFile()).flatMap(({ part_no, cost }) => (part_no === '941' ? cost : [])))).toEqual(
     new Set([400, 500]),
   )
+
+  // The workbook has the serial number of one of them by now, and a third that came with it.
+  await drop(
+    machines([
+      ['941', 'S7', 45000, 400],
+      ['941', 'S8', 45000, 450],
+      ['941', null, 45300, 500],
+    ]),
+  )
+  await page.getByText('3 machines will be written').waitFor()
+  await press()
+  await page.getByText('1 machine imported. 2 were on file already.').waitFor()
 })

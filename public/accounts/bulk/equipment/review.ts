@@ -127,13 +127,14 @@ export function proposeAgain(): void {
   wireEquipment()
 }
 
-/** Which of these machines are on file; or why that can't be told. */
-async function onFile(rows: MachineRow[]): Promise<Set<string> | string> {
-  const found = await forIds(
-    rows.map(({ id }) => id),
-    some => rnFetchAll(() => client.from('rn_account_equipment').select('id').in('id', some)),
+/** What is on file of the stores that these machines go to, and whether it still stands there; or why that can't be told. */
+async function onFile(rows: MachineRow[]): Promise<Map<string, boolean> | string> {
+  const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
+    rnFetchAll(() => client.from('rn_account_equipment').select('id, removed_on').in('account_id', some)),
   )
-  return isLive(found) ? new Set(found.data.map(({ id }) => id)) : (found.error?.message ?? NO_SIGNAL)
+  return isLive(found)
+    ? new Map(found.data.map(({ id, removed_on }) => [id, !removed_on]))
+    : (found.error?.message ?? NO_SIGNAL)
 }
 
 /** Answers why it failed, or null. */
@@ -143,25 +144,23 @@ async function insert(rows: MachineRow[]): Promise<string | null> {
   const there = await onFile(rows)
   if (typeof there === 'string') return there
   // Rows that a login may not write are no error everywhere.
-  return there.size < rows.length ? 'this login may not write these machines' : null
+  return rows.every(({ id }) => there.has(id)) ? null : 'this login may not write these machines'
 }
 
 async function importEquipment(): Promise<void> {
   const review = bulk.EQUIP
   if (!review) return tell('equipMsg', 'These machines are imported already.', 'ok')
-  const all = machineRows(review)
-  if (!all.length) return tell('equipMsg', 'Nothing selected.')
+  if (!machineCount(review)) return tell('equipMsg', 'Nothing selected.')
   tell('equipMsg', 'Writing…', 'busy')
   await pressed('equipImport', null, async () => {
-    const there = await onFile(all)
+    const there = await onFile(machineRows(review, new Map()))
     if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
+    const all = machineRows(review, there)
+    const missing = all.filter(({ id }) => !there.has(id))
     // An earlier import of this workbook may have broken off, or its page was closed.
     const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
-    let done = there.size - before
-    for (const batch of lots(
-      all.filter(({ id }) => !there.has(id)),
-      200,
-    )) {
+    let done = all.length - missing.length - before
+    for (const batch of lots(missing, 200)) {
       for (const { id } of batch) review.sent.add(id)
       const why = await insert(batch)
       if (why !== null) return tell('equipMsg', `Failed after ${done}: ${why}`)

@@ -29,16 +29,22 @@ const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
 export const machineCount = (review: EquipmentReview): number =>
   chosen(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
-export function machineRows(review: EquipmentReview): MachineRow[] {
+/** `there`: the machines on file by their ids, and whether they still stand at their store. */
+export function machineRows(review: EquipmentReview, there: Map<string, boolean>): MachineRow[] {
   const met = new Map<string, number>()
+  const nextId = (alike: string) => idFor(`${alike} ${met.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
     // Its date and cost may be put right in the workbook later on. Without a serial number its date tells it from others, if anything does.
-    const alike = JSON.stringify([account_id, tab, machine.part_no, machine.serial_no ?? machine.placed_on])
-    const count = met.get(alike) ?? 0
-    met.set(alike, count + 1)
+    const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
+    const unnumbered = alikeBy(machine.placed_on)
+    const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
+    // One that was imported before the workbook had its number.
+    const alike = !there.has(nextId(own)) && there.get(nextId(unnumbered)) ? unnumbered : own
+    const id = nextId(alike)
+    met.set(alike, (met.get(alike) ?? 0) + 1)
     return {
       ...machine,
-      id: idFor(`${alike} ${count}`),
+      id,
       distributor_id: (accountWith(account_id)?.distributor_id ?? page.ME!.distributor_id)!,
       account_id,
       product_id: resolveProduct(machine.part_no)?.id ?? null,
@@ -46,5 +52,7 @@ export function machineRows(review: EquipmentReview): MachineRow[] {
       note: [machine.note, `imported from ${review.file} · ${tab}`].filter(Boolean).join(' · '),
     }
   }
-  return chosen(review).flatMap(tab => tab.to.flatMap(account => tab.items.map(machine => row(tab, account, machine))))
+  // Nothing but their day tells which ones on file those without a number are, so they choose first.
+  const inOrder = (items: Machine[]) => items.toSorted((a, b) => Number(!!a.serial_no) - Number(!!b.serial_no))
+  return chosen(review).flatMap(tab => tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))))
 }
