@@ -329,14 +329,16 @@ describe('logins', () => {
 
   test('a manager is given territories in the evening, and stands on them at once', async () => {
     const { t01, distributor, sam, admin } = marsh
-    await aRow(site.backend, 'role_assignments', {
+    const covered = {
       person_id: sam.id,
       role: 'sales_manager',
       scope_kind: 'territory',
-      scope_id: t01.id,
       distributor_id: distributor,
       starts_on: '2026-01-01',
-    })
+    }
+    await aRow(site.backend, 'role_assignments', { ...covered, scope_id: t01.id })
+    // For somebody who was away in January.
+    await aRow(site.backend, 'role_assignments', { ...covered, scope_id: marsh.t05.id, ends_on: '2026-01-31' })
     const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
     const page = await open(admin, 'orgusers', { now: `${today}T20:00` })
     await press(page, 'Expand all')

@@ -57,7 +57,9 @@ async function write(person: Person): Promise<string | null> {
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
     },
   }))
-  const why = refusal(await saveRows(client, 'role_assignments', rows), 0)
+  // Those that have ended make room for the new ones.
+  const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
+  const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
   return why && `Could not save: ${why}`
 }
 
