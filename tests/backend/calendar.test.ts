@@ -89,10 +89,10 @@ test('planned calls stand once a day for each store, and come back over a skippe
   for (const by of [rep, mate]) expect((await calls(by).select()).data).toHaveLength(2)
 })
 
-test('a visit that is discarded has made no call, and one that is merged has made it with the other', async () => {
+test('a visit that is discarded has made no call, unless there was another one; one that is merged has made it with the other', async () => {
   const shop = await aStore(backend, north)
-  const [first, second, alone] = await Promise.all(
-    ['2026-03-02', '2026-03-09', '2026-03-16'].map(async visit_date => {
+  const [first, second, alone, doubled] = await Promise.all(
+    ['2026-03-02', '2026-03-09', '2026-03-16', '2026-03-23'].map(async visit_date => {
       const { id: visit_id } = await aCall(backend, shop, { visit_date, status: 'open' })
       await aRow(backend, 'rn_planned_calls', {
         distributor_id,
@@ -105,7 +105,9 @@ test('a visit that is discarded has made no call, and one that is merged has mad
       return visit_id
     }),
   )
-  expect((await rep.client.from('rn_visits').delete().eq('id', alone).select('id')).data).toHaveLength(1)
+  const other = await aCall(backend, shop, { visit_date: '2026-03-24', visited_by: rep.id })
+  const discarded = rep.client.from('rn_visits').delete().in('id', [alone!, doubled!])
+  expect((await discarded.select('id')).data).toHaveLength(2)
   expect((await rep.client.rpc('rn_visit_merge', { p_kept: first!, p_others: [second!] })).error).toBeNull()
   const { data } = await rep.client
     .from('rn_planned_calls')
@@ -116,6 +118,7 @@ test('a visit that is discarded has made no call, and one that is merged has mad
     { status: 'done', visit_id: first },
     { status: 'done', visit_id: first },
     { status: 'planned', visit_id: null },
+    { status: 'done', visit_id: other.id },
   ])
 })
 
