@@ -64,8 +64,9 @@ test('a tab is proposed to the stores of its name, else to those of its number',
     { id: 'east', name: 'Alder Ford East', territory_id: 'north' },
     { id: 'west', name: 'Alder Ford West', territory_id: 'south' },
     { id: 'none', name: 'Nobody’s', territory_id: null },
+    { id: 'moab', name: 'Town Motors - Moab', territory_id: 'north' },
   ]
-  const numberOf = (id: string) => (id === 'none' ? null : id === 'town' ? '77' : '0001234-02')
+  const numberOf = (id: string) => (['none', 'moab'].includes(id) ? null : id === 'town' ? '77' : '0001234-02')
   const match = (name: string, customer_no = '', tab = name, territory = 'north') => {
     const { oem, matched_on, to, elsewhere, use } = matchEquipmentAccount(
       { name, customer_no, tab, items: [], sumCost: 0 },
@@ -74,6 +75,8 @@ test('a tab is proposed to the stores of its name, else to those of its number',
     return [oem, matched_on, to.join(), elsewhere, use]
   }
   expect(match('Town Motors - GM', 'GM-077')).toEqual([true, 'name', 'town', false, true])
+  expect(match('Town Motors - Motorcraft')).toEqual([true, 'name', 'town', false, true])
+  expect(match('Town Motors - Moab')).toEqual([false, 'name', 'moab', false, true])
   expect(match('Town Motors', '78')).toEqual([false, null, '', false, false])
   expect(match('Alder', 'GM-01234', 'Alder – Mo')).toEqual([true, 'customer number', 'east,west', false, true])
   expect(match('Town Motors', '', 'x', 'south')).toEqual([false, 'name', 'town', true, false])
