@@ -497,6 +497,12 @@ columns: ["distributor_id","return_id"]
 isOneToOne: false
 referencedRelation: "rn_equipment_returns"
 referencedColumns: ["distributor_id","id"]
+},{
+foreignKeyName: "rn_account_equipment_territory_id_fkey"
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },

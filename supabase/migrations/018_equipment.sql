@@ -181,7 +181,7 @@ create table rn_account_equipment (
   distributor_id uuid not null references distributors,
   account_id uuid not null,
   account_name text,
-  territory_id uuid,
+  territory_id uuid references territories on delete set null,
   part_no text not null,
   product_id uuid references rn_products on delete set null,
   description text,

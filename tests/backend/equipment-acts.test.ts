@@ -131,6 +131,18 @@ test('machines come back onto the van that lent them, also after their store has
   expect((await lines()).map(line => line.split(' | ').slice(0, 2).join())).toEqual(['Warehouse,-1', 'North,1'])
 })
 
+test('a machine whose territory is gone comes back onto the van that serves its store now', async () => {
+  const east = await aTerritory(backend, distributor.id)
+  await aVan(backend, east)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [east.id, store.id])
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
+  const there = machine()
+  await act('rn_equipment_place', place([there]), admin)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, store.id])
+  expect((await admin.client.from('territories').delete().eq('id', east.id).select('id')).data).toHaveLength(1)
+  expect(await act('rn_equipment_collect', back([there]))).toMatchObject({ stock: [{ name: 'North' }] })
+})
+
 test('an agreement has its wording, its party and all of its machines, or does not exist', async () => {
   const old = machine('900')
   await act('rn_equipment_place', place([old]))
