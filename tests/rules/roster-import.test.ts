@@ -196,6 +196,16 @@ describe('a plan', () => {
     expect(acts([paid('Amy', card)], [gone, onFile('Amy')])).toEqual([['fill', true, 'account_number,email']])
   })
 
+  test('an accent or an apostrophe makes nobody else, and other letters do', () => {
+    const fill = ['fill', true, 'account_number,email']
+    expect(
+      acts(
+        [paid('JOSE NUNEZ', card), paid('DEE OHARA', other), paid('Иван', null)],
+        [onFile('José Núñez'), onFile('Dee O’Hara'), onFile('Ольга')],
+      ),
+    ).toEqual([fill, fill, ['add', true, '']])
+  })
+
   test('two who fit are no match', () => {
     expect(acts([paid('Amy', card)], [onFile('Amy'), onFile('AMY', { id: '2' })])).toEqual([
       ['unclear', false, expect.anything()],

@@ -3,11 +3,13 @@ import { hasLostDigits, rnIsRealDate, textIn, wholeZip, writtenIn, type Cell } f
 
 export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
 
-/** Names of people and stores are compared like this: the bank writes them with and without their points and hyphens. */
+/** Names of people and stores are compared like this: the bank leaves out points, hyphens, apostrophes and accents as it likes. */
 export const plain = (name: string): string =>
   name
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f'’]/g, '')
     .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
