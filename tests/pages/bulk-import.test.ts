@@ -50,8 +50,14 @@ async function imported(title = 'Import complete'): Promise<string> {
 }
 
 test('a folder becomes accounts with their shelves, calls and people, and the second time nothing doubles', async () => {
+  /** One of its calls has no week ending. */
+  const withoutWeek = (row: number) => {
+    const { Runsheet } = runsheetTabs()
+    Runsheet![row - 1]![1] = null
+    return { 'Main Street Motors 2026.xlsx': runsheetBook({}, { Runsheet: Runsheet! }) }
+  }
   await open()
-  await drop({ ...card(), 'Territory summary.xlsx': runsheetBook(), 'Old.numbers': '', 'Broken.xlsx': 'PK' })
+  await drop({ ...withoutWeek(8), 'Territory summary.xlsx': runsheetBook(), 'Old.numbers': '', 'Broken.xlsx': 'PK' })
   await page.getByText('1 card ready · 3 skipped.').waitFor()
   expect(await words(page, '#cardRows')).toMatch(
     /^Main Street Motors .* creates it .* skipped not a runsheet .* Old.numbers is a Numbers file\. .* could not read — /,
@@ -97,7 +103,7 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
   await page.reload()
   await page.locator('#newAccount').click()
   await page.getByRole('button', { name: 'Import runsheets' }).click()
-  await drop(card())
+  await drop(withoutWeek(10))
   await line('updates existing').getByText('takes 1 line off the shelf that the card does not list: K7-5').waitFor()
   const again = await imported()
   expect(again).toContain('4 already on file')

@@ -17,9 +17,15 @@ export interface Imported {
   error?: string
 }
 
+type When = Pick<CardVisit, 'visit_date' | 'week_ending'>
+
 /** A date alone is no call: what is left on the day and what is booked for a later week are two. */
-const visitKey = ({ visit_date, week_ending }: Pick<CardVisit, 'visit_date' | 'week_ending'>): string =>
-  `${visit_date}|${week_ending ?? ''}`
+const visitKey = ({ visit_date, week_ending }: When): string => `${visit_date}|${week_ending ?? ''}`
+
+/** Whoever wrote a call down may have left its week out. */
+const isSame = (one: When, other: When): boolean =>
+  one.visit_date === other.visit_date &&
+  (!one.week_ending || !other.week_ending || one.week_ending === other.week_ending)
 
 /** Two rows for one call were counted in two places. */
 export function foldVisits(visits: CardVisit[]): CardVisit[] {
@@ -39,14 +45,12 @@ export function foldVisits(visits: CardVisit[]): CardVisit[] {
   return [...calls.values()]
 }
 
-interface OnFile {
-  ids: Set<string>
-  /** The keys of calls that have lines, and the ids of those that have none. */
-  whole: Set<string>
-  empty: Map<string, string>
+interface OnFile extends When {
+  id: string
+  hasLines: boolean
 }
 
-async function readOnFile(account: string): Promise<OnFile | { error: string }> {
+async function readOnFile(account: string): Promise<OnFile[] | { error: string }> {
   const visits = await rnFetchAll(() =>
     client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account),
   )
@@ -58,9 +62,7 @@ async function readOnFile(account: string): Promise<OnFile | { error: string }> 
     if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
     for (const { visit_id } of lines.data) filled.add(visit_id)
   }
-  const whole = new Set(visits.data.filter(({ id }) => filled.has(id)).map(visitKey))
-  const empty = visits.data.filter(visit => !whole.has(visitKey(visit)))
-  return { ids: new Set(ids), whole, empty: new Map(empty.map(visit => [visitKey(visit), visit.id])) }
+  return visits.data.map(visit => ({ ...visit, hasLines: filled.has(visit.id) }))
 }
 
 type Call = CardVisit & { id: string }
@@ -123,13 +125,11 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
   if ('error' in onFile) return { ...nothing, error: onFile.error }
 
   const refilled = calls.flatMap(call => {
-    const id = onFile.empty.get(visitKey(call))
-    return id ? { ...call, id } : []
+    const same = onFile.filter(visit => isSame(visit, call))
+    return same.length && !same.some(({ hasLines }) => hasLines) ? { ...call, id: same[0]!.id } : []
   })
   // One whose date was put right since has its id still.
-  const isNew = (call: Call) =>
-    !onFile.ids.has(call.id) && !onFile.whole.has(visitKey(call)) && !onFile.empty.has(visitKey(call))
-  const fresh = calls.filter(isNew)
+  const fresh = calls.filter(call => !onFile.some(visit => visit.id === call.id || isSame(visit, call)))
   const error = await write(account, fresh, refilled)
   if (error !== null) return { ...nothing, error }
   const written = [...fresh, ...refilled]
