@@ -358,11 +358,22 @@ describe('a tracking workbook', () => {
     expect(book.unread).toEqual(['row 3: 11/07/2025 again'])
   })
 
+  test('brings a week in once, under the day that it is on file under', () => {
+    // A Saturday and the Sunday after it, where weeks end on Fridays.
+    const book = readBook(bookOf([heading, line(45_976, 10), line(45_977, 20), line(45_982, 30)]))!
+    expect(book.unread).toEqual(['row 3: 11/16/2025 again'])
+    const { write } = review(book, [], [row('2025-11-14', 5, 'import')])
+    expect(write.map(({ date, sales }) => [date, sales])).toEqual([
+      ['2025-11-14', 10],
+      ['2025-11-21', 30],
+    ])
+  })
+
   test('falls into the year that begins with it, and keeps what was typed', () => {
-    const book = readBook(bookOf([heading, line(45_968, 10), line(45_975, 20), line(45_982, 30), line(45_983, 0)]))!
+    const book = readBook(bookOf([heading, line(45_968, 10), line(45_975, 20), line(45_982, 30), line(45_990, 0)]))!
     const stored = [row('2025-11-07', 9), row('2025-11-14', 20, 'import')]
     const told = review(book, [plan({ fiscal_year: 2025, first_week_ending: '2024-11-08' }), plan()], stored)
-    expect(told).toMatchObject({ year: 2025, plan: { fiscal_year: 2026 }, same: 1, offDays: ['2025-11-22'] })
+    expect(told).toMatchObject({ year: 2025, plan: { fiscal_year: 2026 }, same: 1, offDays: ['2025-11-29'] })
     expect([told.write, told.kept].map(weeks => weeks.map(({ date }) => date))).toEqual([
       ['2025-11-14', '2025-11-21'],
       ['2025-11-07'],

@@ -3,6 +3,7 @@ import type { WorkBook } from '@e965/xlsx'
 import {
   figureIn,
   isBroken,
+  rnSnapWeekEnd,
   rowsOf,
   sum,
   textIn,
@@ -71,8 +72,8 @@ export function readBook(book: WorkBook): Book | null {
       if (!heading || i < heading) return []
       const row = i + 1
       const date = dayOf(at('A', row))
-      if (date && !met.has(date)) {
-        met.add(date)
+      if (date && !met.has(rnSnapWeekEnd(date))) {
+        met.add(rnSnapWeekEnd(date))
         return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
       }
       // Sums stand under words; under anything else a week is meant.

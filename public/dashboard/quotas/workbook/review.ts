@@ -34,7 +34,12 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
     return stands(sales, there.sales) && stands(oem_sales, there.oem_sales)
   }
   const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
-  const write = filled.filter(week => !isTyped(week))
+  // Beside its row on file, a week that the workbook dates otherwise would not count.
+  const onFile = (week: BookWeek) => ({
+    ...week,
+    date: storedOn.get(rnSnapWeekEnd(week.date))?.week_ending ?? week.date,
+  })
+  const write = filled.filter(week => !isTyped(week)).map(onFile)
   return {
     book,
     plan:
