@@ -707,18 +707,21 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const free = await backend.sql(
       `with special as (
          select o.*, private.part_of(product_id, part_no, distributor_id) as part from rn_special_orders o
-         where distributor_id = $1 and fulfilled_at is not null and refused_at is null and van_id is null
+         where distributor_id = $1 and fulfilled_at is not null and refused_at is null
+       ), fetched as (
+         -- The oldest go first, wherever they lie.
+         select s.*, (select coalesce(sum(l.qty), 0) from rn_invoice_lines l
+                      where l.invoice_id = i.id and private.part_of(l.product_id, l.part_no, $1) = part)
+           - sum(s.qty) over (partition by i.id, part order by fulfilled_at, s.id) + s.qty as goes
+         from special s join rn_invoices i on i.id = invoice_id and pulled_at is not null
        ), waits as (
-         select part, qty from special
+         select part, qty from special where van_id is null
          union all
-         select part, -least(sum(qty), (
-           select coalesce(sum(l.qty), 0) from rn_invoice_lines l
-           where l.invoice_id = i.id and private.part_of(l.product_id, l.part_no, $1) = part))
-         from special join rn_invoices i on i.id = invoice_id and pulled_at is not null group by part, i.id
+         select part, -greatest(0, least(qty, goes)) from fetched where van_id is null
          union all
          select part, -least(s.qty, coalesce(qty_received, qty_requested))
          from special s join rn_stock_doc_lines l on l.special_order_id = s.id join rn_stock_docs d on d.id = l.stock_doc_id
-         where d.status = 'draft' and private.left_at(d, l) is not null
+         where s.van_id is null and d.status = 'draft' and private.left_at(d, l) is not null
        )
        select p.part_no, private.free_stock($2, p.id::text, $1)::float as qty,
          (select coalesce(sum(qty), 0)::float from waits where part = p.id::text) as waits
