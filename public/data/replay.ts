@@ -88,7 +88,7 @@ export interface VisitSent {
   raised?: Raised
   offline?: undefined
 }
-/** `firstId`: the document that carries the first one's order now. `waiting`: the money that the store's next invoice is paid with. */
+/** `firstId`: the first document that carries what was sent, if it still bills anything. `waiting`: the money that the store's next invoice is paid with. */
 export interface DocumentsSent {
   ok: true
   firstId: string | null
@@ -296,7 +296,8 @@ export async function sendDocuments(
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')
       throw stopped({ ok: false, where: `${what}${nameOf(kind)} was refused: `, error: why, status: 400 })
     }
-    return { ok: true, firstId: landed[0]?.id ?? null, followed, waiting }
+    const stands = landed.find(({ id }) => !followed?.gone.some(doc => doc.id === id))
+    return { ok: true, firstId: stands?.id ?? null, followed, waiting }
   })
   return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }

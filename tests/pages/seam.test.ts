@@ -792,6 +792,16 @@ describe('held work', () => {
     expect(told).toEqual(['product', 'oem', 'product', 'oem'].map(kind => [kind, 2, true]))
   })
 
+  test('paper whose order was taken back meanwhile is gone once it is sent, and nobody is led to it', async () => {
+    const page = await open()
+    const count = aCount(round.stores[0]!, round.rep, day, [2])
+    const { payload } = somePaper(count, round.rep, [])
+    count.payload.rows[0]!.ordered = 0
+    await inPage(page, save, count)
+    const sent = await inPage(page, ({ data, client }, given) => data.rnSendInvoiceJob(client, given), payload)
+    expect(sent).toMatchObject({ firstId: null, followed: { gone: [{ id: payload.docs[0]!.head.id }] } })
+  })
+
   const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) =>
     method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
 
