@@ -71,6 +71,13 @@ begin
   return coalesce((select id::text from private.product_of(written, distributor)), private.part_name(null, written));
 end $$;
 
+-- The names that written numbers of a part can have. The catalogue is asked only about those: to look up every number of a place takes minutes.
+create function private.names_of(part text) returns text[] language plpgsql stable as $$
+begin
+  return array(
+    select private.part_name(null, written) from rn_products p, unnest(array[p.part_no, p.part_short]) written where p.id::text = part) || part;
+end $$;
+
 -- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
 create function private.keep_bill_no() returns trigger language plpgsql as $$
 begin

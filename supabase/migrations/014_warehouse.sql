@@ -436,12 +436,11 @@ begin
   return null;
 end $$;
 
--- What a place holds of a part; null where it doesn't have it on its books. The catalogue is asked only about numbers that may well be the same.
+-- What a place holds of a part; null where it doesn't have it on its books.
 create function private.stock_of(place uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
-  names constant text[] := array(
-    select private.part_name(null, written) from rn_products p, unnest(array[p.part_no, p.part_short]) written where p.id::text = part) || part;
+  names constant text[] := private.names_of(part);
 begin
   return (select sum(qty) from private.stock
           where location_id = place and name = any (names) and private.part_of(null, part_no, distributor) = part having bool_or(known));
