@@ -275,6 +275,24 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   ).toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
 })
 
+test('a call that sells the last .3 of a part, and loses the rest, is complete once that is signed', async () => {
+  const { backend } = site
+  await onVan({ A: 0.3 })
+  await onSheet({ A: 1 })
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale — take 0.7 off' }).click()
+  await page.locator('#shortGo').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $6.75.')
+  await backend.sql(
+    `update rn_invoices set status = 'signed', signed_on_paper = true, signed_at = now() where account_id = $1`,
+    [store.id],
+  )
+  expect(await backend.sql('select status from rn_visits where account_id = $1', [store.id])).toEqual([
+    { status: 'complete' },
+  ])
+})
+
 test('a van that is short by more than the distributor allows', async () => {
   await onVan({ A: 3 })
   await onSheet({ A: 6 })

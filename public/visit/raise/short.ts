@@ -1,5 +1,5 @@
 // The van holds less than was ordered: of each part the rep says whether it is invoiced all the same, or lost.
-import { closeModal, openModal, tidy } from '../../session/index.ts'
+import { closeModal, exactly, openModal, tidy } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
@@ -64,8 +64,9 @@ export async function settleShort(
   for (const { part_no, by } of lost) {
     const line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))!
     assign(line, {
-      ordered: Math.max(0, Number(line.ordered) - by) || null,
-      lost_qty: Number(line.lost_qty ?? 0) + by,
+      // What 1 less .7 leaves beyond .3 would be owed for good.
+      ordered: exactly(Math.max(0, Number(line.ordered) - by)) || null,
+      lost_qty: exactly(Number(line.lost_qty ?? 0) + by),
       lost_unit_value: unitValueOf(part_no),
       edited: true,
     })
