@@ -651,6 +651,22 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   ])
 })
 
+test('without signal the store pays what its paper comes to, each line to the cent', async () => {
+  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
+  await onVan({ A: 0.15, R: 0.3 })
+  await countInTheDark()
+  for (const part of ['A', 'R']) await row(part, '#sheetRows').locator('[data-box=order]').fill('1')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort.on').waitFor()
+  for (const lost of await page.locator('#mShort [value=lost]').all()) await lost.check()
+  await page.locator('#shortGo').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  // $3.375 and $9.645.
+  expect(await words('#heldDocs .paper')).toContain('Invoice Total: $13.03')
+  expect(await page.locator('#hsAmount').inputValue()).toBe('13.03')
+})
+
 /** Made without signal, of two of A. */
 async function invoiceInTheDark(): Promise<void> {
   await onVan({ A: 10 })
