@@ -154,7 +154,7 @@ create table rn_special_orders (
   product_id uuid references rn_products on delete set null,
   part_no text not null,
   description text,
-  qty numeric not null check (qty > 0),
+  qty numeric(12,3) not null check (qty > 0),
   needed_by date,
   note text,
   visit_id uuid references rn_visits on delete set null,

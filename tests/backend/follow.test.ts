@@ -312,6 +312,22 @@ test('what no van carries goes on paper once it has arrived', async () => {
   expect(told(await save(call, { ...order, '77A': 2 }))).toEqual({})
 })
 
+test('a third of a special order, billed as it came, leaves nothing that still waits', async () => {
+  const { distributor_id, store, products, rep, van } = at
+  await backend.sql(`update rn_products set special_order = true where id = $1`, [products[1]!.id])
+  const part = { distributor_id, account_id: store.id, part_no: '77A', qty: 0.3333, requested_by: rep.id }
+  const arrived = { status: 'fulfilled', fulfilled_at: now(), van_id: van.id }
+  const { id } = await aRow(backend, 'rn_special_orders', { ...part, ...arrived })
+  const { data } = await rep.client.from('rn_special_orders').select('qty').eq('id', id).single()
+  const call = await called({ '77A': data!.qty })
+  for (const values of [signed(), { status: 'issued' }, { status: 'signed' }]) await become(call, 'product', values)
+  const left = 'select qty::float from rn_special_orders where account_id = $1 and invoice_id is null'
+  expect(await backend.sql(left, [store.id])).toEqual([])
+  expect(await backend.sql('select status from rn_visits where id = $1', [call.p_visit])).toEqual([
+    { status: 'complete' },
+  ])
+})
+
 test('saved, raised, pulled and signed at the same moment, twenty times over: call and paper agree, or whoever acted is told', async () => {
   const { territory, distributor_id } = at
   const puller = await backend.login({ role: 'warehouse_manager', distributor_id, territory_id: territory.id })
