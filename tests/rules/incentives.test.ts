@@ -18,6 +18,7 @@ import {
   type Rate,
   type Run,
 } from '../../public/accounts/incentives/state.ts'
+import { linesNow } from '../../public/accounts/incentives/save/lines.ts'
 import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
 import { takeWeek, textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
@@ -173,6 +174,14 @@ describe('what an entry pays', () => {
     spiff.COUNTS.set(countKey('Bo', 'flush'), '1')
     expect(totalsOf('technician', 'Bo', before)).toEqual(totalsOf('technician'))
     expect(totalsOf('technician', 'Bo', before).total).toBe(17.5)
+  })
+
+  test('half a service each comes to what a save pays for it, to the cent', () => {
+    store({}, [person('Bo', 'technician'), person('Cy', 'technician')])
+    spiff.COLS.technician = [column('flush', 2.25)]
+    for (const id of ['Bo', 'Cy']) spiff.COUNTS.set(countKey(id, 'flush'), '0.5')
+    expect(linesNow().map(({ paid }) => paid)).toEqual([1.13, 1.13])
+    expect(totalsOf('technician').total).toBe(2.26)
   })
 
   test('the store’s own choice decides how a group is paid, and the store’s own value what a token is worth', () => {

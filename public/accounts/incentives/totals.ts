@@ -36,7 +36,7 @@ function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof pay
   for (const column of columns) {
     const count = valueAt(countKey(id, column.id))
     const { kept, more } = payOf(id, column)
-    const pays = [...kept, ...(more ? [{ paid: more.qty * more.rate, method: more.method }] : [])]
+    const pays = [...kept, ...(more ? [{ paid: toCents(more.qty * more.rate), method: more.method }] : [])]
     const amount = sum(pays.map(({ paid }) => paid))
     row.counts.push(count)
     row.amounts.push(amount)
