@@ -51,6 +51,8 @@ export const isWritten = (line: Written): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 
 type Count = number | null | undefined
-/** What fills the shelf up: exact, and below nothing when it is over its level. */
+/** What fills the shelf up, below nothing when it is over its level. Exact: 2.3 less .8 would fall short of the half that goes up. */
 export const fillUp = (par: Count, counted: Count): number | null =>
-  par === null || par === undefined || counted === null || counted === undefined ? null : par - counted
+  par === null || par === undefined || counted === null || counted === undefined
+    ? null
+    : Number((par - counted).toFixed(3))

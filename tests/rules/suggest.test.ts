@@ -24,9 +24,10 @@ const past = (...calls: string[]): Point[] =>
 
 test('an order fills the shelf up in whole pieces, and is never asked for where nothing was counted', () => {
   const both = (par: number | null, counted: number | null) => [fillUp(par, counted), defaultOrder(par, counted)]
-  expect([both(6, 2.5), both(3, 2.5), both(4, 4.5), both(4, 4), both(5, null), both(null, 2)]).toEqual([
+  expect([both(6, 2.5), both(3, 2.5), both(2.3, 0.8), both(4, 4.5), both(4, 4), both(5, null), both(null, 2)]).toEqual([
     [3.5, 4],
     [0.5, 1],
+    [1.5, 2],
     [-0.5, 0],
     [0, 0],
     [null, null],
