@@ -29,6 +29,7 @@ export const owedCases: Record<string, OwedCase> = {
     paper: [{ lines: [['A', 2]] }, { lines: [['A', 1]] }],
     owes: '2 A',
   },
+  'the rest of what went out in tenths': { order: [['A', 2]], paper: [{ lines: [['A', 1.1]] }], owes: '0.9 A' },
   'nothing below nothing, and other goods all the same': {
     order: [
       ['A', 1],

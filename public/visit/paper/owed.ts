@@ -1,5 +1,7 @@
 // What a call still owes: what it orders less what its paper bills, never below nothing. The database reckons the same way (`private.owed`) and has
 // the last word; this holds without signal, too.
+import { exactly } from '../../session/index.ts'
+
 export interface Ordered {
   part: string
   /** Below nothing it comes back. */
@@ -49,8 +51,8 @@ export function owed(
     const special = ordered > 0 ? specials.get(part) : undefined
     const ready = special ? Math.max(done, special.here) : Infinity
     return {
-      bill: Math.sign(ordered) * Math.max(0, Math.min(to, ready) - Math.max(from, done)),
-      ask: special ? Math.max(0, to - Math.max(from, ready + special.asked)) : 0,
+      bill: exactly(Math.sign(ordered) * Math.max(0, Math.min(to, ready) - Math.max(from, done))),
+      ask: special ? exactly(Math.max(0, to - Math.max(from, ready + special.asked))) : 0,
     }
   })
 }
