@@ -130,7 +130,8 @@ begin
     perform private.check(not exists (
       select from rn_stock_doc_lines l
       where l.stock_doc_id = was.id and l.qty_requested > 0
-        and not exists (select from rn_stock_moves m where m.stock_doc_id = was.id and m.part_no = l.part_no)),
+        and not exists (
+          select from rn_stock_moves m where m.stock_doc_id = was.id and (m.part_no = l.part_no or m.product_id = l.product_id))),
       'A transfer moves the same goods at both vans.');
   end if;
 end $$;

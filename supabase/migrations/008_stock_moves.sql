@@ -137,6 +137,19 @@ create trigger rn_products_44_goods after insert on rn_products referencing new 
 create trigger rn_products_45_goods after update on rn_products referencing old table as was new table as written
   for each statement execute function private.keep_goods();
 
+-- Paper and machines keep the number that they went out with. Where that means other goods by now, or none, theirs move under their product's own.
+create function private.name_goods() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_stock_moves m set part_no = p.part_no
+  from written w join rn_products p on p.id = w.product_id
+  where m.id = w.id and p.part_no <> w.part_no and p.id is distinct from (select id from private.product_of(w.part_no, w.distributor_id));
+  return null;
+end $$;
+-- Once they were held against their paper.
+create trigger rn_stock_moves_60_name after insert on rn_stock_moves referencing new table as written
+  for each statement execute function private.name_goods();
+
 -- For functions that reckon with the stock of a van which their caller may not look at.
 create function private.stock_at(location uuid) returns setof private.stock
 language sql stable security definer set search_path = public, pg_temp as $$
@@ -183,10 +196,11 @@ begin
     when doc.kind in ('load', 'transfer') and move.qty < 0 then (
       -- Of lines that are alike each movement takes another one.
       select private.left_at(doc, l) from rn_stock_doc_lines l
-      where stock_doc_id = doc.id and part_no = move.part_no and coalesce(qty_received, qty_requested) = -move.qty
+      where stock_doc_id = doc.id and (part_no = move.part_no or product_id = move.product_id) and coalesce(qty_received, qty_requested) = -move.qty
       order by 1 limit 1 offset (
         select count(*) from rn_stock_moves
-        where stock_doc_id = doc.id and location_id = move.location_id and part_no = move.part_no and qty = move.qty))
+        where stock_doc_id = doc.id and location_id = move.location_id and (part_no = move.part_no or product_id = move.product_id)
+          and qty = move.qty))
     -- Signed for in this very act, it comes after whoever was counting meanwhile.
     when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
     -- What a machine never did is taken back as of then.

@@ -2,9 +2,9 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { aShelf } from '../pages/route.ts'
-import { aShop, press, raise, type Shop } from './acts.ts'
-import { testBackend, type TestBackend } from './kit.ts'
-import { aDocument, aRow, type Row } from './make.ts'
+import { aShop, now, press, raise, type Shop } from './acts.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aDocument, aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -123,4 +123,52 @@ test('what a van holds of a part stays, whatever becomes of the number that it w
   await moved('701', -3)
   await aRow(backend, 'rn_products', { distributor_id, part_no: '701' })
   expect(await held()).toEqual([{ part_no: 'V-700', on_hand: 7 }])
+})
+
+test('goods that are under way when their number is corrected move as what they are', async () => {
+  const { distributor_id, van, store, rep, mate } = at
+  const south = await aTerritory(backend, distributor_id, { name: 'South' })
+  const there = await aVan(backend, south)
+  const sue = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  const act = ({ client }: Login, name: string, args: Row) => client.rpc(name, args).throwOnError()
+  const goods = await aRow(backend, 'rn_products', { distributor_id, part_no: 'G-1' })
+  const machine = await aRow(backend, 'rn_products', { distributor_id, part_no: 'M-1', kind: 'equipment' })
+  const p_lines = ['G-1', 'M-1'].map(part_no => ({ part_no, qty: 10 }))
+  await act(rep, 'rn_receipt_post', { p_id: randomUUID(), p_location: van.id, p_lines })
+
+  const lent = { id: randomUUID(), part_no: 'M-1', product_id: machine.id, placed_on: '2026-03-02' }
+  await act(rep, 'rn_equipment_place', { p_account: store.id, p_machines: [lent], p_from: van.id })
+  const sent = { p_id: randomUUID(), p_from: van.id, p_to: there.id, p_day: '2026-03-02' }
+  await act(rep, 'rn_transfer_send', { ...sent, p_lines: [{ part_no: 'G-1', counted: 4 }] })
+  const warehouse = await aWarehouse(backend, distributor_id)
+  const keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
+  await act(keeper, 'rn_receipt_post', { p_id: randomUUID(), p_location: warehouse.id, p_lines })
+  const pulled = { pulled_by: keeper.id, pulled_at: now() }
+  const load = { distributor_id, location_id: van.id, counterparty_location_id: warehouse.id, kind: 'load', ...pulled }
+  const { id: stock_doc_id } = await aRow(backend, 'rn_stock_docs', { ...load, status: 'draft' })
+  const asked = { distributor_id, stock_doc_id, product_id: goods.id, part_no: 'G-1', qty_requested: 3, ...pulled }
+  const { id } = await aRow(backend, 'rn_stock_doc_lines', asked)
+
+  await backend.sql(`update rn_products set part_no = replace(part_no, '1', '2') where id in ($1, $2)`, [
+    goods.id,
+    machine.id,
+  ])
+  const counted = { part_no: 'G-2', counted: 7, seen: { 'G-2': 10 } }
+  await act(keeper, 'rn_count_post', { p_id: randomUUID(), p_location: warehouse.id, p_lines: [counted] })
+  await act(sue, 'rn_transfer_sign', { p_id: sent.p_id })
+  const p_seen = [{ id, qty_requested: 3, qty_received: null }]
+  await act(mate, 'rn_load_receive', { p_load: stock_doc_id, p_lines: [{ id, part_no: 'G-1', received: 3 }], p_seen })
+  await act(rep, 'rn_equipment_collect', { p_account: store.id, p_machines: [{ id: lent.id }], p_on: '2026-03-03' })
+  expect(
+    await backend.sql(
+      `select location_id, part_no, qty::int from private.stock where part_no similar to '[GM]-_' order by part_no, qty, location_id = $1`,
+      [warehouse.id],
+    ),
+  ).toEqual([
+    { location_id: there.id, part_no: 'G-2', qty: 4 },
+    { location_id: warehouse.id, part_no: 'G-2', qty: 7 },
+    { location_id: van.id, part_no: 'G-2', qty: 9 },
+    { location_id: van.id, part_no: 'M-2', qty: 10 },
+    { location_id: warehouse.id, part_no: 'M-2', qty: 10 },
+  ])
 })
