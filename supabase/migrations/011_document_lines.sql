@@ -304,9 +304,10 @@ begin
   return private.is_told(payment.week_ending, payment.account_id);
 end $$;
 
+-- Waits for whoever is deleting it, and they for the payment.
 create function private.is_paper_of(store uuid, document uuid) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
-  select exists (select from rn_invoices where id = document and account_id = store) $$;
+  select exists (select from rn_invoices where id = document and account_id = store for key share) $$;
 
 create function private.guard_new_payment() returns trigger language plpgsql as $$
 begin

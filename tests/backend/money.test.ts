@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { PAY_WAYS } from '../../public/session/documents/pay-ways.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aRow, type Row } from './make.ts'
+import { aRow, whileUncommitted, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -243,6 +243,15 @@ test('a draft that is deleted gives back what had joined it; one that goes along
     ['77', main.doc.document_no],
     ['79', main.doc.document_no],
   ])
+})
+
+test('a draft that is just being deleted takes no more money', async () => {
+  const { doc } = await anInvoice(2)
+  const { distributor_id, account_id, id: invoice_id } = doc
+  const { error } = await whileUncommitted(backend, at.rep, 'delete from rn_invoices where id = $1', [invoice_id], () =>
+    at.rep.client.from('rn_payments').insert({ distributor_id, account_id, invoice_id, ...check(10, '7') }),
+  )
+  expect(error?.message).toBe('This payment names a document that its store does not have.')
 })
 
 test('after a lost answer another amount is stated, and what has joined stays', async () => {
