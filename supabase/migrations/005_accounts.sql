@@ -33,8 +33,12 @@ create policy reads on accounts for select using (distributor_id = (select priva
   or id in (select * from private.own_accounts())));
 create policy adds on accounts for insert with check (private.check(private.may_add_store(distributor_id, territory_id),
   'You can only add accounts on your own territories.'));
-create policy changes on accounts for update using (distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])));
+create policy changes on accounts for update
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])),
+    'That territory is outside your reach.'));
 create policy removes on accounts for delete using (distributor_id = (select private.administered()));
 
 -- What a page may change. Reps rename their stores; where a store stands is the distributor's business.

@@ -122,6 +122,10 @@ test('reps rename the stores in reach; where a store stands is for admins', asyn
   expect(await refusal(change(admin, store.id, { distributor_id: (await aDistributor(backend)).id }))).toBe(
     'An account stays with its distributor.',
   )
+  // Deleted while the page still names it.
+  expect(await refusal(change(admin, store.id, { territory_id: randomUUID() }))).toBe(
+    'That territory is outside your reach.',
+  )
 
   expect(
     await refusal(change(admin, store.id, { archived_at: '2026-01-01T00:00:00Z', archived_by: rep.id })),
