@@ -400,6 +400,7 @@ create function private.tk_col_gate() returns trigger language plpgsql as $$
 begin
   if private.may('approve_spiff_change') then return new; end if;
   if tg_op = 'INSERT' and new.kind = 'token' then
+    perform private.lock_tokens(new.account_id);
     new.rate := (select unit_value from rn_spiff_rates r
                  where r.distributor_id = new.distributor_id and r.kind = 'token' and r.colour = new.colour
                    and (r.account_id = new.account_id or r.account_id is null)

@@ -411,5 +411,10 @@ describe('the grid and its tokens', () => {
     const press = "select rn_token_set($1, 'platinum', 3)"
     expect(await whileUncommitted(backend, admin, press, [store.id], () => set(0.5))).toBe('followed')
     expect(await worth()).toEqual([0.5])
+    const handful = column({ kind: 'token', colour: 'black' })
+    const { data: joining } = await whileUncommitted(backend, admin, press, [store.id], () =>
+      rep.client.from('rn_account_spiff_columns').insert([handful]).select('rate'),
+    )
+    expect(joining).toEqual([{ rate: 3 }])
   })
 })
