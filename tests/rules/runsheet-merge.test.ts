@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { mergeShelf } from '../../public/accounts/runsheet/shelf.ts'
-import { foldVisits, inRequests } from '../../public/accounts/runsheet/visits.ts'
+import { callsOnFile, foldVisits, inRequests } from '../../public/accounts/runsheet/visits.ts'
 import type { CardLine } from '../../public/workbook-reader/runsheet/shelf.ts'
 import type { CardVisit } from '../../public/workbook-reader/runsheet/visits.ts'
 
@@ -71,6 +71,17 @@ test('rows of one date and week are one call, and of two weeks two', () => {
     },
     { week_ending: 'b', lines: [{ counted: 1 }] },
   ])
+})
+
+test('a call without its week is the same as one with, and of two on a day each is its own', () => {
+  const on = (...weeks: (string | null)[]) => weeks.map(week_ending => ({ visit_date: '2026-01-02', week_ending }))
+  const found = (calls: (string | null)[], onFile: (string | null)[]) =>
+    [...callsOnFile(on(...calls), on(...onFile)).values()].map(same => same.map(({ week_ending }) => week_ending))
+  expect(found(['a'], [null])).toEqual([[null]])
+  expect(found([null], ['a'])).toEqual([['a']])
+  expect(found(['b', null], [null])).toEqual([[], [null]])
+  expect(found(['a', 'b'], [null])).toEqual([[null], []])
+  expect(found([null, 'b'], ['a', 'b'])).toEqual([['a'], ['b']])
 })
 
 test('no request ends within a call', () => {

@@ -50,6 +50,19 @@ interface OnFile extends When {
   hasLines: boolean
 }
 
+/** What is on file of each call. One without its week is the same as one with, unless that is another call of the day. */
+export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: V[]): Map<C, V[]> {
+  const found = new Map(calls.map(call => [call, onFile.filter(visit => visitKey(visit) === visitKey(call))]))
+  const taken = new Set([...found.values()].flat())
+  for (const [call, exact] of found) {
+    if (exact.length) continue
+    const same = onFile.filter(visit => !taken.has(visit) && isSame(visit, call))
+    for (const visit of same) taken.add(visit)
+    found.set(call, same)
+  }
+  return found
+}
+
 async function readOnFile(account: string): Promise<OnFile[] | { error: string }> {
   const visits = await rnFetchAll(() =>
     client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account),
@@ -124,12 +137,12 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
   const onFile = await readOnFile(account)
   if ('error' in onFile) return { ...nothing, error: onFile.error }
 
-  const refilled = calls.flatMap(call => {
-    const same = onFile.filter(visit => isSame(visit, call))
-    return same.length && !same.some(({ hasLines }) => hasLines) ? { ...call, id: same[0]!.id } : []
-  })
+  const there = callsOnFile(calls, onFile)
+  const refilled = [...there].flatMap(([call, same]) =>
+    same.length && !same.some(({ hasLines }) => hasLines) ? { ...call, id: same[0]!.id } : [],
+  )
   // One whose date was put right since has its id still.
-  const fresh = calls.filter(call => !onFile.some(visit => visit.id === call.id || isSame(visit, call)))
+  const fresh = calls.filter(call => !there.get(call)!.length && !onFile.some(({ id }) => id === call.id))
   const error = await write(account, fresh, refilled)
   if (error !== null) return { ...nothing, error }
   const written = [...fresh, ...refilled]
