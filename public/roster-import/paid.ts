@@ -1,7 +1,7 @@
 // Who was paid, told by the payments and by what the bank knows of the people.
 import { writtenIn, type Cell } from '../session/index.ts'
 import { assign } from '../theme/index.ts'
-import { dateOf, emailOf, payoutOf, phoneOf, plain, tidy, zipOf } from './workbook/cells.ts'
+import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
 
 /** What would be written of a person. */
@@ -83,11 +83,11 @@ function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, na
   const byName = new Map<string, Line | undefined>()
   for (const line of linesOf(tabs, 'contact')) {
     const acct = accountOf(line)
-    const name = plain(tidy(line.name))
+    const name = nameKey(tidy(line.name))
     if (acct && !byAccount.has(acct)) byAccount.set(acct, line)
     byName.set(name, byName.has(name) ? undefined : line)
   }
-  return (acct, name) => byAccount.get(acct ?? '') ?? byName.get(plain(name))
+  return (acct, name) => byAccount.get(acct ?? '') ?? byName.get(nameKey(name))
 }
 
 /** Everybody paid since a day, or ever, in the order in which the sheet first names them. */
@@ -114,7 +114,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
       else others.push(name)
     }
     const acct = accountOf(line)
-    const key = acct ?? `n:${plain(name)}`
+    const key = acct ?? `n:${nameKey(name)}`
     const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
     people.set(key, person)
     if (date >= person.last) assign(person, { name, last: date, lastRow: row })

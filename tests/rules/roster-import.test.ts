@@ -200,10 +200,10 @@ describe('a plan', () => {
     const fill = ['fill', true, 'account_number,email']
     expect(
       acts(
-        [paid('JOSE NUNEZ', card), paid('DEE OHARA', other), paid('Иван', null)],
-        [onFile('José Núñez'), onFile('Dee O’Hara'), onFile('Ольга')],
+        [paid('JOSE NUNEZ', card), paid('DEE OHARA', other), paid('ANN O BRIEN', null), paid('Иван', null)],
+        [onFile('José Núñez'), onFile('Dee O’Hara'), onFile('Ann O’Brien'), onFile('Ольга')],
       ),
-    ).toEqual([fill, fill, ['add', true, '']])
+    ).toEqual([fill, fill, ['fill', true, 'email'], ['add', true, '']])
   })
 
   test('two who fit are no match', () => {

@@ -4,7 +4,7 @@ import { lostZeros } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { accountOf, dealerKey, type Choices } from '../dealers/match.ts'
 import type { Known, Paid } from '../paid.ts'
-import { plain } from '../workbook/cells.ts'
+import { nameKey } from '../workbook/cells.ts'
 
 export type Kind = 'advisor' | 'technician' | 'parts'
 
@@ -63,7 +63,7 @@ const isAccountOf = ({ account_number }: Person, acct: string) =>
 /** By their payout account, else by their name, and whoever is retired last: they may have been added anew since. Two who fit are no match. */
 function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
   const byAccount = roster.filter(person => acct && isAccountOf(person, acct))
-  const byName = roster.filter(({ name }) => plain(name) === plain(data.name))
+  const byName = roster.filter(({ name }) => nameKey(name) === nameKey(data.name))
   const isActive = ({ retired_at }: Person) => !retired_at
   const tries = [byAccount.filter(isActive), byName.filter(isActive), byAccount, byName]
   return tries.find(({ length }) => length) ?? []
@@ -92,7 +92,7 @@ const rank = ({ acct, last, lastRow }: Paid) => `${acct ? 1 : 0} ${last} ${Strin
 /** One person under two cards would be added twice, or have the one number replaced by the other. */
 function isOutdone(one: Found, all: Found[]): boolean {
   const isSame = (other: Found) =>
-    one.row && other.row ? one.row === other.row : plain(one.person.data.name) === plain(other.person.data.name)
+    one.row && other.row ? one.row === other.row : nameKey(one.person.data.name) === nameKey(other.person.data.name)
   return all.some(other => other !== one && isSame(other) && rank(other.person) > rank(one.person))
 }
 

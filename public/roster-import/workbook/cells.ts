@@ -12,6 +12,9 @@ export const plain = (name: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
+/** A person's name: DEE O HARA is Dee O'Hara, too. */
+export const nameKey = (name: string): string => plain(name).replaceAll(' ', '')
+
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 
 export function payoutOf(cell: Cell | undefined): Payout {
