@@ -72,6 +72,7 @@ begin
 end $$;
 
 -- The names that written numbers of a part can have. The catalogue is asked only about those: to look up every number of a place takes minutes.
+create index on rn_products ((id::text));
 create function private.names_of(part text) returns text[] language plpgsql stable as $$
 begin
   return array(
