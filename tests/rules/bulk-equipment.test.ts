@@ -76,6 +76,7 @@ test('a tab is proposed to the stores of its name, else to those of its number',
   }
   expect(match('Town Motors - GM', 'GM-077')).toEqual([true, 'name', 'town', false, true])
   expect(match('Town Motors - Motorcraft')).toEqual([true, 'name', 'town', false, true])
+  expect(match('Town Motors - Motorcr')).toEqual([false, 'name', 'town', false, true])
   expect(match('Town Motors - Moab')).toEqual([false, 'name', 'moab', false, true])
   expect(match('Town Motors', '78')).toEqual([false, null, '', false, false])
   expect(match('Alder', 'GM-01234', 'Alder – Mo')).toEqual([true, 'customer number', 'east,west', false, true])

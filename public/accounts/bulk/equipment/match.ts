@@ -21,7 +21,8 @@ interface OnFile {
 }
 
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
-  const name = norm(tab.name.replace(/\s[–-]\s*(gm|motorcraft|mo)\b.*$/is, ''))
+  // Motorcraft may stand there in part: a tab's name ends after 31 characters.
+  const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
   const number = custKey(tab.customer_no)
   const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))
   // A store of that name with another number is another store.
