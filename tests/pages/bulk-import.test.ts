@@ -452,14 +452,19 @@ test('lent machines are written once, however often the import breaks', async ()
   )
 
   // The workbook has the serial number of one of them by now, and a third that came with it.
-  await drop(
-    machines([
-      ['941', 'S7', 45000, 400],
-      ['941', 'S8', 45000, 450],
-      ['941', null, 45300, 500],
-    ]),
-  )
+  const three = machines([
+    ['941', 'S7', 45000, 400],
+    ['941', 'S8', 45000, 450],
+    ['941', null, 45300, 500],
+  ])
+  await drop(three)
   await page.getByText('3 machines will be written').waitFor()
   await press()
   await page.getByText('1 machine imported. 2 were on file already.').waitFor()
+  // One that has left the store doesn't come in again.
+  await stored(`update rn_account_equipment set removed_on = '2026-10-01' where distributor_id = $1 and cost = 400`)
+  await drop(three)
+  await page.getByText('3 machines will be written').waitFor()
+  await press()
+  await page.getByText('0 machines imported. 3 were on file already.').waitFor()
 })

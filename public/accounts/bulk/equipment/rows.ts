@@ -38,8 +38,9 @@ export function machineRows(review: EquipmentReview, there: Map<string, boolean>
     const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
-    // One that was imported before the workbook had its number.
-    const alike = !there.has(nextId(own)) && there.get(nextId(unnumbered)) ? unnumbered : own
+    // One that was imported before the workbook had its number. Without a date it may also have come in the place of one that is gone.
+    const isKnown = machine.placed_on ? there.has(nextId(unnumbered)) : there.get(nextId(unnumbered))
+    const alike = !there.has(nextId(own)) && isKnown ? unnumbered : own
     const id = nextId(alike)
     met.set(alike, (met.get(alike) ?? 0) + 1)
     return {
