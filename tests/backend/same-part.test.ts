@@ -172,3 +172,21 @@ test('goods that are under way when their number is corrected move as what they 
     { location_id: warehouse.id, part_no: 'M-2', qty: 10 },
   ])
 })
+
+test('a number is corrected to one that a transfer has moved goods under, too', async () => {
+  const { distributor_id, van } = at
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: 'T-1' })
+  const send = async () => {
+    const place = { distributor_id, location_id: van.id }
+    const { id: stock_doc_id } = await aRow(backend, 'rn_stock_docs', { ...place, kind: 'transfer', status: 'posted' })
+    const move = { ...place, stock_doc_id, reason: 'transfer' }
+    await aRow(backend, 'rn_stock_moves', { ...move, part_no: 'T-2', qty: -2 })
+    await aRow(backend, 'rn_stock_moves', { ...move, part_no: 'T-1', product_id: product.id, qty: -3 })
+  }
+  await send()
+  await backend.sql(`update rn_products set part_no = 'T-2' where id = $1`, [product.id])
+  // That one was under way.
+  await send()
+  const held = `select part_no, qty::int from private.stock where part_no like 'T-_'`
+  expect(await backend.sql(held)).toEqual([{ part_no: 'T-2', qty: -10 }])
+})
