@@ -291,15 +291,19 @@ begin
 end $$;
 
 -- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper,
--- with all that was decided of it.
-create function private.split_special_order(special uuid, goes numeric) returns void
+-- with all that was decided of it. Answers its id.
+create function private.split_special_order(special uuid, goes numeric) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  rest uuid;
 begin
   insert into rn_special_orders
   select (jsonb_populate_record(o, jsonb_build_object('id', gen_random_uuid(), 'qty', o.qty - goes,
     'loaded_at', null, 'invoice_id', null, 'invoiced_at', null))).*
-  from rn_special_orders o where id = special and qty > goes;
+  from rn_special_orders o where id = special and qty > goes
+  returning id into rest;
   update rn_special_orders set qty = goes where id = special and qty > goes;
+  return rest;
 end $$;
 
 -- How much of each of these special orders a document's lines bring, the oldest first.
@@ -320,17 +324,21 @@ begin
   ) o;
 end $$;
 
--- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store.
+-- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store. Where a
+-- store takes what it was about to turn down, only the rest is still turned down.
 create function private.serve_special_orders(document uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   special record;
+  rest uuid;
 begin
   for special in
     select * from private.brought(document, array(select id from rn_special_orders where invoice_id = document)) b where b.goes < b.qty
   loop
     if special.goes > 0 then
-      perform private.split_special_order(special.id, special.goes);
+      rest := private.split_special_order(special.id, special.goes);
+      update rn_special_order_turndowns set special_order_id = rest, qty = special.qty - special.goes
+      where special_order_id = special.id and status = 'requested';
     else
       update rn_special_orders set invoice_id = null, invoiced_at = null where id = special.id;
     end if;
@@ -339,6 +347,8 @@ begin
     perform private.carry_special_orders(o.id) from rn_invoices d join rn_invoices o on o.visit_id = d.visit_id
     where d.id = document and o.id <> document and o.status in ('draft', 'ordered');
   end if;
+  delete from rn_special_order_turndowns
+  where status = 'requested' and special_order_id in (select id from rn_special_orders where invoice_id = document);
 end $$;
 
 -- Special orders change vans with their goods, where that takes them to the one that serves their store.

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { REQ_KIND, REQ_TABLE } from '../../public/app/requests/words.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -678,6 +678,24 @@ test("a turn-down closes an arrived order, at once where the rep's word is enoug
     /duplicate/,
   )
   expect(await refused(second.id)).toEqual({ refused: true, status: 'fulfilled' })
+})
+
+test('a store that takes what it was about to turn down has turned down only the rest', async () => {
+  const arrivals = [await anArrival(), await anArrival()]
+  for (const { id } of arrivals) await asked('rn_special_order_turndowns', { special_order_id: id })
+  const { id: invoice_id } = await aDocument(backend, store)
+  await make('rn_invoice_lines', { invoice_id, part_no: 'K7-5', qty: 17 })
+  await backend.sql(`update rn_invoices set status = 'issued' where id = $1`, [invoice_id])
+  const { data } = await admin.client.from('rn_special_order_turndowns').select('id, qty').eq('account_id', store.id)
+  expect(data).toMatchObject([{ qty: 7 }])
+  await approve(admin, 'rn_special_order_turndowns', data![0]!.id)
+  const orders = `select qty::int, invoice_id is not null as billed, refused_at is not null as refused
+    from rn_special_orders where account_id = $1 order by qty`
+  expect(await backend.sql(orders, [store.id])).toEqual([
+    { qty: 5, billed: true, refused: false },
+    { qty: 7, billed: false, refused: true },
+    { qty: 12, billed: true, refused: false },
+  ])
 })
 
 test('each kind of request has its words, and is asked for in these tests', async () => {
