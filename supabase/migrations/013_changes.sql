@@ -357,6 +357,11 @@ begin
         taken.name, case when taken.territory_id = asked.territory_id then 'this' else 'another' end;
     end if;
     insert into accounts (id, distributor_id, territory_id, name) values (p_id, asked.distributor_id, asked.territory_id, btrim(asked.name));
+    -- Either may have been deleted since it was asked for.
+    if not exists (select from rn_price_lists where id::text = p_settings ->> 'price_list_id') then p_settings := p_settings - 'price_list_id'; end if;
+    if not exists (select from rn_account_types where id::text = p_settings ->> 'account_type_id') then
+      p_settings := p_settings - 'account_type_id';
+    end if;
     if p_settings is not null then
       perform rn_rows_save('rn_account_settings', jsonb_build_array(jsonb_build_object('key', jsonb_build_object('account_id', p_id),
         'changes', p_settings, 'rest', jsonb_build_object('distributor_id', asked.distributor_id))));

@@ -589,6 +589,27 @@ test('a new account is made by its approval: not by a second one, nor where some
   expect([late, await stands(gale.id)]).toEqual(['This request has already been decided.', []])
 })
 
+test('a new account is made, too, where the price list and the type that were asked for are gone', async () => {
+  const list = await make('rn_price_lists', { name: 'Fleet' })
+  const kept = await make('rn_account_types', { name: 'Fleet' })
+  const asks = [
+    { terms: 'COD', price_list_id: randomUUID(), account_type_id: kept.id },
+    { terms: 'COD', price_list_id: list.id, account_type_id: randomUUID() },
+  ]
+  const made: Row[] = []
+  for (const [nth, p_settings] of asks.entries()) {
+    const { id, updated_at } = await asked('rn_account_requests', { territory_id: north.id, name: `Fleet ${nth}` })
+    const given = { p_id: id, p_seen: updated_at, p_account_no: null, p_settings, p_contacts: [] }
+    await admin.client.rpc('rn_account_approve', given).throwOnError()
+    const settings = 'select terms, price_list_id, account_type_id from rn_account_settings where account_id = $1'
+    made.push(...(await backend.sql(settings, [id])))
+  }
+  expect(made).toEqual([
+    { ...asks[0], price_list_id: null },
+    { ...asks[1], account_type_id: null },
+  ])
+})
+
 test('nobody asks for a new account under the id of one that is on file', async () => {
   const far = await aStore(backend, south)
   const row = { id: far.id, territory_id: north.id, name: 'Fern Motors' }
