@@ -34,7 +34,9 @@ export function mergeLive(stores: LiveStore[]): void {
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
     const name = account_name || '(account)'
-    const key = dealerKey(terr, name)
+    // The old sheets may have another store by that name.
+    const isTaken = !!page.DEALERS.get(dealerKey(terr, name))?.account_id
+    const key = dealerKey(terr, isTaken ? account_id : name)
     const dealer: Dealer = page.DEALERS.get(key) ?? {
       key,
       name,

@@ -261,6 +261,22 @@ test('the system’s own months join their dealers, and leave without a trace', 
   expect([...page.DEALERS.values()]).toEqual(before)
 })
 
+test('a new store that is called as another one was on the old sheets keeps its purchases to itself', () => {
+  const renamed = month('T1', 'Elm', 2026, 8, 100, { account: 'elm' })
+  load([renamed.concat('Elm & Sons') as Buyer])
+  mergeLive([['id T1', 'new', 'Elm', [[2026, onlyIn(9, 1), onlyIn(9, 30)]]]])
+  forgetFigures()
+  const bought = [...page.DEALERS.values()].map(({ key, name, account_id }) => [
+    name,
+    account_id,
+    sumTo(dMonths(key, 2026)),
+  ])
+  expect(bought).toEqual([
+    ['Elm & Sons', 'elm', 100],
+    ['Elm', 'new', 30],
+  ])
+})
+
 test('nothing is said of a year whose documents somebody else reads', () => {
   load([month('T1', 'Elm', 2025, 1, 100), month('T2', 'Ash', 2025, 1, 100)])
   Object.assign(page.DEALERS.get('T2|Ash')!, { isFar: true, sheetsTo: 2025 })
