@@ -171,7 +171,7 @@ begin
   return coalesce((select id from accounts where id = store), (select kept from private.copies where id = store), store);
 end $$;
 
--- Before the copy goes. What had gone for its sake follows.
+-- Before the copy goes. What had gone for its sake follows, and so does what old sheets tell of it, unless they know the other one, too.
 create function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -179,6 +179,11 @@ begin
     select count(*) from accounts where id in (copy, store) and distributor_id = private.my_distributor()), 'That store is outside your reach.');
   update private.copies set kept = store where kept = copy;
   insert into private.copies values (copy, store) on conflict (id) do update set kept = store;
+  if not exists (select from rn_history_months where account_id = store) then
+    update rn_history_months h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+    update rn_history_products h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+    update rn_history_visits h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+  end if;
 end $$;
 
 -- Changes with whatever this login's work may have been refused for: who it is, what it may do, which stores it works. By that a device knows

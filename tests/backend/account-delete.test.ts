@@ -203,6 +203,32 @@ test('what happens at the same moment counts: a call, a signature, a payment', a
   expect(await stands(bare)).toBe(true)
 })
 
+test('what the old sheets tell of a copy is told of the store that stays, unless they know that one, too', async () => {
+  const { store, distributor_id, territory } = counter
+  const old = (dealer_name: string, { id: account_id }: Row) => ({
+    distributor_id,
+    territory_id: territory.id,
+    territory_code: 'T',
+    dealer_name,
+    account_id,
+  })
+  const second = await aStore(backend, territory)
+  for (const [name, place] of Object.entries({ Main: store, Second: second })) {
+    await aRow(backend, 'rn_history_months', { ...old(name, place), year: 2025, month: 3, cost: 100 })
+    await aRow(backend, 'rn_history_products', { ...old(name, place), year: 2025 })
+    await aRow(backend, 'rn_history_visits', { ...old(name, place), visit_date: '2025-03-04' })
+  }
+  const manager = await backend.login({ role: 'manager', distributor_id, dealer_id: kept.id })
+  const told = async () => {
+    const tables = ['rn_history_months', 'rn_history_products', 'rn_history_visits']
+    const answers = await Promise.all(tables.map(table => manager.client.from(table).select('dealer_name')))
+    return answers.map(({ data }) => data!.map(({ dealer_name }) => dealer_name).join())
+  }
+  expect(await told()).toEqual(['', '', ''])
+  expect([await remove(admin, store, kept), await told()]).toEqual([null, ['Main', 'Main', 'Main']])
+  expect([await remove(admin, second, kept), await told()]).toEqual([null, ['Main', 'Main', 'Main']])
+})
+
 test('what came while the question stood open stops it, for a copy as for a store without a history', async () => {
   const { store, distributor_id, territory, invoice } = counter
   const at = (account: Row) => ({ distributor_id, account_id: account.id })
