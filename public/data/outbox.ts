@@ -261,8 +261,9 @@ export const rnOutbox = {
     const dated = <J extends Job>(job: J): J => {
       const { said, from, to } = whenHeld(job)
       const by = from === to && from !== said ? from - said : daysBetween(was, day) * 86_400_000
-      // The clock may have been set right before the store signed, or before the handover.
-      const stays = (at: number) => Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
+      // The clock may have been set right before the store signed, or before the handover. Neither is before the call.
+      const stays = (at: number) =>
+        dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
       const { label, payload } = redate(
         { label: job.label, payload: job.payload },
         { was, day, by, stays, latest: rnTrueNow() },

@@ -71,6 +71,27 @@ test('what was signed for after its call had gone is on its day, and off a van t
   await expectSoldNow()
 })
 
+test('nobody signs before the call was made, though the clock stood in the days before it', async () => {
+  await readyInTheDark()
+  await setClock(in1970, 7)
+  await makeInvoice()
+  await setClock(in1970 + 3 * day)
+  await signHere()
+  await site.line.mend()
+  await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
+  await page.locator('#sendHeld').click()
+  // Three days ago.
+  await page.locator('#askBtns button').nth(1).click()
+  await settles(heldHere).toBe(0)
+  expect(
+    await site.backend.sql(
+      `select (signed_at at time zone 'America/Denver')::date >= v.visit_date as is_after
+      from rn_visits v join rn_invoices i on i.visit_id = v.id where v.account_id = $1`,
+      [store.id],
+    ),
+  ).toEqual([{ is_after: true }])
+})
+
 test('what is called ready was read, also by a tablet whose clock begins in 1970', async () => {
   await readyInTheDark(in1970)
   await page.locator('#pickRows tr.click').click()
