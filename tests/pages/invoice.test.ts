@@ -181,8 +181,10 @@ test('what a document offers follows its state, and its call shows as steps', as
     [{ status: 'ordered', kind: 'credit' }, 'Void | Capture signature', false],
   ]
   const docs: Row[] = []
-  for (const [values] of states)
-    docs.push(await aDocument(site.backend, call.store, { visit_id: call.call.id, doc_date: '2026-10-14', ...values }))
+  for (const [i, [values]] of states.entries()) {
+    const day = { doc_date: '2026-10-14', created_at: new Date(Date.now() + i * 1000) }
+    docs.push(await aDocument(site.backend, call.store, { visit_id: call.call.id, ...day, ...values }))
+  }
   await change(call.slip, `status = 'void', voided_at = now()`)
   await begin(`?i=${call.invoice.id}`)
   const shown = async (within: string, which: string[]) =>

@@ -664,7 +664,7 @@ test('without signal the store pays what its paper comes to, each line to the ce
   await page.locator('#heldDocs [data-act=sign]').click()
   // $3.375 and $9.645.
   expect(await words('#heldDocs .paper')).toContain('Invoice Total: $13.03')
-  expect(await page.locator('#hsAmount').inputValue()).toBe('13.03')
+  await settles(() => page.locator('#hsAmount').inputValue()).toBe('13.03')
 })
 
 /** Made without signal, of two of A. */
