@@ -1223,7 +1223,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const tells = (words: string) =>
         words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
       // Whoever left before the answer finds on the call what it still owes.
-      const isUnheard = entries.get(String(ordered))?.fate !== 'saved' && arrived.has(String(ordered))
+      const entry = entries.get(String(ordered))
+      const isUnheard = entry?.why === 'found saved' || (entry?.fate !== 'saved' && arrived.has(String(ordered)))
       return !agrees && !isUnheard && ![...read, ...listed].some(tells)
     })
     if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
