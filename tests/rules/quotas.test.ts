@@ -362,7 +362,8 @@ describe('a tracking workbook', () => {
     // A Saturday and the Sunday after it, where weeks end on Fridays.
     const book = readBook(bookOf([heading, line(45_976, 10), line(45_977, 20), line(45_982, 30)]))!
     expect(book.unread).toEqual(['row 3: 11/16/2025 again'])
-    const { write } = review(book, [], [row('2025-11-14', 5, 'import')])
+    const { write, offDays } = review(book, [], [row('2025-11-14', 5, 'import')])
+    expect(offDays).toEqual([])
     expect(write.map(({ date, sales }) => [date, sales])).toEqual([
       ['2025-11-14', 10],
       ['2025-11-21', 30],

@@ -51,7 +51,7 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
     write,
     same: write.filter(isSame).length,
     kept: filled.filter(isTyped),
-    offDays: book.weeks.map(({ date }) => date).filter(date => !rnIsWeekEnd(date)),
+    offDays: book.weeks.flatMap(week => (rnIsWeekEnd(week.date) || onFile(week).date !== week.date ? [] : week.date)),
   }
 }
 
