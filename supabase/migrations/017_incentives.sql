@@ -155,7 +155,6 @@ create function private.periods_began(territory uuid) returns date language sql 
 create function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  closed date;
   before date;
   since date;
   filed date;
@@ -165,14 +164,13 @@ declare
 begin
   -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
   perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
-  closed := private.closed_until(new.territory_id);
   if new.submitted_at is null then
     -- Rings follow the cash again, unless they were typed otherwise.
     update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
-    -- The bank's lists of weeks before a turned-in one stay as they are. Some runs are filed three days off theirs.
+    -- The bank's lists of turned-in weeks stay as they are, also those that a store has left behind.
     update rn_spiff_lines set claimed_on = null, list_week = null
     where claimed_on in (select id from rn_week_checkins where territory_id = new.territory_id and submitted_at is null)
-      and coalesce(list_week > closed + 3, true);
+      and not private.is_told(list_week, account_id);
     update rn_week_checkins s set claim_week = null
     where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
       select from rn_week_checkins
@@ -193,12 +191,14 @@ begin
     union select account_id from private.left_territories where territory_id = new.territory_id);
   update rn_week_checkins set covers_since = since where id = new.id;
   update rn_spiff_lines l
-  set claimed_on = coalesce(l.claimed_on, new.id),
-      claim_week = coalesce((select week_ending from rn_week_checkins where id = l.claimed_on and week_ending > new.week_ending), l.claim_week),
+  set claimed_on = coalesce(claim.id, new.id),
+      claim_week = case when claim.week_ending > new.week_ending then claim.week_ending else l.claim_week end,
       -- What was counted in a week that was closed before stands apart in its list for good.
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
+  -- One that was reopened has let go: its store may have moved since.
+  left join rn_week_checkins claim on claim.id = p.claimed_on and claim.submitted_at is not null
   where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)
     and p.week_ending between filed and new.week_ending + 3;

@@ -154,6 +154,21 @@ test('cash that nobody has claimed moves with its store, past the weeks that are
   expect(payouts).toEqual([{ week_ending: third }])
 })
 
+test('a sheet keeps what it has claimed, whatever becomes of a week that the store had before it moved', async () => {
+  await count(first, 8, 'card')
+  expect([await turnIn(second, 0), await turnIn(first, 0)]).toEqual(['closed', 'closed'])
+  await reopen(second)
+  const south = await aTerritory(backend, distributor_id)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  const closed = { distributor_id, territory_id: south.id, week_ending: second, submitted_at: '2026-09-12T15:00:00Z' }
+  const { id: claimed_on } = await aRow(backend, 'rn_week_checkins', closed)
+  const paid = () =>
+    backend.sql('select claimed_on, list_week::text from rn_spiff_lines where account_id = $1', [store.id])
+  expect(await paid()).toEqual([{ claimed_on, list_week: first }])
+  await reopen(first)
+  expect(await paid()).toEqual([{ claimed_on, list_week: first }])
+})
+
 test('what the bank had in the list of a turned-in week stays marked with it, wherever it is moved', async () => {
   const paid = () =>
     backend.sql(
