@@ -215,12 +215,17 @@ export async function send(rep: Rep): Promise<void> {
   if (await heldOn(page)) wrong.push(`held work never goes: ${await page.locator('#heldCard').innerText()}`)
 }
 
-const ordersOn = (page: Page) =>
-  page.evaluate(() =>
-    [...document.querySelectorAll('#v-sheet.on #sheetRows tr')].flatMap(row => {
-      const ordered = row.querySelector<HTMLInputElement>('[data-box=order]')?.value
-      return Number(ordered) ? [`${row.querySelector('.part b')!.textContent} ${ordered}`] : []
-    }),
+/** What stands in the sheet's boxes, and what its earlier calls have ordered. */
+const ordersOn = (page: Page, which: 'now' | 'past') =>
+  page.evaluate(
+    its =>
+      [...document.querySelectorAll('#v-sheet.on #sheetRows tr')].flatMap(row =>
+        [...row.querySelectorAll<HTMLInputElement | HTMLSpanElement>(its)]
+          .map(box => ('value' in box ? box.value : box.textContent))
+          .filter(Number)
+          .map(ordered => `${row.querySelector('.part b')!.textContent} ${ordered}`),
+      ),
+    { now: '[data-box=order]', past: '.hist span' }[which],
   )
 
 /** The office decides by the page's own requests. */
@@ -310,12 +315,14 @@ export const acts = {
     const open = await backend.sql(`select from rn_visits where account_id = $1 and status = 'open'`, [world.store.id])
     // A colleague may have finished the call, which has them then.
     const isOver = !open.length && (await shows(page, '#sheetSub'))
-    const before = isSheet && !isOver ? await ordersOn(page) : []
+    const before = isSheet && !isOver ? await ordersOn(page, 'now') : []
     await page.reload()
     // Asked which call is meant, nobody says that it is the same one.
     const isSame = !(await rest(page)).asks
     await talk(page, yes, heard)
-    const after = isSame && (await shows(page, '#v-sheet.on #saveVisit')) ? await ordersOn(page) : before
+    const after = isSame && (await shows(page, '#v-sheet.on #saveVisit')) ? await ordersOn(page, 'now') : before
+    // A call whose paper was all signed on the device is done there, and the next one begins.
+    if (!after.length) after.push(...(await ordersOn(page, 'past')))
     if (before.some(one => !after.includes(one))) wrong.push(`lost on reload: ${before.join()} became ${after.join()}`)
   },
 

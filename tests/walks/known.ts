@@ -38,6 +38,16 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
+  'handed over without signal, kept, and left': {
+    store: 'cod',
+    acts: [
+      { do: 'order', part: '470', n: 2 },
+      { do: 'raise', lost: true, unheard: true },
+      { do: 'signSubmit', n: 1, other: true },
+      { do: 'discard' },
+      { do: 'reload' },
+    ],
+  },
   'a special order that arrived before a second set': {
     store: 'plain',
     acts: [
