@@ -34,6 +34,9 @@ export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTO
   return data
 }
 
+const together = (one: number | null, other: number | null): number | null =>
+  one === null || other === null ? (one ?? other) : one + other
+
 /** What stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. */
 export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
@@ -72,7 +75,10 @@ export async function readHistory(account: string, except: string | null): Promi
     if (place === undefined) continue
     const key = keyOf(part_no)
     const slots = by.get(key) ?? past.map(() => null)
-    slots[place] = { counted, ordered }
+    const slot = (slots[place] ??= { counted: null, ordered: null })
+    // One product may stand there under two spellings.
+    slot.counted = together(slot.counted, counted)
+    slot.ordered = together(slot.ordered, ordered)
     by.set(key, slots)
   }
   return {

@@ -25,9 +25,9 @@ create index on rn_stock_moves (stock_doc_id);
 create index on rn_stock_moves (invoice_id);
 create index on rn_stock_moves (equipment_id);
 create index on rn_stock_moves (location_id, reason, occurred_at);
--- Goods that went out under two numbers may be one part by now.
+-- Goods that went out under two numbers may be one part by now. What comes back from a transfer that was not wanted hangs on none.
 create unique index rn_stock_moves_transfer_once on rn_stock_moves (stock_doc_id, location_id, part_no, product_id) nulls not distinct
-  where reason = 'transfer';
+  where reason = 'transfer' and stock_doc_id is not null;
 
 -- The machines at the stores this login works, by the rules of their own table, which comes later.
 create function private.my_machines() returns setof uuid language sql stable set search_path = public, pg_temp as $$

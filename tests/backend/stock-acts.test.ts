@@ -503,6 +503,11 @@ describe('a count', () => {
       expect((await puller.client.from('rn_stock_docs').delete().eq('id', load).select('id')).data).toHaveLength(1)
       await change(rep, sent, { status: 'void' })
       expect([await holds(warehouse), await holds(van)]).toEqual([{ A: 100 }, { A: 100 }])
+      const again = await paper('transfer', van, other, 3)
+      await change(rep, again, { sent_at: now() })
+      await lies(van, 100, 97)
+      await change(rep, again, { status: 'void' })
+      expect(await holds(van)).toEqual({ A: 100 })
     })
 
     test('a machine left on the day that is written down, and one that never left is back as of then', async () => {

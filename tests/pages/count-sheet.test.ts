@@ -230,3 +230,11 @@ test('a catalogue that comes late is not taken for an empty one, and its names f
   await settles(() => words('[data-line="0"] .hist')).toBe('2 4')
   expect(await words('#totSale')).toBe('$40.00 sale')
 })
+
+test('what a past call ordered under two spellings of a part shows as one', async () => {
+  const { id: visit_id } = await called('2026-09-29')
+  const { distributor_id } = territory
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: '2310', ordered: 3 })
+  await count()
+  await settles(() => words('[data-line="0"] .hist')).toBe('2 7')
+})

@@ -215,15 +215,15 @@ export async function send(rep: Rep): Promise<void> {
   if (await heldOn(page)) wrong.push(`held work never goes: ${await page.locator('#heldCard').innerText()}`)
 }
 
-/** What stands in the sheet's boxes, and what its earlier calls have ordered. */
+/** What stands in the sheet's boxes, or beside them for its earlier calls. */
 const ordersOn = (page: Page, which: 'now' | 'past') =>
   page.evaluate(
     its =>
       [...document.querySelectorAll('#v-sheet.on #sheetRows tr')].flatMap(row =>
-        [...row.querySelectorAll<HTMLInputElement | HTMLSpanElement>(its)]
-          .map(box => ('value' in box ? box.value : box.textContent))
-          .filter(Number)
-          .map(ordered => `${row.querySelector('.part b')!.textContent} ${ordered}`),
+        [...row.querySelectorAll<HTMLInputElement | HTMLSpanElement>(its)].flatMap(box => {
+          const ordered = Number('value' in box ? box.value : box.textContent)
+          return ordered ? [{ part: row.querySelector('.part b')!.textContent, ordered }] : []
+        }),
       ),
     { now: '[data-box=order]', past: '.hist span' }[which],
   )
@@ -320,10 +320,16 @@ export const acts = {
     // Asked which call is meant, nobody says that it is the same one.
     const isSame = !(await rest(page)).asks
     await talk(page, yes, heard)
-    const after = isSame && (await shows(page, '#v-sheet.on #saveVisit')) ? await ordersOn(page, 'now') : before
-    // A call whose paper was all signed on the device is done there, and the next one begins.
-    if (!after.length) after.push(...(await ordersOn(page, 'past')))
-    if (before.some(one => !after.includes(one))) wrong.push(`lost on reload: ${before.join()} became ${after.join()}`)
+    if (!isSame || !(await shows(page, '#v-sheet.on #saveVisit'))) return
+    const after = await ordersOn(page, 'now')
+    // A call whose paper was all signed on the device is done there, and the next one begins. Beside that one, spellings of a part stand together.
+    const past = after.length ? [] : await ordersOn(page, 'past')
+    const lost = before.filter(
+      ({ part, ordered }) =>
+        !after.some(one => one.part === part && one.ordered === ordered) &&
+        !past.some(one => one.part === part && one.ordered >= ordered),
+    )
+    if (lost.length) wrong.push(`lost on reload: ${JSON.stringify({ lost, before, after, past })}`)
   },
 
   sign: sign(false),

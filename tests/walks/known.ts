@@ -41,7 +41,8 @@ export const known: Record<string, Walk> = {
   'handed over without signal, kept, and left': {
     store: 'cod',
     acts: [
-      { do: 'order', part: '470', n: 2 },
+      { do: 'order', part: '0470', n: 3 },
+      { do: 'order', part: '470', n: 5 },
       { do: 'raise', lost: true, unheard: true },
       { do: 'signSubmit', n: 1, other: true },
       { do: 'discard' },
