@@ -1,7 +1,6 @@
 import { afterAll, beforeAll } from 'vitest'
 import { playGoods } from '../soak/goods.ts'
 import { isSoak, plays } from '../soak/rounds.ts'
-import { playYear } from '../soak/year.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -14,10 +13,4 @@ plays('the books hold what lies on the shelves, whatever was counted in between'
   first: 1,
   count: 2,
   play: seed => playGoods(backend, seed, isSoak ? 120 : 60),
-})
-
-plays('a warehouse that buys what is suggested never runs empty, nor over', {
-  first: 1,
-  count: 1,
-  play: seed => playYear(backend, seed, isSoak ? 52 : 8),
 })

@@ -24,7 +24,7 @@ const { status } = spawnSync(
     '--bail',
     '1',
     '--maxWorkers',
-    '8',
+    '12',
     '/soak',
   ],
   {
