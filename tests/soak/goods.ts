@@ -381,6 +381,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         const lies = vans.find(({ id }) => id === van_id)
         if (store.isDriven) await begin('at last a delivery', await delivery(store, goods))
         else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
+        // Its load came short.
+        else if (lies && has(lies, part_no) < qty) await load(lies, { [part_no]: 20 })
         else if (lies) await begin('at last a transfer', await transfer(lies, store.van, goods))
         else await load(store.van, {})
         await findTickets()

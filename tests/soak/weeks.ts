@@ -125,6 +125,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     return Object.fromEntries(rows.map(({ part, left }) => [part, left]))
   }
 
+  const people = new Set<World['rep']>()
+
   async function aTablet(name: string, who: World['rep'], own: number): Promise<Tablet> {
     const luck = dice(seed + own)
     const clock = { later: 0, strays: 0, zone: zones[0]! }
@@ -146,6 +148,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       world,
       heard: [],
       wrong,
+      people: people.add(who),
     })
   }
   const leftOf = (part: Part) => calls.reduce((left, { billed }) => left - (billed[part] ?? 0), first[part]!)

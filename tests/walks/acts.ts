@@ -31,6 +31,8 @@ export interface Rep extends Device {
   heard: string[]
   /** What an act itself has found wrong. */
   wrong: string[]
+  /** Whose acts come together at the store. */
+  people: Set<World['rep']>
 }
 
 const yes: Answers = { yes: true }
@@ -131,7 +133,10 @@ export async function raise(rep: Rep, { no, lost, other }: Partial<Act>, isCaref
   // Behind a question still stands what was said before.
   const again = heard.slice(before).find(words => /on no document yet — press/.test(words) && !stood.includes(words))
   // What has arrived since a call was over joins it once its paper has opened it again.
-  const isLate = over.length > 0 && /(^|\. )[\d.]+ × SPECIAL is on no document yet/.test(again ?? '')
+  const hasArrived = over.length > 0 && /(^|\. )[\d.]+ × SPECIAL is on no document yet/.test(again ?? '')
+  // What a colleague has ordered comes with the save behind the press, and is billed once it was seen.
+  const isTheirs = rep.people.size > 1 && stood.some(words => words.startsWith('Nothing left to raise'))
+  const isLate = hasArrived || isTheirs
   if (pressed && !no && again && !isLate) wrong.push(`the button that was pressed is named as the way: ${again}`)
 }
 

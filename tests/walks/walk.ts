@@ -167,7 +167,7 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
   const { backend } = site
   const [log, trouble, faults]: [string[], string[], Fault[]] = [[], [], []]
   const world = await aWorld(backend, given.store)
-  const shared = { backend, world, heard: [] as string[], wrong: [] as string[] }
+  const shared = { backend, world, heard: [] as string[], wrong: [] as string[], people: new Set([world.rep]) }
   const rep: Rep = { ...(await aDevice(site, world.rep, trouble)), ...shared }
   let mate: Rep | null = null
   const audit = auditor(backend, world)
@@ -206,6 +206,7 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
     for (let i = 0; i < ('length' in given ? given.length : given.acts.length) && !isDone(); i++) {
       const act = (given.acts[i] ??= (given as Drawn).next(await callsOf(backend, world), rep.isAway))
       if (act.mate) mate ??= { ...(await aDevice(site, world.mate, trouble)), ...shared }
+      if (act.mate) shared.people.add(world.mate)
       await play(act.mate ? mate! : rep, act)
       await tell(inWords(act), !act.no)
     }
