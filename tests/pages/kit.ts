@@ -182,7 +182,8 @@ export async function barePage(
 /** What pages have asked for and still wait for. */
 const underway = new WeakMap<Page, Set<Request>>()
 
-export const requestsOn = (page: Page): number => underway.get(page)?.size ?? 0
+export const requestsOn = (page: Page): string[] =>
+  [...(underway.get(page) ?? [])].map(request => `${request.method()} ${request.url()}`)
 
 function watch(page: Page): void {
   const asked = new Set<Request>()

@@ -315,12 +315,12 @@ export const acts = {
     heard.push(...(await rest(page)).said)
     if (await press(page, '#mLost[open] #lostCancel')) await rest(page)
   },
-  reload: async ({ page, heard, wrong, backend, world }: Rep) => {
+  reload: async ({ page, heard, wrong, backend, world, people }: Rep) => {
     const isSheet = await shows(page, '#v-sheet.on #saveVisit')
     const open = await backend.sql(`select from rn_visits where account_id = $1 and status = 'open'`, [world.store.id])
-    // A colleague may have finished the call, which has them then.
-    const isOver = !open.length && (await shows(page, '#sheetSub'))
-    const before = isSheet && !isOver ? await ordersOn(page, 'now') : []
+    // A colleague may have ordered otherwise, or finished the call, which has them then.
+    const isTheirs = people.size > 1 || (!open.length && (await shows(page, '#sheetSub')))
+    const before = isSheet && !isTheirs ? await ordersOn(page, 'now') : []
     await page.reload()
     // Asked which call is meant, nobody says that it is the same one.
     const isSame = !(await rest(page)).asks

@@ -102,11 +102,11 @@ export async function rest(page: Page): Promise<Sight> {
   const end = Date.now() + patience
   for (let calm = 0; calm < 4;) {
     if (Date.now() > end)
-      throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page)} requests`)
+      throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page).join()}`)
     const asked = Date.now()
     // Between two pages there is nothing to look at.
     sight = await look(page).catch(() => null)
-    calm = !sight || sight.busy || requestsOn(page) ? 0 : calm + 1
+    calm = !sight || sight.busy || requestsOn(page).length ? 0 : calm + 1
     // A page that answers slowly takes as much longer from one step to the next.
     await pause(Math.max(10, 3 * (Date.now() - asked)))
   }
