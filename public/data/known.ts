@@ -13,6 +13,7 @@ const isFields = (value: unknown): value is Fields =>
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
 /** All that a field may hold on file. */
 export const possible = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
+const isBlank = (value: unknown) => value === null || value === undefined || value === ''
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 const isRow = (value: unknown): value is Fields & { id: string } => isFields(value) && 'id' in value
@@ -53,7 +54,10 @@ export interface FormRow<Name extends keyof Tables> {
   key: Partial<Insert<Name>>
   /** Its fields as they stand on the form. Null: it was taken off there. */
   now: Partial<Insert<Name>> | null
-  /** The same as they are known to stand on file. Null: there is no such row, for all that is known. */
+  /**
+   * The same as they are known to stand on file. Null: there is no such row, for all that is known. One of which the form shows anything was
+   * there: gone by now, it is made anew only by whoever has been told.
+   */
   known?: Partial<Insert<Name>> | null
   /** What goes along when anything was changed. */
   along?: Partial<Insert<Name>>
@@ -128,6 +132,8 @@ interface Sent {
   /** None where it is taken off. */
   changes: Fields | undefined
   seen: Fields[]
+  /** The form has shown it. */
+  there?: true
   gone?: true
   rest?: Fields
 }
@@ -137,6 +143,11 @@ interface Sending {
   row: Sent
   boxes: Map<string, Box>
 }
+
+/** Settings hold without a row, and are found by whose they are: of those nobody can say whether there was one. */
+const wasThere = (key: object, known: Fields | null | undefined) =>
+  ('id' in key || Object.keys(key).length > 1) &&
+  Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possible(value)[0]))
 
 function toSend<Name extends keyof Tables>(
   table: Name,
@@ -156,10 +167,10 @@ function toSend<Name extends keyof Tables>(
   const seen = statesOf(boxes.filter(([field]) => stood === null || field in (stood ?? {}) || before?.has(field)))
   const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
-  // It may be gone, and that is known here.
-  if ([there.stands, ...there.sent].includes(false)) seen.push({})
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
-  return { ...sending, row: { key, changes, seen, ...(rest && { rest: { ...now, ...rest } }) } }
+  const isGone = [there.stands, ...there.sent].includes(false)
+  const row: Sent = { key, changes, seen, ...(rest && { rest: { ...now, ...rest } }) }
+  return { ...sending, row: !isGone && wasThere(key, stood) ? { ...row, there: true } : row }
 }
 
 /** It stands as it was sent, and its form knows. */
@@ -178,16 +189,19 @@ function remember({ place, row, boxes }: Sending, answer: { status?: number }): 
 
 interface Other {
   key: Fields
+  /** Blank where the row is gone, */
   field: string
-  /** Undefined where the row is gone. */
+  /** and this undefined. */
   stands?: unknown
 }
 
-/** How a field stands by now, in the words of its form. */
+/** How a field stands by now, in the words of its form; or that its row is gone. */
 export type Telling = (field: string, stands: unknown, key: Fields) => string
 
-export function standsNow(label: string, stands: unknown): string {
-  if (stands === undefined) return `${label} is gone now`
+/** `name` is what its row is called, where a form has several. */
+export function standsNow(field: string, stands: unknown, name = ''): string {
+  if (stands === undefined) return `${name || field || 'it'} is gone now`
+  const label = name ? `${name}: ${field}` : field
   if (typeof stands === 'boolean') return `${label} is ${stands ? '' : 'not '}ticked now`
   if (typeof stands === 'number' || (typeof stands === 'string' && !/^[\da-f-]{36}$/.test(stands)))
     return `${label} is ${stands === '' ? 'blank' : stands} now`
@@ -251,7 +265,6 @@ export async function saveRows<Name extends keyof Tables>(
   return { data: written, error: refused ? { message: NOT_ALLOWED } : null, status }
 }
 
-const isBlank = (value: unknown) => value === null || value === undefined || value === ''
 const textOf = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : `${value as string | number}`)
 const isAlike = (one: unknown, other: unknown) => (isBlank(one) ? isBlank(other) : textOf(one) === textOf(other))
 

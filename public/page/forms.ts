@@ -66,8 +66,8 @@ interface Saved<Name extends keyof Tables> {
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
   /** What is on file otherwise than the form was filled; null where nobody knows. */
   known?: Partial<Insert<Name>> | null
-  /** There is nothing left on it that its row would be kept for. */
-  isBare?: boolean
+  /** Whether a form that reads like this has no row. */
+  isBare?: (typed: Record<string, Value>) => boolean
 }
 
 /** Writes what was changed on a form, with its button `<form>Save` out of reach. Answers why it did not, or null. */
@@ -75,12 +75,13 @@ export async function saveForm<Name extends keyof Tables>(
   form: string,
   { table, key, typed, columnsOf, known, isBare }: Saved<Name>,
 ): Promise<string | null> {
-  const filled = Object.entries(filledWith(form, Object.keys(typed)))
-  const stood = columnsOf(Object.fromEntries(filled.map(([name, value]) => [name, possible(value)[0] as Value])))
+  const filled = Object.fromEntries(
+    Object.entries(filledWith(form, Object.keys(typed))).map(([name, value]) => [name, possible(value)[0] as Value]),
+  )
   const row = {
     key,
-    now: isBare ? null : columnsOf(typed),
-    known: known === null ? {} : { ...stood, ...known },
+    now: isBare?.(typed) ? null : columnsOf(typed),
+    known: known === null ? {} : isBare?.(filled) ? null : { ...columnsOf(filled), ...known },
     rest: {},
   }
   const answer = await pressed(`${form}Save`, null, () =>

@@ -1,7 +1,7 @@
 // What a form saves of its rows, when others save theirs at the same moment.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { inDoubt, saveRows, type Client } from '../../public/data/index.ts'
+import { inDoubt, saveRows, standsNow, type Client } from '../../public/data/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from './make.ts'
 
@@ -131,13 +131,51 @@ test('what is taken off goes as it was seen, and what somebody else has taken of
   ]).toEqual([[], [], []])
 
   expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' })).toBe('This has been deleted meanwhile.')
-  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('name is gone now')
+  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('it is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true), await names()]).toEqual([['Ada'], ['Ada']])
 
   // Whoever gives way brings nobody back.
   expect(await save(1, ann, null, { name: 'Ada' })).toEqual([])
-  expect(await save(0, ann, { name: 'Eve' }, { name: 'Ada' }, true)).toMatch('name is gone now')
+  expect(await save(0, ann, { name: 'Eve' }, { name: 'Ada' }, true)).toMatch('it is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Ada' }, true), await names()]).toEqual([[], []])
+})
+
+test('what one has taken off comes back only by whoever was told, and by name', async () => {
+  const { id: account_id, distributor_id } = await aStore(backend, territory)
+  const van = await aVan(backend, await aTerritory(backend, String(distributor_id)))
+  const admin = (await backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id) })).client
+  const gone = (what: string) =>
+    expect.stringContaining(`This has changed meanwhile: ${what} is gone now. Save again to put yours in its place.`)
+  const person = { name: 'Bo', email: null, role_label: 'Owner' }
+  const card = { title: 'May news', body: 'Rings are half price' }
+  const week = { territory_id: territory.id, week_ending: '2026-05-01' }
+  for (const [table, key, stood, now, rest, said] of [
+    ['rn_account_contacts', {}, person, { ...person, email: 'bo@x.example' }, { account_id }, 'Bo'],
+    ['rn_shop_cards', { slot: 'newsletter' }, card, { ...card, title: 'June news' }, {}, 'it'],
+    ['rn_van_par', { location_id: van.id, part_no: 'A' }, { par: 5 }, { par: 6 }, {}, 'it'],
+    ['rn_sales_weeks', week, { sales: 5000 }, { sales: 6000 }, { source: 'typed' }, 'it'],
+  ] as const) {
+    const file = await aRow(backend, table, { distributor_id, ...rest, ...key, ...stood })
+    await backend.sql(`delete from ${table} where id = $1`, [file.id])
+    const found = Object.keys(key).length ? { distributor_id, ...key } : { id: file.id }
+    const row = { key: found, now, known: stood, rest: { distributor_id, ...rest } }
+    const save = async () => {
+      const telling = (field: string, stands: unknown) => standsNow(field, stands, said === 'it' ? '' : said)
+      const { data, error } = await saveRows(admin, table, [row as never], telling)
+      return error ? error.message : data!.length
+    }
+    const count = async () =>
+      (await backend.sql(`select from ${table} where distributor_id = $1`, [distributor_id])).length
+    const before = await count()
+    expect([table, await save(), (await count()) - before]).toEqual([table, gone(said), 0])
+    expect([table, await save(), (await count()) - before]).toEqual([table, 1, 1])
+  }
+})
+
+test('where the store itself was deleted that is said, whatever was changed', async () => {
+  const { stands, save } = await aStoreWith(null)
+  await backend.sql(`delete from accounts a where not exists (select from rn_account_settings where account_id = a.id)`)
+  expect([await save(0, { phone: '1' }), await stands()]).toEqual(['This has been deleted meanwhile.', undefined])
 })
 
 test('a level that was set without an answer is taken off again, but not what a colleague has set there', async () => {

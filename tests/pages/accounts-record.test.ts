@@ -203,6 +203,17 @@ describe('a save', () => {
     expect([await settings('phone, terms'), await contacts()]).toEqual([['catalogue', 'Net 30'], ['Olga']])
   })
 
+  test('says that the store was deleted meanwhile, whichever card was changed', async () => {
+    await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
+    const [one, other] = [await open(), await open()]
+    await type(one, { phone: '555 0111' })
+    await unfold(other)
+    await other.locator('#f_people [data-column=name]').first().fill('Otto')
+    await site.backend.sql('delete from accounts where id = $1', [acme.id])
+    for (const page of [one, other])
+      for (const _ of [1, 2]) expect(await save(page)).toBe('This has been deleted meanwhile.')
+  })
+
   test('goes on where it was broken off, and writes nothing twice', async () => {
     const page = await open()
     for (const what of ['lost', 'refused'] as const) {

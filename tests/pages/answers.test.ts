@@ -601,6 +601,30 @@ test.each(shared)('%s, saved by a colleague since it was opened, stays theirs wh
   expect(stands).toEqual(theirs)
 })
 
+/** What one person takes off while another has it open. */
+const lists =
+  /from (rn_(?:shop_cards|account_(?:contacts|employees|products|equipment|spiff_columns)|product_components|price_list_items|van_par|sales_\w+|calendar_\w+|week_checkin_items|stock_doc_lines))(.*)/
+test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
+  '%s, taken off by a colleague since it was opened, does not come back without a word',
+  async (_, form) => {
+    const { page, onFile, send, isSaved } = await opened(form)
+    const [, table, where] = lists.exec(form.stands)!
+    const taken = await site.backend.sql(`delete from ${table} t ${where} returning to_jsonb(t) as row`)
+    try {
+      await send(form.typed)
+      await settles(isSaved).toBe(false)
+      expect([await onFile(), (await page.locator(form.said).allTextContents()).join()]).toEqual([
+        [],
+        expect.stringMatching(/is gone now|deleted|taken .* off|removed/),
+      ])
+    } finally {
+      await site.backend.sql(`delete from ${table} t ${where}`)
+      const rows = JSON.stringify(taken.map(({ row }) => row))
+      await site.backend.sql(`insert into ${table} select * from jsonb_populate_recordset(null::${table}, $1)`, [rows])
+    }
+  },
+)
+
 /** Of two who write to the same table neither is let through before the other has come. */
 function together(): Way {
   const waiting = new Map<string, Gate>()

@@ -348,6 +348,42 @@ describe('a product that another admin changes meanwhile', () => {
     expect(await save(page)).toBe('Saved')
     expect(await kitOf('KIT1')).toEqual(['A2 1', 'B2 1'])
   })
+
+  test('has its kit changed part by part: what one takes off is not what the other types over', async () => {
+    const kit = await aProduct('K12', { is_kit: true })
+    for (const [position, component_part_no] of ['K12-32', '205', '411'].entries())
+      await aRow(site.backend, 'rn_product_components', {
+        distributor_id: distributor,
+        parent_id: kit.id,
+        component_part_no,
+        position,
+      })
+    const [one, other] = [await open(), await open()]
+    for (const page of [one, other]) await choose(page, 'K12')
+    await one.locator('[data-remove]').first().click()
+    await one.locator('[data-add]').click()
+    await one.locator('[data-part]').last().fill('900')
+    expect(await save(one)).toBe('Saved')
+    await other.locator('[data-qty]').nth(1).fill('5')
+    await other.locator('[data-add]').click()
+    await other.locator('[data-part]').last().fill('901')
+    expect([await save(other), await kitOf('K12')]).toEqual(['Saved', ['205 5', '411 1', '900 1', '901 1']])
+    // Both see what stands.
+    const shown = () =>
+      other.locator('[data-part]').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
+    await settles(shown).toEqual(['205', '411', '900', '901'])
+
+    await one.locator('[data-remove]').first().click()
+    expect(await save(one)).toBe(
+      'Failed saving contents: This has changed meanwhile: 205: Quantity is 5 now. Save again to put yours in its place.',
+    )
+    expect([await save(one), await kitOf('K12')]).toEqual(['Saved', ['411 1', '900 1', '901 1']])
+    await other.locator('[data-qty]').first().fill('7')
+    expect(await save(other)).toBe(
+      'Failed saving contents: This has changed meanwhile: 205 is gone now. Save again to put yours in its place.',
+    )
+    expect([await save(other), await kitOf('K12')]).toEqual(['Saved', ['411 1', '900 1', '901 1', '205 7']])
+  })
 })
 
 describe('prices', () => {

@@ -193,10 +193,7 @@ const acts: Record<string, Ready> = {
 const changes: Record<string, Ready> = {
   'the store moves': ({ admin, store, south }) => put(admin, 'accounts', store, { territory_id: south.id }),
   'the rep moves': ({ admin, rep, south }) => put(admin, 'profiles', rep, { territory_id: south.id }),
-  'the login is retired': ({ backend, rep }) => {
-    const retire = 'update profiles set retired_at = now() where id = $1 returning id'
-    return async () => ({ data: await backend.sql(retire, [rep.id]), error: null })
-  },
+  'the login is retired': ({ backend, rep }) => retiring(backend, rep),
   'its coverage ends': async ({ backend, admin, rep, distributor_id, territory }) => {
     const coverage = { person_id: rep.id, role: 'fieldhand', scope_kind: 'territory', scope_id: territory.id }
     const { id } = await aRow(backend, 'role_assignments', { distributor_id, ...coverage })
@@ -208,6 +205,16 @@ const changes: Record<string, Ready> = {
     const sheet = await aRow(backend, 'rn_week_checkins', its)
     return put(mate, 'rn_week_checkins', sheet, { submitted_at: now(), submitted_by: mate.id })
   },
+}
+
+const retiring = (backend: TestBackend, { id }: Login): Act => {
+  const retire = 'update profiles set retired_at = now() where id = $1 returning id'
+  return async () => ({ data: await backend.sql(retire, [id]), error: null })
+}
+
+const deleting = ({ admin, products }: Route, part: string): Act => {
+  const { id } = products.find(({ part_no }) => part_no === part)!
+  return () => admin.client.from('rn_products').delete().eq('id', id).select('id')
 }
 
 /** Saves a new call and, with it, levels of the store's shelf in this order. */
@@ -258,6 +265,37 @@ const couples: [words: string, one: Ready, other: Ready][] = [
       await backend.sql('update rn_special_orders set fulfilled_at = now() where id = $1', [id])
       return rpc(mate, 'rn_paper_raise', press(at, mate, { 'SO-1': 2 }))
     },
+  ],
+  [
+    'approve a new store | the login is retired',
+    acts['approve a new store']!,
+    ({ backend, admin }) => retiring(backend, admin),
+  ],
+  [
+    'receive a stock order | the store of a special order moves',
+    async ({ backend, admin, rep, own, distributor_id }) => {
+      const asked = { part_no: '77A', qty: 2, requested_by: rep.id, raised_by: rep.id }
+      const approved = { approved_at: now(), approved_by: admin.id }
+      const warehouse = await aRow(backend, 'rn_stock_locations', { distributor_id, kind: 'warehouse', name: 'Main' })
+      const doc = { distributor_id, location_id: warehouse.id, kind: 'order', status: 'draft', created_by: admin.id }
+      const { id: stock_doc_id } = await aRow(backend, 'rn_stock_docs', doc)
+      const line = { distributor_id, stock_doc_id, part_no: '77A', qty_requested: 2 }
+      const { id } = await aRow(backend, 'rn_stock_doc_lines', line)
+      const special = await aRow(backend, 'rn_special_orders', { ...own, ...asked, ...approved })
+      await backend.sql('update rn_special_orders set stock_order_id = $1 where id = $2', [stock_doc_id, special.id])
+      return rpc(admin, 'rn_stock_order_receive', { p_doc: stock_doc_id, p_received: [{ id, qty: 2 }] })
+    },
+    changes['the store moves']!,
+  ],
+  ['count the van | a product on it is deleted', counting, at => deleting(at, '002310')],
+  [
+    'send a transfer | a product on it is deleted',
+    async ({ backend, rep, van, south }) => {
+      const [other] = await backend.sql('select id from rn_stock_locations where territory_id = $1', [south.id])
+      const p_lines = [{ part_no: '002310', counted: 1, seen: { '002310': 10 } }]
+      return rpc(rep, 'rn_transfer_send', { p_id: randomUUID(), p_from: van.id, p_to: other!.id, p_day: day, p_lines })
+    },
+    at => deleting(at, '002310'),
   ],
 ]
 

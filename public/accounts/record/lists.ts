@@ -1,5 +1,14 @@
 // A store's lists stand on a card as a whole, and are saved by the field: the rest stays as others have made it.
-import { isLive, NO_SIGNAL, rnFetchAll, saveRows, standsNow, type FormRow, type Row } from '../../data/index.ts'
+import {
+  isLive,
+  NO_SIGNAL,
+  possible,
+  rnFetchAll,
+  saveRows,
+  standsNow,
+  type FormRow,
+  type Row,
+} from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { idFor } from '../../theme/index.ts'
@@ -44,8 +53,13 @@ export async function saveList<L extends List>(
   }))
   const gone = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
   const all = [...rows, ...gone.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
+  // As they are called on file, or were: something else may be typed over that.
+  const nameOf = (id: unknown) => {
+    const line = stored.get(id as string) ?? [...known, ...now].find(one => one.id === id)
+    return (possible((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
+  }
   const written = await saveRows(client, one, all as FormRow<typeof one>[], (field, stands, { id }) =>
-    standsNow(`${stored.get(id as string)?.name ?? 'somebody'}: ${labels[field] ?? field}`, stands),
+    standsNow(labels[field] ?? field, stands, nameOf(id)),
   )
   const why = refusal(written, 0)
   if (why !== null) return { why }

@@ -1,4 +1,5 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
+import { DELETED } from '../../data/index.ts'
 import { whileOff } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
@@ -123,7 +124,8 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   // What was written before a refusal stands: a new name, say.
   await changed('list')
   drawHead(account)
-  if (stopped) return stopped
+  // Whatever was on the card, nothing of it stands.
+  if (stopped) return stopped.endsWith(DELETED) ? DELETED : stopped
   for (const card of theCards()) refill(card, account)
   return null
 }

@@ -287,7 +287,11 @@ async function write(
 
   const plan = planShelf(lines, known, stored, pending, account)
   const written = await saveRows(client, 'rn_account_products', plan.rows, (field, stands, { id }) =>
-    standsNow(`${stored.get(id as string)?.part_no}: ${heads[field as keyof Line] ?? field}`, stands),
+    standsNow(
+      heads[field as keyof Line] ?? field,
+      stands,
+      (stored.get(id as string) ?? lines.find(line => line.id === id))?.part_no,
+    ),
   )
   // Somebody has put the same part on the shelf since it was read: read again, their line shows beside this one.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)

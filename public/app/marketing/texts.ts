@@ -87,17 +87,16 @@ function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
   tell('shopMsg', message, tone)
 }
 
+function textOf(typed: Record<string, unknown>): ShopText {
+  const of = (name: string) => ((typed[name] ?? '') as string).trim()
+  return { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
+}
+
 async function save(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
   const form = formOf(slot)
   const typed = readForm(form, slot.shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
-  const of = (name: string) => typed[name]?.trim() ?? ''
-  const text: ShopText = {
-    title: of('title'),
-    body: of('body'),
-    link_url: of('link_url'),
-    link_label: of('link_label'),
-  }
+  const text = textOf(typed)
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
     return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
   }
@@ -107,7 +106,7 @@ async function save(key: string): Promise<void> {
     typed,
     columnsOf: given => textOrNull(given as typeof typed),
     // A card without a text has no row, nor has the wording that everybody gets.
-    isBare: isShipped(slot, text) || isEmpty(text),
+    isBare: given => isShipped(slot, textOf(given)) || isEmpty(textOf(given)),
   })
   await loadTexts()
   if (problem === null) tellAt(slot, savedWords(slot, text))

@@ -14,7 +14,8 @@ const bomRow = (
   part = '',
   qty: number | string = 1,
   resolved: string | null = null,
-): Markup => html`<div class="line part">
+  id: string = crypto.randomUUID(),
+): Markup => html`<div class="line part" data-id="${id}">
   <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${matchWords(!!resolved)}" aria-label="Part number"
     autocomplete="off" spellcheck="false">
   <input data-qty class="num" type="number" inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
@@ -22,7 +23,8 @@ const bomRow = (
 </div>`
 
 const kitLines = (): KitLine[] =>
-  [...$('kit').querySelectorAll('.part')].map(line => ({
+  [...$('kit').querySelectorAll<HTMLElement>('.part')].map(line => ({
+    id: line.dataset.id!,
     part: line.querySelector<HTMLInputElement>('[data-part]')!.value,
     qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
   }))
@@ -82,7 +84,7 @@ export function drawKit(components: Component[] | null, why = ''): void {
     ${contains_raw && html`<p class="raw mono" title="Verbatim from the master sheet, never overwritten">${contains_raw}</p>`}
     ${
       components
-        ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id))}</div>
+        ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id, row.id))}</div>
         ${page.CANEDIT && html`<button type="button" class="btn sm" data-add>+ Add component</button>`}`
         : html`<p class="msg">The kit contents could not be read: ${why}</p>`
     }`,

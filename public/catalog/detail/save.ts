@@ -1,11 +1,12 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
 import { inDoubt, saveRows, standsNow, type Telling } from '../../data/index.ts'
 import { client, pressed, refusal, tell, type Tone } from '../../page/index.ts'
-import { partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
+import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { addRows, newPrice, type NewPrice } from '../prices.ts'
-import { changed, page, type Product } from '../state.ts'
-import { readDetail, showSaved } from './form.ts'
+import { changed, page, type Component, type Product } from '../state.ts'
+import { readContents } from './contents.ts'
+import { detailDirty, drawKit, readDetail, showSaved } from './form.ts'
 import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
 import { columnsOf, kitRows, numberOrNull, type Typed } from './typed.ts'
 
@@ -61,6 +62,8 @@ async function saveOnce(): Promise<boolean> {
     return false
   }
   showSaved(typed)
+  // What a colleague has made of the kit meanwhile shows.
+  if (kit && asText(kit) !== asText(page.KIT!) && !detailDirty()) drawKit(page.KIT)
   void changed('saved')
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
   if (added) settlePrices()
@@ -70,7 +73,7 @@ async function saveOnce(): Promise<boolean> {
 }
 
 /** Null leaves the contents as they are by now: nobody touched them here, or they could not be read. */
-function contentsToWrite({ kit }: Typed, known: Typed[]): KitRow[] | null {
+function contentsToWrite({ kit }: Typed, known: Typed[]) {
   if (!page.KIT || known.every(one => JSON.stringify(one.kit) === JSON.stringify(kit))) return null
   const layers = partLayers(page.PRODUCTS)
   return kitRows(kit).map(row => ({
@@ -79,12 +82,12 @@ function contentsToWrite({ kit }: Typed, known: Typed[]): KitRow[] | null {
   }))
 }
 
-async function saveDetails(
-  { id }: Product,
-  typed: Typed,
-  known: Typed[],
-  kit: KitRow[] | null,
-): Promise<string | null> {
+const asText = (kit: Pick<Component, 'component_part_no' | 'qty'>[]) =>
+  kit.map(({ component_part_no, qty }) => `${component_part_no} ${qty}`).join()
+
+type KitRows = NonNullable<ReturnType<typeof contentsToWrite>>
+
+async function saveDetails({ id }: Product, typed: Typed, known: Typed[], kit: KitRows | null): Promise<string | null> {
   const { is_kit } = page.SEL!
   const row = {
     key: { id },
@@ -98,38 +101,34 @@ async function saveDetails(
   return null
 }
 
-async function saveContents(product: Product, kit: KitRow[] | null): Promise<string | null> {
+async function saveContents(product: Product, kit: KitRows | null): Promise<string | null> {
   if (!kit) return null
   const { id: parent_id, distributor_id } = product
-  const knownAt = (position: number) => {
-    const row = page.KIT!.find(row => row.position === position)
-    return row ? { component_part_no: row.component_part_no, qty: row.qty } : null
+  const knownAs = (id: string) => {
+    const row = page.KIT!.find(row => row.id === id)
+    return row && { component_part_no: row.component_part_no, qty: row.qty }
   }
-  const rest = { distributor_id }
-  const rows = kit.map(({ position, ...now }) => ({
-    key: { parent_id, position },
-    now,
-    known: knownAt(position),
-    rest,
-  }))
   // Of an earlier save without an answer more may stand than was read.
-  const most = Math.max(
-    ...[...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(row => row.position),
-    -1,
-  )
-  const gone = Array.from({ length: most + 1 }, (_, position) => position)
-    .filter(position => !kit.some(row => row.position === position))
-    .map(position => ({ key: { parent_id, position }, now: null, known: knownAt(position), rest }))
-  const answer = await saveRows(client, 'rn_product_components', [...rows, ...gone], (field, stands) =>
-    standsNow(field === 'qty' ? 'a quantity of the kit' : 'a part of the kit', stands),
+  const all = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
+  const gone = [...all].filter(id => !kit.some(row => row.id === id))
+  const rows = [
+    ...gone.map(id => ({ key: { id }, now: null, known: knownAs(id) })),
+    ...kit.map(({ id, resolved_id, ...now }) => ({
+      key: { id },
+      now,
+      known: knownAs(id),
+      along: { resolved_id },
+      rest: { parent_id, distributor_id },
+    })),
+  ]
+  const partOf = (id: unknown) => [...page.KIT!, ...kit].find(row => row.id === id)?.component_part_no
+  const answer = await saveRows(client, 'rn_product_components', rows, (field, stands, { id }) =>
+    standsNow(field === 'qty' ? 'Quantity' : 'Part number', stands, partOf(id)),
   )
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
-  const untouched = page.KIT!.filter(
-    ({ position }) =>
-      kit.some(row => row.position === position) && !answer.data!.some(row => row.position === position),
-  )
-  page.KIT = [...untouched, ...answer.data!]
+  const stands = await readContents(parent_id)
+  page.KIT = stands.data ?? [...page.KIT!.filter(({ id }) => !answer.data!.some(row => row.id === id)), ...answer.data!]
   return null
 }
 

@@ -1,13 +1,11 @@
 // Going from one product to the next without losing what was typed.
-import { client, guard, newest } from '../../page/index.ts'
+import { guard, newest } from '../../page/index.ts'
 import { rnConfirm, $ } from '../../theme/index.ts'
 import { edgesOf, oneColumn } from '../list/rows.ts'
 import { changed, page } from '../state.ts'
+import { readContents } from './contents.ts'
 import { detailDirty, drawKit } from './form.ts'
 import { save, sayOfSave } from './save.ts'
-
-const readContents = async (id: string) =>
-  client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
 
 const openContents = newest(readContents, ({ data, error }, id) => {
   drawKit(data, error?.message)

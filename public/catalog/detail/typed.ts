@@ -2,6 +2,8 @@
 import { exactPart } from '../../session/index.ts'
 
 export interface KitLine {
+  /** Made with the line: however often it is sent, it is the same row. */
+  id: string
   part: string
   qty: string
 }
@@ -52,12 +54,8 @@ export const columnsOf = (typed: Typed) => ({
   report_as: textOrNull(typed.report_as),
 })
 
-/** Numbered by their place on the screen; lines without a part are dropped and leave a gap. */
+/** Lines without a part are dropped. */
 export const kitRows = (kit: KitLine[]) =>
   kit
-    .map(({ part, qty }, position) => ({
-      component_part_no: exactPart(part),
-      qty: Number(qty) > 0 ? Number(qty) : 1,
-      position,
-    }))
+    .map(({ id, part, qty }) => ({ id, component_part_no: exactPart(part), qty: Number(qty) > 0 ? Number(qty) : 1 }))
     .filter(row => row.component_part_no)

@@ -18,11 +18,14 @@ import { waitingHtml, wireWaiting } from './waiting.ts'
 const ruled = 12
 
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
-  const taken = `Taken at signature on ${doc} — corrected on the document, not here`
+  const isTold = !!page.SHEET?.submitted_at
+  const taken = isTold
+    ? 'Turned in with this sheet — reopen it to correct this'
+    : `Taken at signature on ${doc} — corrected on the document, not here`
   const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
   return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b>${money(amount)}</b>
     ${
-      roa || gone
+      (roa || gone) && !isTold
         ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
         : html`<i class="noprint" title="${taken}"></i>`
     }</p>`

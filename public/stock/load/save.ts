@@ -91,7 +91,7 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   const rows = all.map(([line, now]) => rowOf(load, line, now))
   const lineOf = (id: unknown) => all.find(([line]) => line.id === id)?.[0]
   const written = await saveRows(client, 'rn_stock_doc_lines', rows, (field, stands, { id }) =>
-    standsNow(`${billOf(lineOf(id)!.part_no)}: ${field === 'qty_received' ? 'Received' : 'Request'}`, stands),
+    standsNow(field === 'qty_received' ? 'Received' : 'Request', stands, billOf(lineOf(id)!.part_no)),
   )
   const why = refusal(written, 0)
   if (why) return why

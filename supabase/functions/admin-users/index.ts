@@ -25,7 +25,7 @@ const refusals = {
   not_signed_in: [401, 'Your session has ended. Sign in again.'],
   role_not_allowed: [403, 'Your login may not issue this role.'],
   out_of_reach: [403, 'That territory or store is outside your reach.'],
-  not_yours: [403, 'Your login may not manage this one.'],
+  not_yours: [403, 'That login has been deleted, or yours may not manage it.'],
   own_login: [403, 'You cannot delete your own login.'],
   email_taken: [409, 'That email already has a login.'],
   bad_request: [400, 'The request was not understood.'],
