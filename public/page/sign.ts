@@ -37,9 +37,7 @@ export async function mayGoFree(papers: Billed[], way = ''): Promise<boolean> {
   const billed = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
-  const free = billed.flatMap(({ lines }) =>
-    lines.filter(({ qty, unit_price }) => qty > 0 && (unit_price ?? null) === null),
-  )
+  const free = billed.flatMap(({ lines }) => lines.filter(({ qty, unit_price }) => qty > 0 && !unit_price))
   if (!free.length) return true
   const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(

@@ -71,7 +71,9 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
 }
 
 function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreTab {
-  const total = rows.findIndex((_, i) => i >= head && /^total:?$/i.test(cell(rows, i + 1, 3)))
+  const total = rows.findIndex(
+    (_, i) => i >= head && [1, 2, 3].some(column => /^(grand )?totals?:?$/i.test(cell(rows, i + 1, column))),
+  )
   const items: Machine[] = []
   for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {
     const note = (words: string) => void notes.push(`${tab} row ${row}: ${words}`)

@@ -1,5 +1,7 @@
 // Whose workbook this is.
 import { custKey } from '../session/index.ts'
+import { isTemplateText } from '../workbook-reader/runsheet/card.ts'
+import { stemOf, yearOf } from '../workbook-reader/runsheet/says.ts'
 import { valueAt, type CellValue, type WorkBook } from './book.ts'
 
 export interface Account {
@@ -21,20 +23,14 @@ export const withoutZeros = (number: CellValue): string =>
     .trim()
     .replace(/^0+/, '')
 
-/** The blank workbook's own instruction, which names nobody. */
-const isInstruction = (name: string) => /fill\s*(this\s*)?in|info\s*sheet/i.test(name)
-
 export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
   const info = Sheets['Info Sheet']
   const name = String(valueAt(info, 3, 2) ?? '').trim()
   return {
-    name: isInstruction(name) ? '' : name,
+    name: isTemplateText(name) ? '' : name,
     no: withoutZeros(valueAt(info, 2, 2)),
-    stem: fileName
-      .replace(/^.*[/\\]/, '')
-      .replace(/\s*20\d\d\.xlsx$/i, '')
-      .replace(/\.xlsx$/i, ''),
-    year: Number(/(20\d\d)\.xlsx$/i.exec(fileName)?.[1]) || null,
+    stem: stemOf(fileName),
+    year: yearOf(fileName),
   }
 }
 

@@ -73,7 +73,7 @@ export function takeCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
 }
 
 /** The pairs of rows below the calls that wait for one. In the template the lower one has sums that wait for the counts above. */
-export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid): number[] {
+export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   const { headers, slots, heads, dates, lastRow } = grid
   const last = lastRowOf(sheet)
   const columns = [...new Set([...headers, ...slots].map(({ col }) => col))]
@@ -82,6 +82,7 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid): numbe
     columns.some(col => new RegExp(`(?<![A-Z:!])${colLet(col)}${row}(?![\\d:])`).test(formulaAt(row + 1, col)))
   const isTemplate = Array.from({ length: last }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
   const isWaiting = (row: number) =>
+    !addsUp(row) &&
     !Object.values(dates).some(column => isTyped(cellAt(sheet, row, column))) &&
     !isWrittenOn(sheet, row, grid) &&
     (isTemplate ? isSummed(row) : !columns.some(col => formulaAt(row, col) || formulaAt(row + 1, col)))

@@ -1,5 +1,6 @@
 // Every decision about one workbook: whose it is, what it lacks, and whether it holds that once it is written.
 import { assign } from '../theme/index.ts'
+import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/says.ts'
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import type { Reader, WorkBook } from './book.ts'
@@ -55,7 +56,12 @@ export async function writeCard(
   const identity = cardIdentity(book, fileName)
   const account = accountOf(identity, accts, noOf)
   if (!account) return leave(`no account on this territory matches "${identity.name || identity.stem}" -- left alone`)
+  const meant = copiedFor(fileName, identity.name, account, accts)
+  if (meant) return leave(`its file is called after ${meant.name}, its Info Sheet after ${account.name} -- left alone`)
   result.account = account
+  const year = identity.year ?? new Date().getFullYear()
+  const other = runsheetsIn(book).find(tab => yearOf(tab) === year)
+  if (other) return leave(`its calls of ${year} stand on "${other}", not on "Runsheet" -- left alone`)
   const grid = readGrid(book)
   if (!grid) return leave('no Runsheet sheet -- left alone')
   if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates stand -- left alone")

@@ -2,7 +2,14 @@
 // import finds it.
 import { rowsOf, type Cell } from '../session/index.ts'
 import { UNANSWERED } from '../session/workbook/workbook.ts'
-import { callsOn, layoutOf, usualHeads, type DateColumns, type GridCall } from '../workbook-reader/runsheet/grid.ts'
+import {
+  callsOn,
+  layoutOf,
+  sumsOn,
+  usualHeads,
+  type DateColumns,
+  type GridCall,
+} from '../workbook-reader/runsheet/grid.ts'
 import { parseShelf } from '../workbook-reader/runsheet/shelf.ts'
 import { cellAt, valueAt, type WorkBook, type WorkSheet } from './book.ts'
 import { freeRows, isWrittenOn, settled, takeCalls, type Call } from './calls.ts'
@@ -83,7 +90,7 @@ export function readGrid(book: WorkBook): Grid | null {
     calls: [],
     rowsOf: new Map(),
   }
-  grid.free = freeRows(calls, sheet, grid)
+  if (layout) grid.free = freeRows(calls, sheet, grid, sumsOn(rows, layout))
   takeCalls(calls, sheet, grid)
   return grid
 }

@@ -380,6 +380,31 @@ test('counts kept as text are read, and what nobody can read is named in place o
   ])
 })
 
+test('the newest workbook says how a store stands, and what is corrected on it arrives', async () => {
+  const last = runsheetBook({
+    labor_rate: 120,
+    advisors: [{ name: 'Amy Lee', account: '1111222233' }],
+    calls: [{ date: '2025-12-05', counted: { 5068: 2 } }],
+  })
+  const tabs = runsheetTabs()
+  tabs['Runsheet']![7]![6] = '1 case'
+  await open()
+  await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs), 'Main Street Motors 2025.xlsx': last })
+  await line('2025.xlsx').getByText('brings its calls alone: Main Street Motors 2026.xlsx is newer').waitFor()
+  expect(await imported()).toContain('its calls alone, since Main Street Motors 2026.xlsx is newer; 1 past visit')
+  const stand = () =>
+    stored(`select labor_rate::float, account_number, (select array_agg(counted::float order by visit_date)
+        from rn_visit_lines l join rn_visits v on v.id = visit_id where l.distributor_id = $1 and part_no = '5068') as counted
+      from rn_account_settings join rn_account_employees using (account_id) where rn_account_settings.distributor_id = $1`)
+  expect(await stand()).toEqual([{ labor_rate: 150, account_number: '4417203958', counted: [2, null, 6, 3, 7] }])
+
+  await open()
+  await drop(card({ advisors: [{ name: 'Amy Lee', account: '5555666677' }] }))
+  await line('updates existing').getByText('changes 1 payout account: Amy Lee (••••3958 → ••••6677)').waitFor()
+  expect(await imported()).toContain('1 refilled, 3 already on file')
+  expect(await stand()).toEqual([{ labor_rate: 150, account_number: '5555666677', counted: [2, 4, 6, 3, 7] }])
+})
+
 test('lent machines are written once, however often the import breaks', async () => {
   const town = await aStore(site.backend, territory, { name: 'Town Motors' })
   const tab = (lines: Cells) => [['Town Motors - GM'], [], [], [], ['Equipment'], ...lines, [null, null, 'Total']]

@@ -120,6 +120,14 @@ describe('a workbook on the open account', () => {
     ).toEqual([{ retired_at: null }])
   })
 
+  test('whose file is called after another store is asked about, though its number is this one’s', async () => {
+    await aStore(site.backend, territory, { name: 'Alder Ford' })
+    await open()
+    await drop({}, 'Alder Ford 2026.xlsx')
+    await page.locator('#rnConfirm').getByText('This card may not belong to Main Street Motors.').waitFor()
+    expect(await page.locator('#rnConfirm').textContent()).toMatch(/file +Alder Ford 2026\.xlsx/)
+  })
+
   test('that may be another store’s is asked about first, and no runsheet says what it is', async () => {
     await site.backend.sql(`update rn_account_settings set account_no = '413' where account_id = $1`, [store.id])
     await open()

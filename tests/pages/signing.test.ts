@@ -654,17 +654,20 @@ test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
   expect(seen).toEqual({ size: [1040, 300], stroke: [17, 17, 17, 255], beyond: [0, 0, 0, 0], line: [0, 0, 0, 0] })
 })
 
-test('goods without a price are signed for only when somebody means to give them away', async () => {
-  await begin()
-  await sql('update rn_invoice_lines set unit_price = null where invoice_id = $1', call.invoice.id)
-  await open(call.invoice)
-  await page.locator('#signDoc').click()
-  await settles(() => words('#rnConfirm')).toMatch(
-    /^002310 has no price\. Signed like this, the store gets it for nothing\./,
-  )
-  await page.locator('#rnConfNo').click()
-  expect(await page.locator('#mSign.on').count()).toBe(0)
-  await page.locator('#signDoc').click()
-  await page.getByRole('button', { name: 'Sign without a price' }).click()
-  await page.locator('#mSign.on').waitFor()
-})
+test.each([null, 0])(
+  'goods at a price of %s are signed for only when somebody means to give them away',
+  async price => {
+    await begin()
+    await sql('update rn_invoice_lines set unit_price = $2 where invoice_id = $1', call.invoice.id, price)
+    await open(call.invoice)
+    await page.locator('#signDoc').click()
+    await settles(() => words('#rnConfirm')).toMatch(
+      /^002310 has no price\. Signed like this, the store gets it for nothing\./,
+    )
+    await page.locator('#rnConfNo').click()
+    expect(await page.locator('#mSign.on').count()).toBe(0)
+    await page.locator('#signDoc').click()
+    await page.getByRole('button', { name: 'Sign without a price' }).click()
+    await page.locator('#mSign.on').waitFor()
+  },
+)

@@ -1,8 +1,8 @@
 // What each card on the review becomes: a new account, an update, or another store beside one of the same name.
-import { custKey, norm } from '../../session/index.ts'
+import { custKey, norm, rnToday } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
-import { stemOf } from '../../workbook-reader/runsheet/card.ts'
+import { byYear, copiedFor, stemOf, yearOf } from '../../workbook-reader/runsheet/says.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
@@ -97,6 +97,25 @@ export function sameNumber(
   return account ? { name: account.name, account } : rows.filter(isReviewed).find(isOther)
 }
 
+function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
+  const name = norm(row.name)
+  return rows.filter(isReviewed).filter(each => each !== row && norm(each.name) === name)
+}
+
+/** The newest workbook of a store says how it stands. Others bring their calls alone. */
+export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
+  othersOf(row, rows).find(({ use, file }) => use && byYear(Number(rnToday().slice(0, 4)))(file, row.file) > 0)
+
+/** A store has one workbook a year. One that is called after another store was copied for that. */
+export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
+  if (!isReviewed(row) || row.store !== null) return row
+  const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
+  const isOther = ({ card }: Reviewed) => custKey(card.account_no) !== custKey(row.card.account_no)
+  const own = othersOf(row, rows).find(each => isOwn(each) && yearOf(each.file) === yearOf(row.file) && !isOther(each))
+  if (!own || isOwn(row)) return row
+  return { file: row.file, name: row.name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` }
+}
+
 function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
   const stored = settings.get(exists?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
@@ -108,6 +127,13 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
   const { exists, secondName } = found
   if (exists?.territory_id && exists.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
+  const other = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
+  if (other)
+    return {
+      file,
+      name: secondName,
+      skip: `its file is called after ${other.name}: correct its name, or its Info Sheet`,
+    }
   return {
     ...reading,
     ...listsOf(reading.card, exists, onFile),

@@ -62,10 +62,11 @@ export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }
 
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
-  { gone }: { gone: string[] },
+  { gone, moved }: { gone: string[]; moved: string[] },
 ): string[] => [
   `${advisors} advisors, ${technicians} technicians`,
   ...(gone.length
     ? [`took off ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`]
     : []),
+  ...(moved.length ? [`changed ${counted(moved.length, 'payout account')}: ${listed(moved)}`] : []),
 ]

@@ -1,10 +1,11 @@
 // A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
 import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
+import { mergeSpiff, payoutsMoved, personOf } from '../people/roster.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Account, type Settings } from '../state.ts'
-import { conflictsOf, isReviewed, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
+import { conflictsOf, isReviewed, newerOf, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
 import { CARD_FIELD_LABEL, cardFill, isRemainder, type CardField, type Conflict } from './settings.ts'
@@ -81,15 +82,29 @@ function sameNumberNote(row: Reviewed): Markup | false {
 }
 
 /** Only what people put on a shelf by hand stays there when a card does not list it. */
-export function goneNote({ exists, shelf, done }: Reviewed): Markup | false {
+function goneNote({ exists, shelf }: Reviewed): Markup | false {
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
-  if (!shelf.ok || done) return false
+  if (!shelf.ok) return false
   const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
   const gone = partsGone(before, mergeShelf(before, lines, shelf.isCut))
   return (
     gone.length > 0 &&
     gold(`takes ${counted(gone.length, 'line')} off the shelf that the card does not list: ${gone.join(', ')}`)
   )
+}
+
+/** A bank pays whom it is told. */
+function movedNote({ exists, spiff }: Reviewed): Markup | false {
+  const people = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
+  const moved = spiff.ok ? payoutsMoved(people, mergeSpiff(people, spiff.people)) : []
+  return moved.length > 0 && gold(`changes ${counted(moved.length, 'payout account')}: ${moved.join(', ')}`)
+}
+
+/** What the account loses by it. */
+export function lossNotes(row: Reviewed): Markup | false {
+  const newer = newerOf(row, bulk.CARDS)
+  if (newer) return quiet(`brings its calls alone: ${source(newer)} is newer`)
+  return !row.done && html`${goneNote(row)}${movedNote(row)}`
 }
 
 export const becomes = (row: Reviewed): Markup =>
@@ -101,7 +116,7 @@ export const becomes = (row: Reviewed): Markup =>
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
   ${row.unread.length > 0 && gold(unreadWords(row.unread))}
-  ${keptOrReplaced(row)}${termsNote(row)}<span class="gone"></span>`
+  ${!newerOf(row, bulk.CARDS) && html`${keptOrReplaced(row)}${termsNote(row)}`}<span class="gone"></span>`
 
 /** Follows what is typed above it. */
 export function numberNote(row: Reviewed): Markup {

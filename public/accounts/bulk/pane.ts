@@ -6,7 +6,7 @@ import type { FileReading } from '../../workbook-reader/file.ts'
 import { isJunk } from '../../workbook-reader/runsheet/card.ts'
 import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
-import { review } from './cards.ts'
+import { review, withoutCopies } from './cards.ts'
 import { proposeAccounts } from './equipment/rows.ts'
 import { renderCards } from './review.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
@@ -89,6 +89,7 @@ async function readCards(files: File[]): Promise<void> {
   }
   await Promise.all(Array.from({ length: threadsFor(files.length) }, readOn))
   for (const [i, { name }] of files.entries()) take(name, readings[i]!)
+  bulk.CARDS = bulk.CARDS.map(withoutCopies)
   bar.hidden = true
   tell('bulkSays', '')
   renderCards(clearImport)

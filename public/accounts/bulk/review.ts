@@ -4,7 +4,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { becomes, cells, goneNote, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { becomes, cells, lossNotes, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
@@ -67,7 +67,7 @@ function drawNoLists(): void {
 
 /** Follows what is answered about the part numbers. */
 function drawGone(): void {
-  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.gone')) draw(at, html`${goneNote(rowAt(at).row)}`)
+  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.gone')) draw(at, html`${lossNotes(rowAt(at).row)}`)
 }
 
 /** Whatever depends on several cards at once. */
@@ -139,7 +139,7 @@ function wireRows(): void {
       box.classList.toggle('wanted', lacksNumber(row))
       note(at, 'number', numberNote(row))
       draw(at.querySelector('.becomes')!, becomes(row))
-      draw(at.querySelector('.gone')!, html`${goneNote(row)}`)
+      draw(at.querySelector('.gone')!, html`${lossNotes(row)}`)
     } else if (box.matches('[data-list]')) {
       row.list = box.value || null
       box.classList.toggle('wanted', !row.list)

@@ -12,7 +12,7 @@ import { importVisits } from '../runsheet/visits.ts'
 import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { onFileNo, type Known, type Reviewed } from './cards.ts'
+import { newerOf, onFileNo, type Known, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
 import { asksForTerms, isHeldBack, named, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
@@ -95,7 +95,29 @@ interface Written {
   notes: string[]
 }
 
+/** Adds to what has landed. */
+async function bringCalls({ visits, unread }: Reviewed, account: string, { problems, notes }: Written): Promise<void> {
+  if (visits.ok) {
+    const imported = await importVisits(account, visits.visits)
+    if (imported.error) problems.push(`visit history: ${imported.error}`)
+    else {
+      notes.push(visitNote(imported, visits))
+      const filled = await fillFrequency([account])
+      if (filled.error) problems.push(`call frequency: ${filled.error}`)
+      else notes.push(...filled.set.map(frequencyNote))
+    }
+  } else if (visits.odd?.length || visits.unread?.length) notes.push(`no visit history — ${visits.why}`)
+  if (unread.length) notes.push(`${unreadWords(unread)} — left out`)
+}
+
 export async function writeCard(row: Reviewed, account: string): Promise<Failed | Written> {
+  const written: Written = { is: 'written', problems: [], notes: [] }
+  const newer = newerOf(row, bulk.CARDS)
+  if (newer) {
+    written.notes.push(`its calls alone, since ${source(newer)} is newer`)
+    await bringCalls(row, account, written)
+    return written
+  }
   const reading = await rnFetchAll(
     () => client.from('rn_account_settings').select('*').eq('account_id', account),
     'account_id',
@@ -113,7 +135,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   if (why !== null) return { is: 'failed', why: `settings: ${why}` }
   bulk.SETTLED.add(account)
 
-  const [problems, notes]: [string[], string[]] = [[], []]
+  const { problems, notes } = written
   const landed = (step: string, failure: string | null | undefined) => {
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure
@@ -123,22 +145,14 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     const asked = await askForTerms(row.exists!, terms)
     if (landed('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
   }
-  const { shelf, visits, spiff, card } = row
+  const { shelf, spiff, card } = row
   if (shelf.ok) {
     const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
     const imported = await importShelf(account, lines, shelf.isCut)
     if ('why' in imported) problems.push(`shelf: ${imported.why}`)
     else notes.push(...shelfNotes(row, imported))
   }
-  if (visits.ok) {
-    const imported = await importVisits(account, visits.visits)
-    if (landed('visit history', imported.error)) {
-      notes.push(visitNote(imported, visits))
-      const filled = await fillFrequency([account])
-      if (landed('call frequency', filled.error)) notes.push(...filled.set.map(frequencyNote))
-    }
-  } else if (visits.odd?.length || visits.unread?.length) notes.push(`no visit history — ${visits.why}`)
-  if (row.unread.length) notes.push(`${unreadWords(row.unread)} — left out`)
+  await bringCalls(row, account, written)
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
@@ -147,7 +161,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     else notes.push(...peopleNotes(spiff, imported))
     if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
   }
-  return { is: 'written', problems, notes }
+  return written
 }
 
 export function needsOf(row: Reviewed): string[] {

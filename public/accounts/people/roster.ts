@@ -139,6 +139,16 @@ export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
     row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
   )
 
+const ending = (account: string) => `••••${account.slice(-4)}`
+
+/** Whose money a merge sends elsewhere. */
+export const payoutsMoved = (before: Person[], after: Person[]): string[] =>
+  after.flatMap(({ id, name, account_number: now }) => {
+    const was = before.find(person => person.id === id)?.account_number ?? ''
+    const isSame = was.replace(/\D/g, '') === now.replace(/\D/g, '')
+    return was && !isSame ? `${name} (${ending(was)} → ${ending(now)})` : []
+  })
+
 /** The names of those whom a merge takes off. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
   before.filter(({ id }) => !after.some(person => person.id === id)).map(({ name }) => name)

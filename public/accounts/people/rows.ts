@@ -9,6 +9,7 @@ import {
   listedAgain,
   liveOf,
   mergeSpiff,
+  payoutsMoved,
   peopleGone,
   personOf,
   type CardPerson,
@@ -76,17 +77,17 @@ export async function saveEmployees(
   return null
 }
 
-/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers whom it took off, or why it failed. */
+/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers what it changed on file, or why it failed. */
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],
-): Promise<{ gone: string[] } | { why: string }> {
+): Promise<{ gone: string[]; moved: string[] } | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const now = alikeForAll(account, mergeSpiff(before, listed), before, ({ kind, name }) => `${kind} ${name}`)
   const why = await saveEmployees(account, liveOf(now), liveOf(before), now, before)
-  return why === null ? { gone: peopleGone(before, now) } : { why }
+  return why === null ? { gone: peopleGone(before, now), moved: payoutsMoved(before, now) } : { why }
 }
 
 /** The saved row, which only people have who can be retired. */

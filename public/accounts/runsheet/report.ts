@@ -37,7 +37,7 @@ export interface Taken {
   /** How many lines the shelf has by now. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
-  gone: { lines: string[]; people: string[] }
+  gone: { lines: string[]; people: string[]; payouts: string[] }
 }
 
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
@@ -98,12 +98,13 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
-const goneNotes = ({ gone: { lines, people } }: Taken): (Markup | false)[] => [
+const goneNotes = ({ gone: { lines, people, payouts } }: Taken): (Markup | false)[] => [
   lines.length > 0 &&
     html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
       ${lines.join(', ')}. Add back what this account still carries.`,
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
+  payouts.length > 0 && html`<b>${counted(payouts.length, 'payout account')} changed</b>: ${payouts.join(', ')}.`,
 ]
 
 function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {

@@ -6,6 +6,7 @@ import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/ru
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
 import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
+import { copiedFor, yearOf } from '../../workbook-reader/runsheet/says.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
@@ -14,7 +15,7 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
+import { mergeSpiff, payoutsMoved, peopleGone, personOf } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { catchUp } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
@@ -31,17 +32,19 @@ import { mergeShelf, partsGone } from './shelf.ts'
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
 
 /** A number tells stores apart, a name only where neither side has one: stores are renamed here, and their workbooks are not. */
-async function isItsCard(account: Account, card: Card): Promise<boolean> {
+async function isItsCard(account: Account, card: Card, file: string): Promise<boolean> {
   const [onCard, here] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
   const name = nameOnCard(card)
   const isOtherNumber = !!onCard && !!here && normPart(onCard) !== normPart(here)
   const isOtherName = !!name && norm(name) !== norm(account.name)
-  if (!isOtherNumber && (onCard || here || !isOtherName)) return true
+  const copied = copiedFor(file, name, account, page.ALL)
+  if (!copied && !isOtherNumber && (onCard || here || !isOtherName)) return true
   return rnConfirm(
     [
       `This card may not belong to ${account.name}.`,
       isOtherNumber && `  account #   card ${onCard}   ·   this account ${here}`,
       isOtherName && `  name        card ${name}   ·   this account ${account.name}`,
+      copied && `  file        ${file}   ·   this account ${account.name}`,
       "Importing it will overwrite this account's details and merge the card's shelf into it. Carry on?",
     ]
       .filter(Boolean)
@@ -106,7 +109,11 @@ type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 function take(account: Account, file: string, book: WorkBook, reading: Reading): Taken {
   const { card, su, info } = reading
   const list = matchList(card.price_list, page.LISTS)
-  const [spiff, pricing, onCard] = [parseSpiff(book), parsePricing(book, keyOf), parseShelf(book, keyOf)]
+  const [spiff, pricing, onCard] = [
+    parseSpiff(book, yearOf(file) ?? undefined),
+    parsePricing(book, keyOf),
+    parseShelf(book, keyOf),
+  ]
   // A card that has its markup line by line states it nowhere else.
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
@@ -142,6 +149,7 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
     gone: {
       lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
+      payouts: payoutsMoved(people, EMP),
     },
   }
 }
@@ -182,7 +190,7 @@ async function readOne(file: File): Promise<void> {
     return say(
       html`<b>Nothing was imported.</b> This account's ${missing} could not be read. Try again when you are back in signal.`,
     )
-  const isWanted = await isItsCard(account, reading.card)
+  const isWanted = await isItsCard(account, reading.card, file.name)
   if (!isMine()) return
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
   const taken = take(account, file.name, book, reading)

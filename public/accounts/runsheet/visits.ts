@@ -8,7 +8,7 @@ import { accountWith, page } from '../state.ts'
 
 export interface Imported {
   added: number
-  /** Calls on file that had no lines, and have them now. */
+  /** Calls on file that lacked something of the card's, and have it now. */
   repaired: number
   /** Calls that are on file already. */
   skipped: number
@@ -45,10 +45,23 @@ export function foldVisits(visits: CardVisit[]): CardVisit[] {
   return [...calls.values()]
 }
 
+type Line = Pick<CardVisit['lines'][0], 'part_no' | 'counted' | 'ordered'>
+
 interface OnFile extends When {
   id: string
-  hasLines: boolean
+  source: string
+  lines: Line[]
 }
+
+/** What a call on file lacks of the card's: nobody could read it until it was corrected there. What stands on file stays. */
+export const lackedBy = (there: Line[], lines: CardVisit['lines']): CardVisit['lines'] =>
+  lines.flatMap(line => {
+    const same = there.find(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
+    if (!same) return line
+    const [counted, ordered] = [same.counted ?? line.counted, same.ordered ?? line.ordered]
+    const isWhole = counted === same.counted && ordered === same.ordered
+    return isWhole ? [] : { ...line, part_no: same.part_no, counted, ordered }
+  })
 
 /** What is on file of each call. One without its week is the same as one with, unless that is another call of the day. */
 export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: V[]): Map<C, V[]> {
@@ -65,17 +78,19 @@ export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: 
 
 async function readOnFile(account: string): Promise<OnFile[] | { error: string }> {
   const visits = await rnFetchAll(() =>
-    client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account),
+    client.from('rn_visits').select('id, visit_date, week_ending, source').eq('account_id', account),
   )
   if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
   const ids = visits.data.map(({ id }) => id)
-  const filled = new Set<string>()
+  const linesOn = new Map<string, Line[]>()
   for (const some of lots(ids)) {
-    const lines = await rnFetchAll(() => client.from('rn_visit_lines').select('id, visit_id').in('visit_id', some))
+    const lines = await rnFetchAll(() =>
+      client.from('rn_visit_lines').select('id, visit_id, part_no, counted, ordered').in('visit_id', some),
+    )
     if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
-    for (const { visit_id } of lines.data) filled.add(visit_id)
+    for (const line of lines.data) linesOn.set(line.visit_id, [...(linesOn.get(line.visit_id) ?? []), line])
   }
-  return visits.data.map(visit => ({ ...visit, hasLines: filled.has(visit.id) }))
+  return visits.data.map(visit => ({ ...visit, lines: linesOn.get(visit.id) ?? [] }))
 }
 
 type Call = CardVisit & { id: string }
@@ -112,17 +127,22 @@ const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Ins
   notes: 'imported from the runsheet',
 })
 
-/** Answers why it failed, or null. */
-async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
+/** Answers why it failed, or null. `corrected`: calls of an earlier import, with the lines that they lacked. */
+async function write(account: string, fresh: Call[], refilled: Call[], corrected: Call[]): Promise<string | null> {
   const rows = fresh.map(call => callRow(account, call))
-  // Whoever imports the same workbook at this moment writes the same calls and lines: each lands once.
-  const lines = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
   const made = rows.length
     ? await client.from('rn_visits').upsert(rows, { ignoreDuplicates: true }).select('id')
     : { data: [], error: null }
   let why = refusal(made, 0)
-  for (const some of inRequests([...fresh, ...refilled].map(linesOf))) {
-    why ??= refusal(await client.from('rn_visit_lines').upsert(some, lines), 0)
+  // Whoever imports the same workbook at this moment writes the same calls and lines: each lands once.
+  for (const [calls, ignoreDuplicates] of [
+    [[...fresh, ...refilled], true],
+    [corrected, false],
+  ] as const) {
+    for (const some of inRequests(calls.map(linesOf))) {
+      const lines = client.from('rn_visit_lines')
+      why ??= refusal(await lines.upsert(some, { onConflict: 'visit_id,part_no', ignoreDuplicates }), 0)
+    }
   }
   // Those that were there already are another import's.
   const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
@@ -139,16 +159,22 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
 
   const there = callsOnFile(calls, onFile)
   const refilled = [...there].flatMap(([call, same]) =>
-    same.length && !same.some(({ hasLines }) => hasLines) ? { ...call, id: same[0]!.id } : [],
+    same.length && !same.some(({ lines }) => lines.length) ? { ...call, id: same[0]!.id } : [],
   )
+  // What somebody counted here is whole.
+  const corrected = [...there].flatMap(([call, same]) => {
+    const known = same.flatMap(({ lines }) => lines)
+    const lines = known.length && same[0]!.source === 'import' ? lackedBy(known, call.lines) : []
+    return lines.length ? { ...call, id: same[0]!.id, lines } : []
+  })
   // One whose date was put right since has its id still.
   const fresh = calls.filter(call => !there.get(call)!.length && !onFile.some(({ id }) => id === call.id))
-  const error = await write(account, fresh, refilled)
+  const error = await write(account, fresh, refilled, corrected)
   if (error !== null) return { ...nothing, error }
-  const written = [...fresh, ...refilled]
+  const written = [...fresh, ...refilled, ...corrected]
   return {
     added: fresh.length,
-    repaired: refilled.length,
+    repaired: refilled.length + corrected.length,
     skipped: calls.length - written.length,
     lines: written.reduce((sum, { lines }) => sum + lines.length, 0),
   }

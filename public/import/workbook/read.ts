@@ -161,14 +161,20 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
     const figure = figureIn(cell, note)
     return figure && (figure < least || figure > most) ? note(writtenIn(cell)) : figure
   }
+  const money = (cell: Cell | undefined): Said<number> => {
+    const amount = within(cell, 0)
+    return amount ? toCents(amount) : amount
+  }
   return {
     note,
+    money,
+    /** Nothing is sold for nothing: where a look-up finds a blank, it says 0. */
+    price: (cell: Cell | undefined): Said<number> => {
+      const price = money(cell)
+      return price === 0 ? note('a price of 0') : price
+    },
     text: (cell: Cell | undefined): Said<string> => textIn(cell) || (writtenIn(cell) ? note(writtenIn(cell)) : null),
     number: (cell: Cell | undefined): Said<number> => within(cell, -most),
-    money: (cell: Cell | undefined): Said<number> => {
-      const amount = within(cell, 0)
-      return amount ? toCents(amount) : amount
-    },
   }
 }
 
@@ -179,12 +185,12 @@ function readOem(tab: Tab, { oem, notes }: Parsed, partOf: (written: string) => 
   const price = dealerCost.lastIndexOf(true)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const [i, row] of rows.entries()) {
-    const { text, money } = readerOf(tab, i, notes)
+    const { text, money, price: priceIn } = readerOf(tab, i, notes)
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
     const part = row[0] instanceof Date ? null : text(row[0])
     // The headings may stand below a title.
     const isHeading = price >= 0 && textIn(row[price]) === headings[price]
-    if (part && !isHeading) oem.set(partOf(part), { price: money(row[price]), incentive: money(row[incentive]) })
+    if (part && !isHeading) oem.set(partOf(part), { price: priceIn(row[price]), incentive: money(row[incentive]) })
   }
   return oem.size
 }
@@ -203,7 +209,9 @@ function readList(
     notes.matrix.push(tab.name)
     if (withPricing) notes.priceRule.set(tab.name, priceRule(columns, tab.headings))
   }
-  const members = new Map<string, Member>()
+  // A list may be spread over several tabs.
+  const members = lists.get(tab.name) ?? new Map<string, Member>()
+  const before = members.size
   for (const [i, row] of tab.rows.entries()) {
     const read = readerOf(tab, i, notes)
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
@@ -232,7 +240,7 @@ function readList(
     else members.set(part, memberOf(row, columns, read))
   }
   lists.set(tab.name, members)
-  return members.size
+  return members.size - before
 }
 
 type Reader = ReturnType<typeof readerOf>
@@ -273,11 +281,11 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const money = byColumn(row, columns, read.money)
   const [advi, tech] = [money('advi'), money('tech')]
   const key = priceColumn(columns)
-  const price = key && money(key)
+  const price = key && byColumn(row, columns, read.price)(key)
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
   const isUnclear = (spiff: Said<number>, column: Key) => spiff === undefined && columns.at.has(column)
   const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
-  return { advi, tech, price: isKnown ? read.money(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
+  return { advi, tech, price: isKnown ? read.price(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }
 
 const priceColumn = ({ at }: Columns): Key | undefined =>

@@ -18,7 +18,7 @@ export function rnNotASheet(file: { name?: string } | null | undefined, okExt = 
   if (/\.numbers$/i.test(name))
     return `${name} is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.`
   if (/\.csv$/i.test(name))
-    return `${name} is a CSV, not the Excel workbook. Open it in Excel and save it as .xlsx, or pick the original workbook.`
+    return `${name} is a CSV, not the Excel workbook. Pick the original workbook. Opened in Excel, a CSV loses the zeros that its numbers begin with: there, bring it in with Data › From Text/CSV, every column as text, and save that as .xlsx.`
   return `${name} is not an Excel workbook (.xlsx). Pick the Excel file.`
 }
 

@@ -2,6 +2,7 @@
 import { isRemark, wholeZip } from '../../session/workbook/named.ts'
 import type { Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, rowsNamed, type Rows, type WorkBook } from './cells.ts'
+import { stemOf } from './says.ts'
 
 /** A text is empty where nothing was read. */
 export interface Card {
@@ -161,14 +162,6 @@ export const contactsFromCard = (card: Card): { role_label: string; name: string
 /** The blank template's own instruction, left where a name belongs. */
 export const isTemplateText = (text: string): boolean => /fill\s*(this\s*)?in|info\s*sheet/i.test(text)
 
-const withoutEnding = (file: string) => file.replace(/\.xls[xm]$/i, '')
-
-/** What a workbook's file calls the store: without its ending and the year. */
-export const stemOf = (file: string): string =>
-  withoutEnding(file)
-    .replace(/\s*20\d\d\s*$/, '')
-    .trim()
-
 export const cardName = ({ name }: Pick<Card, 'name'>, file: string): string =>
   name && !isTemplateText(name) ? name : stemOf(file)
 
@@ -178,4 +171,4 @@ const junk = [
 ]
 
 /** Sums, reports and templates lie beside the real workbooks. */
-export const isJunk = (file: string): boolean => junk.some(words => words.test(withoutEnding(file)))
+export const isJunk = (file: string): boolean => junk.some(words => words.test(file))

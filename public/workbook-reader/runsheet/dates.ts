@@ -32,6 +32,10 @@ const isoOf = (year: number, month: number, day: number): string | null =>
     ? [year < 100 ? 2000 + year : year, month, day].map(part => String(part).padStart(2, '0')).join('-')
     : null
 
+/** Whether somebody has named the month that ends on this day. */
+export const endsMonth = (word: string, day: string | null): boolean =>
+  !!day && monthOf(word) === Number(day.slice(5, 7)) && new Date(Date.parse(day) + dayMs).getUTCDate() === 1
+
 const wholeDate =
   /^(\d{1,4}|\p{L}+)\.?[-/\s]+(\d{1,2}|\p{L}+)\.?[-/,\s]+(\d{1,4})(?:[\sT]+\d+:[\d:.]+(?:\s*[ap]m)?)?$/iu
 

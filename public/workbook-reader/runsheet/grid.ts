@@ -3,7 +3,7 @@
 import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
-import { dateIn, isWritten, serialIn } from './dates.ts'
+import { dateIn, endsMonth, isWritten, serialIn } from './dates.ts'
 
 /** Columns are counted from 1, as rows are. */
 export interface DateColumns {
@@ -102,8 +102,25 @@ const isFigure = (value: Cell | undefined): boolean =>
   typeof figureIn(undressed(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
-/** Sums stand among the calls and below them. */
-const isSum = /total|average|avg|\bsums?\b/i
+const isSum = /total|average|avg|\b(sums?|[ymq]td|(year|month|quarter) to date)\b/i
+
+const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
+
+/** Whether a row adds up others. Such rows stand among the calls and below them, and may have a date: that through which they count. */
+export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: number) => boolean) => {
+  const places = placesOf(dates)
+  return number => {
+    const row = rows[number - 1] ?? []
+    const [week, ...cells] = places.map(place => row[place])
+    const words = row.slice(0, columns[0]!.column - 1).map(writtenIn)
+    const month = cells.some(isWritten) ? null : serialIn(week)
+    return words.some(word => isSum.test(word) || endsMonth(word, month))
+  }
+}
+
+/** 23/1/2026 */
+const isDayFirst = (value: Cell | undefined): boolean =>
+  /^(1[3-9]|[23]\d)[-/.](0?\d|1[0-2])[-/.]\d/.test(writtenIn(value))
 
 /** Whether the words in the places of a week, a month, a day and a year were meant for a date. */
 function isDateLike([week, ...parts]: string[]): boolean {
@@ -117,13 +134,25 @@ function isDateLike([week, ...parts]: string[]): boolean {
 }
 
 /** The calls from top to bottom, also those whose date can't be read. What is neither a call nor its fills is passed over. */
-export function callsOn(rows: Rows, { heads, columns, dates }: GridLayout): GridCall[] {
-  const places = [dates.week, dates.month, dates.day, dates.year].map(column => column - 1)
+export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
+  const { heads, columns, dates } = layout
+  const places = placesOf(dates)
+  const addsUp = sumsOn(rows, layout)
   const days = rows.map((row, i) => {
     const [ending, ...cells] = places.map(place => row[place])
-    const week = i < heads ? null : serialIn(ending)
-    return { week, date: i < heads ? null : dateIn(cells, week), isTyped: cells.some(isWritten) }
+    const isNone = i < heads || addsUp(i + 1)
+    const week = isNone ? null : serialIn(ending)
+    const date = isNone ? null : dateIn(cells, week)
+    const written = cells.filter(isWritten).length
+    return { week, date, isTyped: written > 0, inOneCell: written ? (written > 1 ? null : date) : week }
   })
+  // Where some dates can only have their day first and none its month, a spreadsheet has turned the others round.
+  const dayOf = (day: string | null) => Number(day?.slice(8))
+  const areTurned =
+    rows.slice(heads).some(row => places.some(place => isDayFirst(row[place]))) &&
+    !days.some(({ inOneCell }) => dayOf(inOneCell) > 12)
+  const isTurned = (day: string | null) =>
+    areTurned && !!day && dayOf(day) <= 12 && dayOf(day) !== Number(day.slice(5, 7))
   const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
   const last = days.findLastIndex((_, i) => isDated(i + 1)) + 1
 
@@ -133,10 +162,9 @@ export function callsOn(rows: Rows, { heads, columns, dates }: GridLayout): Grid
       const value = rows[row - 1]?.[column - 1] ?? null
       return value !== null && !isWord(value)
     })
-  const wordsBefore = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).map(writtenIn)
+  const isLabelled = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).some(writtenIn)
   /** Below the calls also a row that says anything else. */
-  const isSummed = (row: number) =>
-    wordsBefore(row).some(word => isSum.test(word)) || (row > last && wordsBefore(row).some(Boolean))
+  const isSummed = (row: number) => addsUp(row) || (row > last && isLabelled(row))
 
   const fillsOf = (row: number): number | null => {
     // A date may stand on both rows of a call.
@@ -160,17 +188,27 @@ export function callsOn(rows: Rows, { heads, columns, dates }: GridLayout): Grid
       return isFigure(rows[row - 1]?.[column - 1]) && !['0', ...others].includes(written!)
     })
   const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
+  /** What the template reckons from a sum, as it does from counts. */
+  const isBelowSum = (row: number) =>
+    addsUp(row - 1) &&
+    columns.every(({ column }) => {
+      const [par, sum, fill] = [heads - 1, row - 1, row].map(each => cell(rows, each, column))
+      return !fill || Number(fill) === Number(par) - Number(sum)
+    })
   /** Whether somebody counted there and nobody can tell when. */
   const isUndated = (row: number): boolean => {
-    if (!isCounted(row)) return false
+    if (!isCounted(row) || addsUp(row) || isBelowSum(row)) return false
     if (row > last && isDateLike(wordsOn(row))) return true
     return !isSummed(row) && (row < last || isLined(fillsOf(row) ?? 0))
   }
 
   const calls: GridCall[] = []
   for (let row = heads + 1; row <= rows.length; row++) {
-    const { week, date, isTyped } = days[row - 1]!
-    const isUnread = !date && (week ? isTyped : isUndated(row))
+    const { isTyped, inOneCell, ...read } = days[row - 1]!
+    const isUnsure = isTurned(inOneCell)
+    const date = isUnsure ? null : read.date
+    const week = isUnsure && !read.date ? null : read.week
+    const isUnread = isUnsure || (!date && (week ? isTyped : isUndated(row)))
     if (date || week || isUnread) {
       const words = isUnread ? wordsOn(row).slice(week ? 1 : 0) : []
       const unread = isUnread ? [...new Set(words)].filter(Boolean).join(' ') || 'no date' : ''

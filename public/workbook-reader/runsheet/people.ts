@@ -5,6 +5,7 @@ import { isPayoutAccount } from '../../session/workbook/named.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
+import { byYear } from './says.ts'
 
 interface SpiffPerson {
   name: string
@@ -101,9 +102,16 @@ const isNobody = (text: string) =>
 
 const isName = (text: string) => text.length <= 40 && text.split(/\s+/).length <= 4 && !/[.!?]$/.test(text)
 
-export function parseSpiff(book: WorkBook): Spiff | (Unread & { sheetName?: string }) {
-  const sheetName = book.SheetNames.find(name => /spiff/i.test(name))
-  if (sheetName === undefined) return { ok: false, why: 'no spiff tab' }
+type Reading = Spiff | (Unread & { sheetName?: string })
+
+/** Of several tabs the newest counts that lists anybody. `year` is the workbook's own. */
+export function parseSpiff(book: WorkBook, year = new Date().getFullYear()): Reading {
+  const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => byYear(year)(b, a))
+  const readings = tabs.map(tab => peopleOn(book, tab))
+  return readings.find(read => read.ok && read.people.length) ?? readings[0] ?? { ok: false, why: 'no spiff tab' }
+}
+
+function peopleOn(book: WorkBook, sheetName: string): Reading {
   const rows = rowsOf(book.Sheets[sheetName]!, () => true)
   const blocks = blocksOf(rows)
   if (!blocks.length) return { ok: false, why: 'found the tab, but no header row it recognises', sheetName }

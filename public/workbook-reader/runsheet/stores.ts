@@ -2,8 +2,9 @@
 import { textIn } from '../../session/workbook/figure.ts'
 import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
 import { storeAddress } from './addresses.ts'
-import { stemOf, type Card } from './card.ts'
+import type { Card } from './card.ts'
 import { sheetOf, tabName, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'
+import { runsheetsIn, stemOf } from './says.ts'
 import { parseShelf } from './shelf.ts'
 
 export interface StoreBook {
@@ -60,7 +61,7 @@ function overOf(sheet: WorkSheet, tab: string, chain: string): StoreBook['over']
 /** `file` is the workbook's name. */
 export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
   const whole = [{ wb: book, over: null }]
-  if (!sheetOf(book, 'set up sheet') || sheetOf(book, 'runsheet')) return whole
+  if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return whole
   const shelf = parseShelf(book, keyOf)
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
   if (parts.size < 3) return whole

@@ -3,8 +3,10 @@ import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
-import { cell, figuresOn, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { rowsOf } from '../../session/workbook/workbook.ts'
+import { cell, figuresOn, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 import { callsOn, layoutOf, usualHeads, type GridCall } from './grid.ts'
+import { runsheetsIn } from './says.ts'
 import type { CardLine } from './shelf.ts'
 
 interface CardVisitLine {
@@ -73,15 +75,28 @@ function linesOf(
   return [...lines.values()]
 }
 
+type Reading = Visits | (Unread & { odd?: string[] })
+
 /** `shelf`: the lines of the same workbook, or none when they could not be read. */
-export function parseVisits(
-  book: WorkBook,
-  shelf: CardLine[],
-  keyOf: KeyOf,
-  check: DateCheck,
-): Visits | (Unread & { odd?: string[] }) {
-  const rows = rowsNamed(book, 'runsheet', () => true)
-  if (!rows) return { ok: false, why: 'no Runsheet sheet' }
+export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
+  const [first, ...others] = runsheetsIn(book).map(tab => visitsOn(book, tab, shelf, keyOf, check))
+  return first ? others.reduce(joined, first) : { ok: false, why: 'no Runsheet sheet' }
+}
+
+/** A call that stands on both tabs is one. */
+function joined(one: Reading, other: Reading): Reading {
+  const odd = [...(one.odd ?? []), ...(other.odd ?? [])]
+  const unread = [...(one.unread ?? []), ...(other.unread ?? [])]
+  if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, unread }
+  const isThere = (call: CardVisit) =>
+    one.visits.some(each => each.visit_date === call.visit_date && each.week_ending === call.week_ending)
+  const visits = [...one.visits, ...other.visits.filter(call => !isThere(call))]
+  visits.sort((a, b) => a.visit_date.localeCompare(b.visit_date))
+  return { ...one, visits, fixed: [...one.fixed, ...other.fixed], odd, unread }
+}
+
+function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
+  const rows = rowsOf(book.Sheets[tab]!, () => true)
   const parts = new Map(shelf.map(({ part_no }) => [keyOf(part_no), part_no]))
   const layout = layoutOf(rows, (row, column) => {
     const text = cell(rows, row, column)
@@ -90,10 +105,10 @@ export function parseVisits(
   const heads = layout?.heads ?? usualHeads
   // What is counted under a heading that can't be read belongs to no part.
   const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)
-  const unread = lost.map(heading => `Runsheet row ${heads}: ${writtenIn(heading)}`)
+  const unread = lost.map(heading => `${tab} row ${heads}: ${writtenIn(heading)}`)
   if (!layout) return { ok: false, why: 'none of this account’s products appear across the grid', unread }
 
-  const figure = figuresOn(rows, 'Runsheet', unread)
+  const figure = figuresOn(rows, tab, unread)
   // Older grids have their headings higher up, and no stock levels over them.
   const columns = layout.columns.map(each => ({
     ...each,

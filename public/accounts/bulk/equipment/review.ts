@@ -6,7 +6,14 @@ import { $, counted, draw, element, html, type Markup } from '../../../theme/ind
 import { accountWith, page, type Account } from '../../state.ts'
 import { bulk, whileBusy } from '../state.ts'
 import type { MatchedTab } from './match.ts'
-import { machineCount, machineRows, proposeAccounts, type EquipmentReview, type MachineRow } from './rows.ts'
+import {
+  machineCount,
+  machineRows,
+  proposeAccounts,
+  type EquipmentReview,
+  type MachineRow,
+  type Standing,
+} from './rows.ts'
 
 const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
 
@@ -127,14 +134,17 @@ export function proposeAgain(): void {
   wireEquipment()
 }
 
-/** What is on file of the stores that these machines go to, and whether it still stands there; or why that can't be told. */
-async function onFile(rows: MachineRow[]): Promise<Map<string, boolean> | string> {
+/** What is on file of the stores that these machines go to; or why that can't be told. */
+async function onFile(rows: MachineRow[]): Promise<Map<string, Standing> | string> {
   const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
-    rnFetchAll(() => client.from('rn_account_equipment').select('id, removed_on').in('account_id', some)),
+    rnFetchAll(() =>
+      client
+        .from('rn_account_equipment')
+        .select('id, account_id, part_no, serial_no, placed_on, removed_on')
+        .in('account_id', some),
+    ),
   )
-  return isLive(found)
-    ? new Map(found.data.map(({ id, removed_on }) => [id, !removed_on]))
-    : (found.error?.message ?? NO_SIGNAL)
+  return isLive(found) ? new Map(found.data.map(machine => [machine.id, machine])) : (found.error?.message ?? NO_SIGNAL)
 }
 
 /** Answers why it failed, or null. */

@@ -1,8 +1,9 @@
 // The machines of a workbook as they are written: one row for each machine and account, under an id that every import of it makes again.
-import type { Insert } from '../../../data/index.ts'
+import type { Insert, Row } from '../../../data/index.ts'
+import { norm } from '../../../session/index.ts'
 import { idFor } from '../../../theme/index.ts'
 import type { Machine, StoreTab } from '../../../workbook-reader/equipment.ts'
-import { resolveProduct } from '../../shelf/lines.ts'
+import { keyOf, resolveProduct } from '../../shelf/lines.ts'
 import { accountWith, page } from '../../state.ts'
 import { matchEquipmentAccount, type MatchedTab } from './match.ts'
 
@@ -29,8 +30,14 @@ const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
 export const machineCount = (review: EquipmentReview): number =>
   chosen(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
-/** `there`: the machines on file by their ids, and whether they still stand at their store. */
-export function machineRows(review: EquipmentReview, there: Map<string, boolean>): MachineRow[] {
+/** A machine on file. */
+export type Standing = Pick<
+  Row<'rn_account_equipment'>,
+  'id' | 'account_id' | 'part_no' | 'serial_no' | 'placed_on' | 'removed_on'
+>
+
+/** `there`: the machines on file by their ids. */
+export function machineRows(review: EquipmentReview, there: Map<string, Standing>): MachineRow[] {
   const met = new Map<string, number>()
   const nextId = (alike: string) => idFor(`${alike} ${met.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
@@ -39,7 +46,9 @@ export function machineRows(review: EquipmentReview, there: Map<string, boolean>
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
     // One that was imported before the workbook had its number. Without a date it may also have come in the place of one that is gone.
-    const isKnown = machine.placed_on ? there.has(nextId(unnumbered)) : there.get(nextId(unnumbered))
+    const isKnown = machine.placed_on
+      ? there.has(nextId(unnumbered))
+      : there.get(nextId(unnumbered))?.removed_on === null
     const alike = !there.has(nextId(own)) && isKnown ? unnumbered : own
     const id = nextId(alike)
     met.set(alike, (met.get(alike) ?? 0) + 1)
@@ -55,5 +64,18 @@ export function machineRows(review: EquipmentReview, there: Map<string, boolean>
   }
   // Nothing but their day tells which ones on file those without a number are, so they choose first.
   const inOrder = (items: Machine[]) => items.toSorted((a, b) => Number(!!a.serial_no) - Number(!!b.serial_no))
-  return chosen(review).flatMap(tab => tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))))
+  const rows = chosen(review).flatMap(tab =>
+    tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))),
+  )
+  // It may have been typed in, or have come under another name of its tab: each one on file is one of these.
+  const ids = new Set(rows.map(({ id }) => id))
+  const others = [...there.values()].filter(({ id }) => !ids.has(id))
+  const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | Standing) =>
+    JSON.stringify([account_id, keyOf(part_no), serial_no ? norm(serial_no) : (placed_on ?? null)])
+  return rows.map(one => {
+    const at = there.has(one.id)
+      ? -1
+      : others.findIndex(each => nameOf(each) === nameOf(one) && (one.serial_no || one.placed_on || !each.removed_on))
+    return at < 0 ? one : { ...one, id: others.splice(at, 1)[0]!.id }
+  })
 }

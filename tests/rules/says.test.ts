@@ -1,0 +1,238 @@
+// What a workbook says of itself comes first, for whoever reads it and whoever writes on it.
+import { describe, expect, test } from 'vitest'
+import { isReviewed, newerOf, review, withoutCopies, type OnFile } from '../../public/accounts/bulk/cards.ts'
+import { newPerson, payoutsMoved } from '../../public/accounts/people/roster.ts'
+import { readTabs } from '../../public/import/workbook/read.ts'
+import { tabsOf } from '../../public/import/workbook/tabs.ts'
+import { openWorkbook } from '../../public/session/index.ts'
+import { fileReader } from '../../public/workbook-reader/file.ts'
+import { RN_WRITEBACK, type Context, type Visit } from '../../public/writeback-engine/index.ts'
+import { runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
+import { workbook, type Cells } from '../pages/workbook.ts'
+
+const read = fileReader({ products: [], weekEndsOn: 5, today: '2026-10-09' })
+const file2026 = 'Main Street Motors 2026.xlsx'
+const cardOf = async (tabs: Record<string, Cells>, file = file2026) =>
+  (await read(new File([new Uint8Array(workbook(tabs))], file), () => {})).cards[0]!
+
+const callsIn = async (tabs: Record<string, Cells>) => {
+  const { visits } = await cardOf(tabs)
+  return visits.ok
+    ? {
+        calls: visits.visits.map(
+          ({ visit_date, lines }) => `${visit_date} ${lines.map(({ counted }) => counted).join()}`,
+        ),
+        odd: visits.odd,
+      }
+    : visits.why
+}
+const january = ['2026-01-02 4,1', '2026-01-09 6,4', '2026-01-16 3,2', '2026-01-23 7']
+
+const visit = (date: string, account_id = 'main'): Visit => ({
+  id: date,
+  account_id,
+  visit_date: date,
+  week_ending: date,
+  lines: [{ part_no: '5068', counted: 5, ordered: 7 }],
+})
+const accts = [
+  { id: 'alder', name: 'Alder Ford' },
+  { id: 'main', name: 'Main Street Motors' },
+]
+const write = (tabs: Record<string, Cells>, visits: Visit[], more: Partial<Context> = {}, file = file2026) =>
+  RN_WRITEBACK.writeCard(
+    each => openWorkbook(new Blob([each]), { cellFormula: true, sheetStubs: true }),
+    new Uint8Array(workbook(tabs)),
+    file,
+    { accts, noOf: new Map(), near: 6, visits, ...more },
+  )
+
+const changed = (cells: Record<number, Cells[0]>, given?: Partial<BookData>) => {
+  const tabs = runsheetTabs(given)
+  const rows = tabs['Runsheet']!.map((row, i) => cells[i + 1] ?? row)
+  return { ...tabs, Runsheet: rows }
+}
+
+test('of several spiff tabs that of the newest year is read', async () => {
+  const { 'Spiffs 2026': _, ...others } = runsheetTabs()
+  const people = (account: string): Cells => [
+    ['Service Writer', 'Account Number'],
+    ['Amy Lee', account],
+  ]
+  for (const [old, now] of [
+    ['Spiffs 2025', 'Spiffs 2026'],
+    ['Spiffs 2025', 'Spiffs'],
+    ['Spiffs', 'Spiffs 2026'],
+  ] as const) {
+    for (const tabs of [
+      { [old]: people('1111'), [now]: people('2222') },
+      { [now]: people('2222'), [old]: people('1111') },
+    ]) {
+      // The next year's may wait there already.
+      const { spiff } = await cardOf({ ...others, ...tabs, 'Spiffs 2027': people('').slice(0, 1) })
+      expect([old, now, spiff.ok && spiff.people[0]!.account_number]).toEqual([old, now, '2222'])
+    }
+  }
+})
+
+describe('sums are no calls, whatever their date', () => {
+  const at = (date: string) => ({ t: 'n' as const, v: serialOf(date), z: 'm/d/yyyy' })
+  test.each<[string, Record<number, Cells[0]>]>([
+    ['the year to date', { 16: ['YTD', at('2026-01-23'), null, null, null, null, 20, 7] }],
+    ['a total through the last call', { 16: ['Total thru', at('2026-01-23'), null, null, null, null, 20, 7] }],
+    ['a total of today', { 16: [null, 'Total', null, 10, 9, 26, 20, 7] }],
+    [
+      'a total among the calls, in a pair of rows of its own',
+      {
+        16: ['YTD', at('2026-01-23'), null, null, null, null, 20, 7],
+        17: [...Array<null>(6), -10, -3],
+        18: [null, at('2026-01-30'), null, 1, 30, 26, 9],
+      },
+    ],
+    ['a month', { 16: ['January', at('2026-01-31'), null, null, null, null, 20, 7], 17: [] }],
+  ])('%s', async (_, cells) => {
+    const later = cells[18] ? ['2026-01-30 9'] : []
+    expect(await callsIn(changed(cells))).toEqual({ calls: [...january, ...later], odd: [] })
+  })
+
+  test('and stay as they are', async () => {
+    const tabs = changed({
+      16: [
+        'YTD',
+        { t: 'n', f: 'MAX(B8:B15)', v: serialOf('2026-01-23'), z: 'm/d/yyyy' },
+        null,
+        null,
+        null,
+        null,
+        { t: 'n', f: 'G8+G10+G12+G14', v: 20 },
+        { t: 'n', f: 'H8+H10+H12+H14', v: 7 },
+      ],
+    })
+    const { lines } = await write(tabs, [visit('2026-10-09')])
+    expect(lines[1]).toBe('adding 1: 2026-10-09 -> row 18')
+  })
+})
+
+test('the calls of all its years are read, and none is written onto the tab of an old year', async () => {
+  const [tabs, old] = [
+    runsheetTabs(),
+    runsheetTabs({ calls: [{ date: '2025-12-05', counted: { 5068: 2 } }] })['Runsheet']!,
+  ]
+  const both = { ...tabs, Runsheet: old, 'Runsheet 2026': tabs['Runsheet']! }
+  expect(await callsIn(both)).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
+  expect(await write(both, [visit('2026-10-09')])).toMatchObject({ ok: false, bytes: null, adds: 0 })
+  for (const spare of ['Runsheet 2025', 'Runsheet 2027'])
+    expect(await write({ ...tabs, [spare]: old }, [visit('2026-10-09')])).toMatchObject({ ok: true, adds: 1 })
+})
+
+test('a card that was copied for another store is left alone', async () => {
+  const copied = runsheetTabs({ name: 'Alder Ford' })
+  const onFile: OnFile = {
+    accounts: accts.map(each => ({ ...each, territory_id: 'north', distributor_id: 'd', archived_at: null })) as never,
+    settings: new Map(),
+    lists: [],
+    territory: 'north',
+  }
+  for (const [file, isTaken] of [
+    ['Alder Ford 2026.xlsx', true],
+    ['Any name.xlsx', true],
+    [file2026, false],
+  ] as const) {
+    const row = review(await cardOf(copied, file), file, onFile)
+    expect([file, isReviewed(row)]).toEqual([file, isTaken])
+    for (const noOf of [
+      new Map(),
+      new Map([
+        ['alder', '412'],
+        ['main', '77'],
+      ]),
+    ]) {
+      const { adds, lines } = await write(copied, [visit('2026-10-09', 'alder')], { noOf }, file)
+      expect([file, adds, lines]).toEqual([file, isTaken ? 1 : 0, expect.anything()])
+    }
+  }
+})
+
+test('an old workbook without a name is called after its file', async () => {
+  expect((await cardOf(runsheetTabs(), 'Main Street Motors 2026.xls')).name).toBe('Main Street Motors')
+})
+
+test('where some dates can only have their day first, none is taken for the other way round', async () => {
+  const dated = (...dates: Cells[0]) =>
+    changed(
+      Object.fromEntries(
+        dates.map((date, i) => [
+          8 + 2 * i,
+          [null, null, null, date!, null, null, ...runsheetTabs()['Runsheet']![7 + 2 * i]!.slice(6)],
+        ]),
+      ),
+    )
+  const june = { t: 'n' as const, v: serialOf('2026-06-02'), z: 'm/d/yyyy' }
+  expect(await callsIn(dated('23/1/2026', '6/2/2026', '13/2/2026', '6/3/2026'))).toMatch(
+    /4 rows with an impossible date/,
+  )
+  expect(await callsIn(dated('23/1/2026', june, '13/2/2026', '6/3/2026'))).toMatch(/4 rows with an impossible date/)
+  expect(await callsIn(dated('1/23/2026', '2/6/2026', '2/13/2026', '3/6/2026'))).toMatchObject({ odd: [] })
+  // One slip of the pen turns no other date.
+  expect(await callsIn(dated('1/23/2026', '2/6/2026', '13/2/2026', '3/6/2026'))).toMatchObject({
+    calls: [expect.stringContaining('2026-01-23'), expect.stringContaining('2026-02-06'), expect.anything()],
+    odd: ['row 12 (13/2/2026)'],
+  })
+})
+
+describe('of several workbooks of one store', () => {
+  const onFile: OnFile = { accounts: [], settings: new Map(), lists: [], territory: 'north' }
+  const cards = async (...files: [file: string, given?: Partial<BookData>][]) => {
+    const rows = await Promise.all(
+      files.map(async ([file, given]) => review(await cardOf(runsheetTabs(given), file), file, onFile)),
+    )
+    return rows.map(withoutCopies)
+  }
+
+  test('the newest says how it stands, the others bring their calls', async () => {
+    const rows = (await cards([file2026], ['Main Street Motors 2025.xlsx'])).filter(isReviewed)
+    expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, file2026])
+    rows[0]!.use = false
+    expect(newerOf(rows[1]!, rows)).toBeUndefined()
+  })
+
+  test('one that was copied for another store is left alone, and another rooftop is not', async () => {
+    const name = 'Alder Ford'
+    const rows = await cards(
+      [file2026, { name }],
+      ['Alder Ford 2026.xlsx', { name }],
+      ['Alder Ford West 2026.xlsx', { name, account_no: '460' }],
+      ['Main Street Motors 2025.xlsx', { name }],
+    )
+    expect(rows.map(isReviewed)).toEqual([false, true, true, true])
+  })
+})
+
+test('people whose money would go elsewhere are named', () => {
+  const person = (id: string, name: string, account_number: string) => ({
+    ...newPerson('advisor'),
+    id,
+    name,
+    account_number,
+  })
+  const before = [person('a', 'Amy', '4417 2039'), person('b', 'Bo', '5555'), person('c', 'Cy', '')]
+  const after = [person('a', 'Amy', '44172039'), person('b', 'Bo', '6666'), person('c', 'Cy', '7777')]
+  expect(payoutsMoved(before, after)).toEqual(['Bo (••••5555 → ••••6666)'])
+})
+
+test('a price list may be spread over two tabs, and a price of 0 is none', () => {
+  const head = ['Part Number', 'Price']
+  const sheets = [
+    { name: 'West', rows: [head, ['A1', 5], ['A2', 0]] },
+    { name: 'West ', rows: [head, ['A3', 7], ['A1', 9]] },
+  ]
+  const tabs = tabsOf(sheets, new Set(), ['West'], 2026)
+  const { lists, notes } = readTabs(tabs, { withPricing: true, priceFrom: '2026-10-09', catalogue: [] })
+  expect(tabs.map(({ n }) => n)).toEqual([2, 1])
+  expect([...lists.get('West')!].map(([part, { price }]) => [part, price])).toEqual([
+    ['A1', 5],
+    ['A2', undefined],
+    ['A3', 7],
+  ])
+  expect(notes).toMatchObject({ unread: ['West row 3: a price of 0'], dupes: 1 })
+})
