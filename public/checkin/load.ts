@@ -1,15 +1,7 @@
 // Reads the week in the box and has it drawn.
 import { forIds, isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import {
-  filedWithin,
-  readBasis,
-  rnAddDays,
-  RN_SHEETS_ERROR,
-  rnInternalRead,
-  rnLoadPeriods,
-  type CheckinPeriod,
-} from '../session/index.ts'
+import { filedWithin, rnAddDays, RN_SHEETS_ERROR, rnLoadPeriods, type CheckinPeriod } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { carriedFrom, takenAlong } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
@@ -23,10 +15,8 @@ import { acting, isFree, written } from './writing.ts'
 /** What does not hang on the week: the address names a territory before anybody knows whether it is one. */
 export const askAround = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
-  internal: rnInternalRead(client),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
-  basis: readBasis(client, territory),
 }))
 /** The week's sheet and its receipts, those that it is turned in for, too, and whether the period covers other weeks by now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
@@ -67,15 +57,15 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)
   const asked = readSaved(territory, week, PER)
+  const sheet = readSheet(client, PER, territory)
   const around = await askAround(territory)
-  const [accounts, basis] = await Promise.all([around.accounts, around.basis])
+  const accounts = await around.accounts
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  const [internal, van, saved, DATA, waiting] = await Promise.all([
-    around.internal,
+  const [van, saved, DATA, waiting] = await Promise.all([
     around.van,
     asked,
-    ACCTS.size ? readSheet(client, PER, territory, [...ACCTS.keys()], basis) : null,
+    sheet,
     forIds([...ACCTS.keys()], some =>
       rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
     ),
@@ -86,24 +76,25 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   }
   const answers: [Unread, Reading][] = [
     ['accounts', accounts],
-    ['internal', internal],
     ['sheet', saved.sheets],
     ['items', saved.items],
     ['pays', waiting],
   ]
   return {
     PER,
-    ACCTS: new Map([...ACCTS, ...(DATA?.accounts ?? []).map(({ id, name }): [string, string] => [id, name])]),
-    GONE: new Set(DATA?.accounts.map(({ id }) => id)),
-    DATA,
-    INTERNAL: internal.error
-      ? page.INTERNAL
-      : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    // A turned-in sheet calls them what they were called then.
+    ACCTS: new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])]),
+    GONE: new Set(DATA.accounts.flatMap(({ id }) => (ACCTS.has(id) ? [] : id))),
+    DATA: ACCTS.size ? DATA : null,
+    INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
     TSET: van.data ?? {},
     WAITING: waiting.data,
     ...saved.found,
     UNREAD: [
-      ...new Set([...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...(DATA?.unread ?? [])]),
+      ...new Set([
+        ...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+        ...(ACCTS.size ? DATA.unread : []),
+      ]),
     ],
   }
 }

@@ -2,6 +2,7 @@
 import { RN_SHEETS, rnPeriodFor, rnToday } from '../session/index.ts'
 import { $, counted, draw, grouped, html } from '../theme/index.ts'
 import { usDate } from './figures.ts'
+import { periodOf } from './period/closes.ts'
 import { page } from './state.ts'
 import { showWeek } from './week.ts'
 
@@ -16,7 +17,7 @@ export function drawPast(): void {
   draw(
     $('pastList'),
     html`${weeks.slice(0, most).map(([week, turnedIn]) => {
-      const { start, startKnown, weeks: span } = rnPeriodFor(week, page.TERR?.id)
+      const { start, startKnown, weeks: span } = page.TERR ? periodOf(week, page.TERR.id) : rnPeriodFor(week)
       const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
       return html`<li>
       <a href="#" data-week="${week}">${startKnown && `${usDate(start)} – `}${usDate(week)}</a>

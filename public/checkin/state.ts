@@ -1,8 +1,9 @@
 // What the Check-in page knows: a territory's sheet for one week and the period it closes, or every territory's at once.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import type { CheckinPeriod, Profile, Territory } from '../session/index.ts'
+import type { Profile, Territory } from '../session/index.ts'
 import type { Carried } from './cover/carried.ts'
+import type { SheetPeriod } from './period/closes.ts'
 import type { PeriodReading, Unread } from './period/reading.ts'
 import type { Slice } from './period/slices.ts'
 import type { Sales } from './sales/rows.ts'
@@ -42,7 +43,7 @@ export const page = {
   /** The week ending that is drawn. The box may be ahead of it, so whatever is written goes by this one. */
   WEEK: '',
   /** The period that this week lies in. */
-  PER: null as CheckinPeriod | null,
+  PER: null as SheetPeriod | null,
   /** The names of the accounts, and the kind of those that are the territory's own to throw away on. */
   ACCTS: new Map<string, string>(),
   /** Those of them that have left the territory since: they still stand on this sheet. */

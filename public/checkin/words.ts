@@ -2,6 +2,7 @@
 import { rnPeriodLabel, type CheckinPeriod } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
+import type { SheetPeriod } from './period/closes.ts'
 import type { page } from './state.ts'
 
 /** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */
@@ -11,12 +12,13 @@ export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'per
 export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): string =>
   (SHEET?.submitted_at ? SHEET.submitted_name : ME?.name) ?? ''
 
-/** Whether the sheet of a later week was turned in for this one, too. */
-export const isCovered = ({ startKnown, end }: CheckinPeriod, week: string): boolean => startKnown && week < end
+/** The turned-in sheet of a later week, whether that was turned in for this one, too, or not. */
+export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string): string | null =>
+  later ?? (startKnown && week < end ? end : null)
 
 /** The later week that this one was turned in with. A sheet that was saved or reopened since is on none. */
 export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
-  SHEET ? SHEET.claim_week : isCovered(PER!, WEEK) ? PER!.end : null
+  SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)
 
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {

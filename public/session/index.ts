@@ -111,18 +111,9 @@ export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
 export { openDialog } from './dialogs/overlay.ts'
-export {
-  readAhead,
-  readBasis,
-  readPrices,
-  slipValue,
-  type Basis,
-  type Price,
-  type Prices,
-  type SlipValue,
-} from './documents/oem.ts'
+export { priceTable, readPrices, slipValue, type Price, type Prices, type SlipValue } from './documents/oem.ts'
 export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/filed.ts'
-export { readPaid, readSheetPayouts, type SheetPayout } from './documents/payouts.ts'
+export { readPaid, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export { PAY_WAYS, payOptions, type PayWay } from './documents/pay-ways.ts'
@@ -139,6 +130,7 @@ export {
   RN_SHEETS_ERROR,
   rnLoadPeriods,
   rnPeriodFor,
+  weeksOf,
   rnPeriodLabel,
   rnPeriodStep,
   type CheckinPeriod,

@@ -1,7 +1,8 @@
 // A month as a rep works it, told by every page that adds it up, and by plain SQL over the days on which things happened.
 import { randomUUID } from 'node:crypto'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { readPeriod } from '../../public/checkin/period/read.ts'
+import { periodOf } from '../../public/checkin/period/closes.ts'
+import { readSheet } from '../../public/checkin/period/read.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
@@ -136,7 +137,7 @@ test.each([
   await rnLoadPeriods(rep.client, distributor_id)
   for (const end of closes) {
     const period = rnPeriodFor(end, territory.id)
-    const sheet = await readPeriod(rep.client, period, [store.id])
+    const sheet = await readSheet(rep.client, period, territory.id)
     const { rows } = salesRows(sheet, new Map(), new Map())
     const [plain] = await backend.sql(
       `with paid as (select paid, method from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
@@ -224,10 +225,17 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
   async function sheets(): Promise<[cash: number, bank: number][]> {
     const closes = (await rnLoadPeriods(rep.client, distributor_id)).map(({ week_ending }) => week_ending).sort()
     const all = await Promise.all(
-      [...closes, '2026-10-02'].map(end => readPeriod(rep.client, rnPeriodFor(end, territory.id), [store.id])),
+      [...closes, '2026-10-02'].map(end => readSheet(rep.client, periodOf(end, territory.id), territory.id)),
     )
-    const paid = await backend.sql('select id from rn_spiff_lines where account_id = $1 order by id', [store.id])
-    expect(all.flatMap(({ spiff }) => spiff.map(({ id }) => id)).sort()).toEqual(paid.map(({ id }) => id))
+    const [{ paid }] = (await backend.sql('select sum(paid)::float as paid from rn_spiff_lines where account_id = $1', [
+      store.id,
+    ])) as [{ paid: number }]
+    expect(
+      totOf(
+        all.flatMap(({ spiff }) => spiff),
+        'paid',
+      ),
+    ).toBe(paid)
     return all.map(sheet => [cashOf(sheet), adpOf(sheet)])
   }
 

@@ -1,7 +1,7 @@
 // What a territory sold in a week, told by everybody who tells it.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
-import { readPeriod } from '../../public/checkin/period/read.ts'
+import { readSheet } from '../../public/checkin/period/read.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { soldParts, totals, type ShelfLine } from '../../public/dashboard/account/sold.ts'
 import { movedOf, type SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
@@ -94,7 +94,7 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
     // The sheet of the last full week
     const { week: end, reg, regNet, oemNet } = shown.at(-2)!
     const period = { end, start: end, weeks: 1, list: [end], open: false, startKnown: true }
-    const own = await readPeriod(client, period, [...book.ids])
+    const own = await readSheet(client, period, book.terr.id!)
     const { rows } = salesRows(own, names, internal)
     expect([totOf(rows, 'amt'), totOf(rows, 'net'), oemRows(own, names).val], book.terr.name).toEqual([
       reg,

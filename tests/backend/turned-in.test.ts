@@ -63,11 +63,9 @@ const write = async (id: string, values: Row): Promise<void> => {
 
 /** What was sold, taken in, paid by the bank and lent. */
 async function sheet({ id }: Row, start: string, end: string, { client }: Login = admin): Promise<number[]> {
-  const { data: accounts } = await client.from('accounts').select('id').eq('territory_id', id)
   const list = [...[first, second].filter(week => week >= start && week < end), end]
   const period = { start, end, weeks: list.length, list, open: true, startKnown: true }
-  const ids = accounts!.map(account => account.id as string)
-  const d = await readSheet(client, period, id, ids)
+  const d = await readSheet(client, period, id)
   expect(d.unread).toEqual([])
   return [totOf(salesRows(d, new Map(), new Map()).rows, 'amt'), totOf(d.pays, 'amount'), adpOf(d), d.agree.length]
 }
@@ -133,7 +131,7 @@ test('a week that a later sheet was turned in for leaves everything there when i
   await work(first, 10)
   await turnIn(north, second)
   await turnIn(north, first)
-  expect([await closed(), await sheet(north, '2026-09-05', second)]).toEqual([
+  expect([await closed(), await sheet(north, '2026-08-29', second)]).toEqual([
     [0, 0, 0, 0],
     [10, 10, 0, 1],
   ])
@@ -278,7 +276,7 @@ test('a slip is worth the same to its rep once the store has left', async () => 
   await turnIn(north, first)
   await moveTo(south)
   const period = { start: '2026-08-29', end: first, weeks: 1, list: [first], open: false, startKnown: true }
-  expect(oemRows(await readSheet(rep.client, period, north.id, []), new Map())).toMatchObject({ val: 7, blind: [] })
+  expect(oemRows(await readSheet(rep.client, period, north.id), new Map())).toMatchObject({ val: 7, blind: [] })
 })
 
 test('the first period of a new territory has what its stores had not turned in elsewhere', async () => {
@@ -309,9 +307,7 @@ test('whichever day closes the weeks by then, what was taken in stands on one sh
   }
   const taken = async ({ id }: Row, week: string) => {
     await rnLoadPeriods(admin.client, distributor_id)
-    const { data } = await admin.client.from('accounts').select('id').eq('territory_id', id).throwOnError()
-    const ids = data.map(account => account.id as string)
-    return totOf((await readSheet(admin.client, rnPeriodFor(week, id), id, ids)).pays, 'amount')
+    return totOf((await readSheet(admin.client, rnPeriodFor(week, id), id)).pays, 'amount')
   }
   await take(first, 10)
   await turnIn(north, first)

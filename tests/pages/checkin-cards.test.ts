@@ -148,8 +148,8 @@ test('sales are a row a call, without what was thrown away, and every document l
 })
 
 test("a territory's row is its own sheet, and an account takes all it did with it", async () => {
-  await turnIn(north, week)
   await sold(alder, 'N-1', { unit_price: 720, unit_incentive: 80 })
+  await turnIn(north, week)
   await sold(cedar, 'S-1', { unit_price: 180, unit_incentive: 20 })
   await aSlip(cedar, 'S-2')
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
@@ -272,16 +272,10 @@ test('a longer period is broken out by week, with what was lent and lost in it',
 test('what could not be read is never said to be nothing', async () => {
   const invoice = await sold(alder, 'N-1', { unit_price: 800 })
   await paid(invoice, 300, '')
-  site.line.by(refusing('rn_sheet_documents'))
+  site.line.by(refusing('rpc/rn_checkin_sheet'))
   page = await sheetOf(north, rep)
-  await settles(() => words('#salesCard')).toContain('Could not read the documents.')
-  expect(await words('#oemCard')).toContain('Could not read the documents.')
-  site.line.by(refusing('rn_sheet_payments'))
-  await again()
-  await settles(() => rows('#salesTbl')).toEqual([
-    '09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00',
-    'Totals $800.00 $800.00 $0.00',
-  ])
+  await settles(() => words('#salesCard')).toContain('Could not read the documents')
+  expect(await words('#oemCard')).toContain('Could not read the documents')
 
   site.line.by(refusing('rn_week_checkins'))
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })

@@ -283,9 +283,11 @@ test('what could not be read is not written over, and a sheet that is short is n
     await page.locator('#turnIn').count(),
     await words('#coverState'),
   ]).toEqual([true, 0, ''])
-  site.line.by(refusing('rn_sheet_documents'))
+  site.line.by(refusing('rpc/rn_checkin_sheet'))
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
-  await says('unread').toBe('Could not read the documents, so these figures are short.')
+  await says('unread').toBe(
+    'Could not read the documents, the payouts, the payments, the calls and the equipment agreements, so these figures are short.',
+  )
   await reads('exp_gas').toBe('15')
   expect([await receipt(0).inputValue(), await onFile()]).toEqual(['tape', before])
 
@@ -460,7 +462,7 @@ test.each([
 
 test('a receipt that could not be taken off is still there, and Rings are not lost for want of an answer', async () => {
   await payouts()
-  site.line.by(refusing('rn_sheet_payouts'))
+  site.line.by(refusing('rpc/rn_checkin_sheet'))
   page = await enter()
   await addReceipt('tape', '12.25')
   await page.locator('#save').click()
@@ -655,7 +657,7 @@ describe('turning in from a sheet that is behind', () => {
     await show(last, '(2 weeks)')
     await other(week)
     site.line.by((call, pass) =>
-      call.path.includes('submitted_by&') ? refusing('rn_week_checkins')(call, pass) : pass(),
+      call.path.includes('covers_since&') ? refusing('rn_week_checkins')(call, pass) : pass(),
     )
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe('The sheet is saved, but could not be read again in full, so nothing was closed.')
@@ -744,7 +746,7 @@ describe('printing', () => {
 
   test('the cover fits on a page, its figures are money, and what is short says so', async () => {
     await payouts()
-    site.line.by(refusing('rn_visits'))
+    site.line.by(refusing('rn_waiting_money'))
     page = await enter()
     await addReceipt('tape', '12.5')
     await settles(() => words('#unread')).not.toBe('')
@@ -752,7 +754,7 @@ describe('printing', () => {
     expect(await words('.money')).toBe(
       'Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00',
     )
-    expect(await words('#head')).toBe('Could not read the calls, so these figures are short.')
+    expect(await words('#head')).toBe('Could not read the payments, so these figures are short.')
     await page.emulateMedia({ media: null })
     await printsAlone()
     const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')

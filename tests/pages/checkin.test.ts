@@ -113,9 +113,9 @@ test('any day leads to the end of its week, the arrows from close to close, and 
       .locator('#pastList li')
       .allInnerTexts()
       .then(rows => rows.map(row => row.replace(/\s+/g, ' ').trim())),
-  ).toEqual(['09/12/2026 – 09/25/2026 2 weeks turned in 09/25/2026', '09/11/2026 1 week turned in 09/11/2026'])
+  ).toEqual(['09/25/2026 1 week turned in 09/25/2026', '09/11/2026 1 week turned in 09/11/2026'])
   await page.locator('#pastList a').first().click()
-  await covers(page).toBe('2 weeks ending 09/25/2026 (09/12/2026 – 09/25/2026) · North')
+  await covers(page).toBe('Week ending 09/25/2026 · North')
 })
 
 test('a week that was turned in on another device meanwhile is not covered again', async () => {
@@ -144,9 +144,11 @@ test('what could not be read is named, never taken for nothing, and read again',
   const page = await open(`checkin.html?t=${north.id}`, { who: rep, now })
   await covers(page).toContain('10/02/2026')
   const unread = () => words(page, '#unread')
-  site.line.by(refusing('rn_sheet_documents'))
+  site.line.by(refusing('rpc/rn_checkin_sheet'))
   await page.locator('#weekBefore').click()
-  await settles(unread).toBe('Could not read the documents, so these figures are short.')
+  await settles(unread).toBe(
+    'Could not read the documents, the payouts, the payments, the calls and the equipment agreements, so these figures are short.',
+  )
   site.line.by(refusing('rn_week_checkins'))
   await page.locator('#weekAfter').click()
   await settles(unread).toBe('Could not read this week’s sheet, so the sheet can’t be saved yet.')
@@ -168,14 +170,14 @@ test('of two weeks the later one shows, however long the first takes', async () 
   await covers(page).toContain('10/02/2026')
   const held = gate()
   site.line.by(async (call, pass) => {
-    if (call.path.startsWith('/rest/v1/rn_visits') && call.path.includes('lte.2026-09-28')) await held.opened
+    if (call.path.includes('rn_checkin_sheet') && call.path.includes('p_end=2026-09-25')) await held.opened
     return pass()
   })
   await page.locator('#weekBefore').click()
   await page.locator('#weekAfter').click()
   await covers(page).toContain('10/02/2026')
   const late = page.waitForResponse(
-    answer => answer.url().includes('rn_visits') && answer.url().includes('lte.2026-09-28'),
+    answer => answer.url().includes('rn_checkin_sheet') && answer.url().includes('p_end=2026-09-25'),
   )
   held.open()
   await late

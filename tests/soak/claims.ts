@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { carriedFrom, carriedTotal, ringsDue, takenAlong } from '../../public/checkin/cover/carried.ts'
 import { periodOf } from '../../public/checkin/period/closes.ts'
-import { readPeriod } from '../../public/checkin/period/read.ts'
+import { readSheet } from '../../public/checkin/period/read.ts'
 import { page, type Receipt, type Sheet } from '../../public/checkin/state.ts'
 import { filedWithin, rnLoadPeriods, rnLoadWeekEnd, sum, toCents, totOf } from '../../public/session/index.ts'
 import { ask } from '../backend/acts.ts'
@@ -43,7 +43,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
   async function show(week: string) {
     await rnLoadPeriods(rep.client, distributor_id)
     const PER = periodOf(week, territory_id)
-    const DATA = await readPeriod(rep.client, PER, ids)
+    const DATA = await readSheet(rep.client, PER, territory_id)
     const all = (await done(sheets().select().eq('territory_id', territory_id))) as Sheet[]
     const receipts = (await done(rep.client.from('rn_week_checkin_items').select())) as Receipt[]
     const of = (sheet?: Sheet) => receipts.filter(({ checkin_id }) => checkin_id === sheet?.id)

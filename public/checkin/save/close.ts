@@ -11,7 +11,7 @@ import { agreed, load } from '../load.ts'
 import { periodOf } from '../period/closes.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { isCovered, pWord, turnedInWith } from '../words.ts'
+import { closedBy, pWord, turnedInWith } from '../words.ts'
 import { writing } from '../writing.ts'
 import { isAdding, isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
@@ -35,8 +35,8 @@ function closeBar(week: string): Markup | null {
     later
       ? html`This week is turned in already, with the week ending ${usDate(later)}. Turned in by itself it gets a sheet of its own, and what that one
         has claimed is not claimed again.`
-      : isCovered(PER, week)
-        ? html`The week ending ${usDate(PER.end)} is turned in already. <span class="gold">What this one claims is on no sheet yet: turn it in again for
+      : closedBy(PER, week)
+        ? html`The week ending ${usDate(closedBy(PER, week))} is turned in already. <span class="gold">What this one claims is on no sheet yet: turn it in again for
           that.</span>`
         : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
   }</p>
@@ -105,7 +105,8 @@ async function askTurnIn(): Promise<void> {
 function reopenedWords(): string {
   const { PER, SHEET, WEEK } = page
   if (SHEET?.claim_week) return `what was saved here stays claimed with the week ending ${usDate(SHEET.claim_week)}.`
-  if (isCovered(PER!, WEEK)) return `the week ending ${usDate(PER!.end)} stays turned in.`
+  const later = closedBy(PER!, WEEK)
+  if (later) return `the week ending ${usDate(later)} stays turned in.`
   return 'these weeks are back in the open period.'
 }
 

@@ -31,7 +31,7 @@ async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise
     rest: { distributor_id, ...all },
   }
   const answer = await saveRows(client, 'rn_week_checkins', [row], (field, stands) =>
-    standsNow(called('cover', `f_${field}`), stands),
+    standsNow(field && called('cover', `f_${field}`), stands),
   )
   if (!isHeard(answer)) doubt()
   const why = refusal(answer, 0)
@@ -40,6 +40,8 @@ async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise
   settle()
   return null
 }
+
+const receiptWords: Record<string, string> = { amount: 'a receipt’s amount', description: 'what a receipt was for' }
 
 /** What nobody touched is not written: another device may have changed it, or taken it off. */
 async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
@@ -51,7 +53,7 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
     return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: last } }
   })
   const answer = await saveRows(client, 'rn_week_checkin_items', rows, (field, stands) =>
-    standsNow(field === 'amount' ? 'a receipt’s amount' : 'what a receipt was for', stands),
+    standsNow(receiptWords[field] ?? 'a receipt', stands),
   )
   return refusal(answer, 0)
 }

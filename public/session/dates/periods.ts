@@ -7,6 +7,8 @@ interface SubmittedSheet {
   week_ending: string
   submitted_at: string | null
   submitted_by: string | null
+  /** The first day that it was turned in for. */
+  covers_since: string | null
 }
 
 export interface CheckinPeriod {
@@ -40,7 +42,7 @@ export async function rnLoadPeriods(
     rnFetchAll(() =>
       client
         .from('rn_week_checkins')
-        .select('territory_id, week_ending, submitted_at, submitted_by')
+        .select('territory_id, week_ending, submitted_at, submitted_by, covers_since')
         .eq('distributor_id', distributorId)
         .not('submitted_at', 'is', null),
     ),
@@ -88,9 +90,14 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   const before = closed.findLast(day => day < end)
   const start = before ? rnDayAfter(before) : beganOn(territoryId)
   if (!start || start > end) return { end, open, ...alone }
+  return { end, open, startKnown: true, before, ...weeksOf(start, end) }
+}
+
+/** The week endings from a period's first day to its end. */
+export function weeksOf(start: string, end: string): Pick<CheckinPeriod, 'start' | 'weeks' | 'list'> {
   const list: string[] = []
   for (let day = end; day >= start; day = rnAddDays(day, -7)) list.unshift(day)
-  return { end, start, weeks: list.length, list, open, startKnown: true, before }
+  return { start, weeks: list.length, list }
 }
 
 /** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */

@@ -92,31 +92,16 @@ const pricesOf = (client: Client, lists: string[], products: string[], since: st
 
 const unique = (ids: (string | null)[]) => [...new Set(ids.flatMap(id => id ?? []))]
 
-/** The list of each account of a territory, and what the manufacturer bills: known before anybody knows which period is wanted. */
-export const readBasis = (client: Client, territory: string) =>
-  Promise.all([
-    rnFetchAll(
-      () =>
-        client
-          .from('rn_account_settings')
-          .select('account_id, price_list_id, accounts!inner(id)')
-          .eq('accounts.territory_id', territory)
-          .not('price_list_id', 'is', null),
-      'account_id',
-    ),
-    rnFetchAll(() => client.from('rn_products').select('id').not('oem', 'is', null)),
-  ])
-
-export type Basis = Awaited<ReturnType<typeof readBasis>>
-
-/** The prices of what the manufacturer bills, from this day on. */
-export const readAhead = (client: Client, [settings, products]: Basis, since: string) =>
-  pricesOf(
-    client,
-    unique(settings.data.map(({ price_list_id }) => price_list_id)),
-    products.data.map(({ id }) => id),
-    since,
-  )
+/** What slips are priced by; prices come with the earliest first. */
+export const priceTable = (
+  lists: { account_id: string; price_list_id: string | null }[],
+  prices: Price[],
+  hidden: Iterable<string>,
+): Prices => ({
+  oemList: new Map(lists.map(({ account_id, price_list_id }) => [account_id, price_list_id!])),
+  oemPrice: grouped(prices, price => priceKey(price.price_list_id, price.product_id)),
+  oemHidden: new Set(hidden),
+})
 
 /** Those of these lists that have no price at all for this login: its territories don't carry them. */
 async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
@@ -126,36 +111,29 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
   return new Set(lists.filter((_, i) => answers[i]!.data?.length === 0))
 }
 
-/** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more, and a slip may be older than its week. */
 export async function readPrices(
   client: Client,
   slips: Slip[],
   reading: Promise<Reading & { data: SlipLine[] }>,
-  ahead?: { basis: Basis; since: string; prices: ReturnType<typeof readAhead> },
-  lists?: Basis[0],
+  lists?: Reading & { data: { account_id: string; price_list_id: string | null }[] },
 ): Promise<Prices & { isWhole: boolean; error: Reading['error'] }> {
-  const [settings, lines, known] = await Promise.all([
-    lists ?? ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
+  const [settings, lines] = await Promise.all([
+    lists ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     reading,
-    ahead?.prices,
   ])
-  const oemList = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id!]))
   const onSlips = new Set(slips.map(({ id }) => id))
   const first = slips.map(({ doc_date }) => doc_date).sort()[0] ?? ''
-  const isAsked = known && isLive(ahead!.basis[1]) && first >= ahead!.since
-  const asked = new Set(isAsked ? ahead!.basis[1].data.map(({ id }) => id) : [])
   const products = lines.data.flatMap(({ invoice_id, product_id }) =>
-    onSlips.has(invoice_id) && product_id && !asked.has(product_id) ? product_id : [],
+    onSlips.has(invoice_id) && product_id ? product_id : [],
   )
-  const rest = await pricesOf(client, unique([...oemList.values()]), unique(products), first)
-  const prices = [...(known?.data ?? []), ...rest.data].sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
+  const listOf = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id]))
+  const rest = await pricesOf(client, unique([...listOf.values()]), unique(products), first)
+  const prices = rest.data.sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
   const read = new Set(prices.map(({ price_list_id }) => price_list_id))
-  const silent = unique(slips.map(({ account_id }) => oemList.get(account_id) ?? null)).filter(list => !read.has(list))
+  const silent = unique(slips.map(({ account_id }) => listOf.get(account_id) ?? null)).filter(list => !read.has(list))
   return {
-    oemList,
-    oemPrice: grouped(prices, price => priceKey(price.price_list_id, price.product_id)),
-    oemHidden: await hiddenOf(client, silent),
-    isWhole: isLive(settings) && isLive(rest) && (!known || isLive(known)),
+    ...priceTable(settings.data, prices, await hiddenOf(client, silent)),
+    isWhole: isLive(settings) && isLive(rest),
     error: lines.error ?? settings.error ?? rest.error,
   }
 }

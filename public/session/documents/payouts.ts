@@ -1,6 +1,6 @@
 // What stores paid their people, by the week in which it counts.
 import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
-import { filedWithin, inWeeks, weekOf, type Weeks } from '../dates/filed.ts'
+import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 
 /** Each payment comes with its week. Without `ids` it is all that the login may see. */
 export async function readPaid(client: Client, weeks: Weeks, ids: string[] | null) {
@@ -36,22 +36,4 @@ export interface SheetPayout {
   payout_type: string | null
   /** The turned-in sheet that has claimed its cash back. */
   claimed_on: string | null
-}
-
-export async function readSheetPayouts(client: Client, weeks: Weeks, ids: string[]) {
-  const [from, to] = filedWithin(weeks)
-  const answer = await forIds(ids, some =>
-    rnFetchAll(
-      () =>
-        client
-          .from('rn_sheet_payouts')
-          .select('id, account_id, week_ending, paid_week, paid, method, payout_type, claimed_on')
-          .gte('week_ending', from)
-          .lte('week_ending', to)
-          .in('account_id', some),
-      ['run_id', 'id'],
-    ),
-  )
-  // The columns of a view pass for optional.
-  return { ...answer, data: inWeeks<SheetPayout>(weeks, answer.data as SheetPayout[]) }
 }

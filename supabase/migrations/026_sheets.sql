@@ -1,0 +1,253 @@
+-- A check-in sheet is read in one answer. Turning it in keeps that answer: from then on the sheet says it, whatever is changed beneath it.
+
+-- Between which days what a store did is filed that stands on a territory's sheets.
+create function private.stays(place uuid) returns table (account_id uuid, after date, until date)
+language sql stable security definer set search_path = public, pg_temp as $$
+  with store as (
+    select id, territory_id from accounts
+    where territory_id = place or id in (select account_id from private.left_territories where territory_id = place)
+  ), stay as (
+    select account_id, until + 3 as until, l.territory_id from private.left_territories l join store s on s.id = l.account_id
+    union all
+    select id, 'infinity', territory_id from store
+  )
+  select account_id, after, until
+  from (select *, coalesce(lag(until) over (partition by account_id order by until), '-infinity') as after from stay) s
+  where territory_id = place $$;
+
+-- As before; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips.
+drop function private.checkin_period(date, date, date, date, uuid[]) cascade;
+create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, place uuid default null) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
+declare
+  stores constant uuid[] := case when place is not null then array(select distinct account_id from private.stays(place)) end;
+begin
+  return (
+    with stay as materialized (
+      select * from private.stays(place) where place is not null
+    ), document as materialized (
+      select * from rn_sheet_documents d
+      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
+        and exists (select from stay s where s.account_id = d.account_id and week_ending > after and week_ending <= until))
+    ), line as materialized (
+      select d.id, d.id as invoice_id, d.week_ending, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
+             times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
+      from document d join rn_invoice_totals t on t.invoice_id = d.id
+      where kind <> 'oem' and t.lines > 0
+      union all
+      select l.id, invoice_id, d.week_ending, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount,
+             times * amount
+      from document d join rn_invoice_lines l on l.invoice_id = d.id
+      where kind = 'oem'
+    ), payout as (
+      select min(id::text) as id, account_id, week_ending, paid_week, method, payout_type, claimed_on, sum(paid) as paid
+      from rn_sheet_payouts p
+      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
+        and exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))
+      group by account_id, week_ending, paid_week, method, payout_type, claimed_on
+    ), call as materialized (
+      select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason from rn_visits v
+      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
+        and exists (select from stay s where s.account_id = v.account_id and week_ending > after and week_ending <= until))
+    ), agreement as materialized (
+      select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
+      where sheet_date between p_since and p_end and (place is null or account_id = any (stores)
+        and exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
+    ), machine as (
+      select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
+    ), lost as (
+      select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
+      where place is not null and lost_qty is not null and lost_week is null
+      union all
+      -- Written down after the sheet of their call's week was turned in.
+      select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
+      where lost_week between p_from and p_to and account_id = any (stores)
+        and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
+    ), list as materialized (
+      -- Whoever worked a store that has left reads its settings no more.
+      select account_id, price_list_id from rn_account_settings
+      where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
+    )
+    select json_build_object(
+      'accounts', (select coalesce(json_agg(a order by id), '[]') from (
+        select id, name, territory_id, (select internal_kind from rn_account_settings where account_id = accounts.id) as internal_kind from accounts
+        where place is null and distributor_id = private.my_distributor() or id = any (stores)) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
+      'lists', (select coalesce(json_agg(list), '[]') from list),
+      'prices', (
+        select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
+        where place is not null and price_list_id = any (array(select price_list_id from list))
+          and product_id = any (array(select product_id from line))
+          and (until is null or until > (select min(doc_date) from document where kind = 'oem'))),
+      'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
+      'lines', (select coalesce(json_agg(line), '[]') from line),
+      'spiff', (select coalesce(json_agg(payout), '[]') from payout),
+      'pays', (
+        select coalesce(json_agg(p order by id), '[]') from rn_sheet_payments p
+        where week_ending between p_from and p_to and (place is null or account_id = any (stores)
+          and exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+      'earlier', (
+        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        where week_ending < p_from and invoice_id = any (array(select id from document))),
+      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'lost', (select coalesce(json_agg(lost order by id), '[]') from lost),
+      'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
+      'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;
+
+create table private.sheet_readings (
+  sheet_id uuid primary key references rn_week_checkins on delete cascade,
+  reading jsonb not null
+);
+
+-- What is filed up to three days after the sheet before it stands on that one.
+create function private.reading_of(sheet rn_week_checkins) returns jsonb language plpgsql as $$
+begin
+  return private.checkin_period(
+    sheet.covers_since + case when exists (
+      select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end,
+    sheet.week_ending + 3, sheet.covers_since, sheet.week_ending, sheet.territory_id);
+end $$;
+
+create function private.keep_reading() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from private.sheet_readings where sheet_id = new.id;
+  insert into private.sheet_readings
+  select id, private.reading_of(c) from rn_week_checkins c where id = new.id and submitted_at is not null;
+  return null;
+end $$;
+create trigger rn_week_checkins_40_reading_new after insert on rn_week_checkins
+  for each row when (new.submitted_at is not null) execute function private.keep_reading();
+create trigger rn_week_checkins_40_reading after update on rn_week_checkins
+  for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.keep_reading();
+
+-- A territory's sheet: as it was turned in or, while it is open, as things stand. Prices are for those who read the list.
+create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  reading jsonb;
+  carried constant uuid[] := private.my_price_lists();
+begin
+  perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
+  -- An open week below it that is to be turned in by itself may reach further back.
+  select r.reading into reading from private.sheet_readings r join rn_week_checkins c on c.id = sheet_id
+  where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
+  reading := coalesce(reading, private.checkin_period(p_from, p_to, p_since, p_end, p_territory)::jsonb);
+  return reading || jsonb_build_object(
+    'prices', (select coalesce(jsonb_agg(p order by p ->> 'effective_from'), '[]') from jsonb_array_elements(reading -> 'prices') p
+               where ((p ->> 'price_list_id')::uuid = any (carried)) is not false),
+    'hidden', (select coalesce(jsonb_agg(distinct l ->> 'price_list_id'), '[]') from jsonb_array_elements(reading -> 'lists') l
+               where ((l ->> 'price_list_id')::uuid = any (carried)) is false));
+end $$;
+-- Sheets that were turned in before now go on saying what they say today.
+insert into private.sheet_readings
+select id, private.reading_of(c) from rn_week_checkins c where submitted_at is not null and covers_since is not null;
+-- Nobody reads them any more.
+drop function rn_checkin_left;
+drop view rn_sheet_lines, rn_sheet_prepaid;
+
+-- As before, also where one of the stores has left the territory of whoever asks.
+create or replace function private.rings_due(sheet rn_week_checkins) returns numeric
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return coalesce((select sum(paid) from rn_spiff_lines where claimed_on = sheet.id and method = 'cash'), 0)
+    - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0);
+end $$;
+
+-- A new call stands on a sheet like all that is done there: where its week is turned in already, on the open one. A week that somebody puts right
+-- later stays as they say it.
+create or replace function private.guard_call() returns trigger language plpgsql as $$
+begin
+  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  new.merged := coalesce(old.merged, '{}');
+  if new.source = 'app' then
+    -- A page that can't tell which day closes the week leaves it out.
+    new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
+    if tg_op = 'INSERT' then new.week_ending := private.open_week(new.week_ending, new.account_id);
+    -- Its page, and whatever a device still holds of it, go on naming the week that was closed by then.
+    elsif new.week_ending < old.week_ending and old.week_ending <= new.visit_date + 60
+      and private.open_week(new.week_ending, new.account_id) > new.week_ending then new.week_ending := old.week_ending; end if;
+  end if;
+  if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
+    perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);
+  end if;
+  return new;
+end $$;
+
+-- On which sheet a payout stands whose run is filed in a week, where that is another one: what is claimed already stays with the sheet that has done so.
+create function private.sheet_week(line rn_spiff_lines, was date, filed date) returns date language plpgsql as $$
+begin
+  return nullif(case when line.claimed_on is null then private.open_week(filed, line.account_id) else coalesce(line.claim_week, was) end, filed);
+end $$;
+
+create or replace function private.spiff_line_store() returns trigger language plpgsql as $$
+declare
+  filed date;
+begin
+  -- The sheets say that by themselves.
+  if private.from_page() then
+    new.claimed_on := old.claimed_on; new.list_week := old.list_week; new.claim_week := old.claim_week;
+    if new.run_id is distinct from old.run_id then
+      select week_ending into filed from rn_spiff_runs where id = new.run_id;
+      new.claim_week := private.sheet_week(new, (select week_ending from rn_spiff_runs where id = old.run_id), filed);
+    end if;
+  elsif tg_op = 'INSERT' then
+    new.claim_week := coalesce(new.claim_week, (
+      select nullif(private.open_week(week_ending, account_id), week_ending) from rn_spiff_runs where id = new.run_id));
+  end if;
+  perform private.check((tg_op = 'INSERT' or new.account_id = old.account_id)
+    and exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id and r.distributor_id = new.distributor_id),
+    'These payouts belong to another store.');
+  -- The bank would pay a stranger's card.
+  perform private.check(new.employee_id is null or new.employee_id = old.employee_id
+    or exists (select from rn_account_employees where id = new.employee_id and account_id = new.account_id),
+    'This person belongs to another store.');
+  return new;
+end $$;
+drop trigger rn_spiff_lines_10_store on rn_spiff_lines;
+create trigger rn_spiff_lines_10_store
+  before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on, claim_week, list_week on rn_spiff_lines
+  for each row execute function private.spiff_line_store();
+
+create function private.run_moved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_spiff_lines l set claim_week = private.sheet_week(l, old.week_ending, new.week_ending) where run_id = new.id;
+  return null;
+end $$;
+create trigger rn_spiff_runs_30_moved after update of week_ending on rn_spiff_runs
+  for each row when (private.from_page() and new.week_ending is distinct from old.week_ending) execute function private.run_moved();
+
+-- As before: on which sheet they stand follows by itself.
+create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
+  run rn_spiff_runs;
+  there uuid;
+begin
+  -- Of a run that is gone nothing is known.
+  perform private.work_store(store) where store is not null;
+  perform private.lock_payouts(store);
+  -- The answer to the first request was lost.
+  if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;
+
+  select * into run from rn_spiff_runs where id = p_run for update;
+  perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
+    and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
+    'This week was changed elsewhere meanwhile.');
+  if p_stay = '{}' then
+    update rn_spiff_runs set week_ending = p_week where id = p_run;
+    return;
+  end if;
+
+  select id into there from private.week_runs(store, p_week) order by run_date, id limit 1;
+  if there is null then
+    there := gen_random_uuid();
+    insert into rn_spiff_runs
+    select (jsonb_populate_record(run, jsonb_build_object('id', there, 'week_ending', p_week, 'created_at', now(), 'updated_at', now()))).*;
+  end if;
+  update rn_spiff_lines set run_id = there where id = any (p_lines);
+  -- Whoever still sees them as they were has to look again.
+  update rn_spiff_runs set updated_at = now() where id in (p_run, there);
+end $$;

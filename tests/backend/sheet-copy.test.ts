@@ -1,0 +1,259 @@
+// What a check-in sheet said as it was turned in, it says for good, whatever is changed beneath it.
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { splitOf } from '../../public/checkin/cover/split.ts'
+import { oemRows } from '../../public/checkin/oem/rows.ts'
+import { periodOf } from '../../public/checkin/period/closes.ts'
+import { readEverybody, readSheet } from '../../public/checkin/period/read.ts'
+import { priceSlips, readTold } from '../../public/dashboard/read.ts'
+import { paymentsOf } from '../../public/checkin/period/sums.ts'
+import { salesRows } from '../../public/checkin/sales/rows.ts'
+import { rnLoadPeriods, totOf } from '../../public/session/index.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
+
+const [first, second, third] = ['2026-09-04', '2026-09-11', '2026-09-18'] as const
+let backend: TestBackend
+let distributor_id: string
+let north: Row, south: Row, store: Row
+let rep: Login, admin: Login
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  distributor_id = (await aDistributor(backend)).id
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, periods_began_on: '2026-08-29' })
+  north = await aTerritory(backend, distributor_id)
+  south = await aTerritory(backend, distributor_id)
+  store = await aStore(backend, north)
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id })
+  admin = await backend.login({ role: 'distributor_admin', distributor_id })
+})
+
+async function sell(week_ending: string, unit_price: number, more: Row = {}): Promise<string> {
+  const signed = {
+    status: 'signed',
+    signed_on_paper: true,
+    signed_at: `${week_ending}T14:00:00Z`,
+    delivered_at: `${week_ending}T15:00:00Z`,
+  }
+  const { id } = await aDocument(backend, store, { week_ending, doc_date: week_ending, ...signed, ...more })
+  await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: id, part_no: 'K7', qty: 1, unit_price })
+  return id
+}
+
+async function turnIn(week_ending: string, by = rep, total = 0): Promise<string> {
+  const { data } = await by.client
+    .from('rn_week_checkins')
+    .upsert({ distributor_id, territory_id: north.id, week_ending }, { onConflict: 'territory_id,week_ending' })
+    .select('id')
+    .single()
+    .throwOnError()
+  const { error } = await by.client.rpc('rn_sheet_turn_in', { p_sheet: data.id, p_total: total, p_cash: total })
+  return error?.message ?? 'closed'
+}
+const reopen = (week_ending: string, by = rep) =>
+  by.client
+    .from('rn_week_checkins')
+    .update({ submitted_at: null })
+    .match({ territory_id: north.id, week_ending })
+    .throwOnError()
+const moveTo = ({ id }: Row) => backend.sql('update accounts set territory_id = $1 where id = $2', [id, store.id])
+
+/** The sheet of a week as the page draws it. */
+async function says(week: string, { client }: Login = rep): Promise<Row> {
+  await rnLoadPeriods(client, distributor_id)
+  const { data } = await client.from('accounts').select('id, name').eq('territory_id', north.id).throwOnError()
+  const period = periodOf(week, north.id)
+  const d = await readSheet(client, period, north.id)
+  expect(d.unread).toEqual([])
+  const { cash, charge } = splitOf(d)
+  const names = new Map(d.accounts.map(({ id, name }) => [id, name]))
+  for (const { id, name } of data) if (!names.has(id)) names.set(id, name)
+  const sales = salesRows(d, names, new Map())
+  return {
+    weeks: period.list,
+    sold: totOf(sales.rows, 'amt'),
+    called: sales.called,
+    split: [cash, charge],
+    pay: sales.rows.map(({ pay }) => pay).join(),
+    pays: paymentsOf(d, names).map(({ doc, amount }) => `${doc} ${amount}`),
+    oem: oemRows(d, names).val,
+  }
+}
+
+async function staysAfter(act: () => PromiseLike<unknown>, week: string = first): Promise<void> {
+  expect(await turnIn(week)).toBe('closed')
+  const before = await says(week)
+  await act()
+  expect(await says(week)).toEqual(before)
+}
+
+async function anOemSlip(): Promise<{ list: Row; price: Row }> {
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: '500', oem: true })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'Retail' })
+  const its = { distributor_id, price_list_id: list.id }
+  const price = await aRow(backend, 'rn_price_list_items', {
+    ...its,
+    product_id: product.id,
+    price: 572.4,
+    effective_from: '2026-01-01',
+  })
+  await aRow(backend, 'rn_account_settings', { ...its, account_id: store.id })
+  const slip = await sell(first, 0)
+  await backend.sql("update rn_invoices set kind = 'oem' where id = $1", [slip])
+  await backend.sql('update rn_invoice_lines set product_id = $2 where invoice_id = $1', [slip, product.id])
+  return { list, price }
+}
+
+test('a price typed over the one in force', async () => {
+  const { price } = await anOemSlip()
+  await staysAfter(() =>
+    admin.client.from('rn_price_list_items').update({ price: 720 }).eq('id', price.id).throwOnError(),
+  )
+})
+
+test('kept money that pays a later invoice, twice', async () => {
+  const [gone, next, last] = [await sell(first, 50), await sell(second, 80), await sell(second, 90)]
+  const payment = {
+    distributor_id,
+    account_id: store.id,
+    invoice_id: gone,
+    method: 'check',
+    received_on: first,
+    week_ending: first,
+    amount: 50,
+  }
+  const { id } = await aRow(backend, 'rn_payments', { ...payment, territory_id: north.id })
+  await staysAfter(async () => {
+    for (const [was, invoice_id] of [
+      [gone, next],
+      [next, last],
+    ] as const) {
+      await admin.client.from('rn_invoices').update({ status: 'void' }).eq('id', was).throwOnError()
+      await admin.client.from('rn_payments').update({ invoice_id }).eq('id', id).throwOnError()
+    }
+  })
+})
+
+test('an older week that is reopened, seen on the newer one, and the other way round', async () => {
+  await sell(first, 10)
+  await sell(second, 20)
+  await turnIn(first)
+  await staysAfter(() => reopen(first), second)
+  expect(await says(first)).toMatchObject({ weeks: [first], sold: 10 })
+  await turnIn(first)
+  expect(await says(first)).toMatchObject({ weeks: [first], sold: 10 })
+})
+
+test('an open week between a closed one and one that is reopened takes along what that has let go', async () => {
+  await sell(first, 10)
+  expect([await turnIn(first), await turnIn(third)]).toEqual(['closed', 'closed'])
+  await reopen(first)
+  expect([(await says(second)).sold, (await says(third)).sold]).toEqual([10, 0])
+})
+
+test('a call made on the Saturday after', async () => {
+  await sell(first, 10)
+  await aCall(backend, store, { visit_date: first, week_ending: first })
+  const call = {
+    distributor_id,
+    account_id: store.id,
+    territory_id: north.id,
+    visit_date: '2026-09-05',
+    week_ending: first,
+    source: 'app',
+  }
+  await staysAfter(() => rep.client.from('rn_visits').insert(call).throwOnError())
+  expect((await says(second)).called).toBe(1)
+})
+
+test('payouts that are moved by hand-made requests', async () => {
+  const of = { distributor_id, account_id: store.id }
+  const run = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: first, week_ending: first })
+  const other = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: second, week_ending: second })
+  const paid = { ...of, payee_name: 'Pat', payout_type: 'Spiff', paid: 50 }
+  const line = await aRow(backend, 'rn_spiff_lines', { ...paid, run_id: run.id, method: 'card' })
+  expect(await turnIn(first)).toBe('closed')
+  const stands = () =>
+    backend.sql(
+      'select week_ending::text as week, sum(paid)::float as paid from rn_sheet_payouts where account_id = $1 group by 1 order by 1',
+      [store.id],
+    )
+  const before = await stands()
+  const { client } = rep
+  await client.from('rn_spiff_lines').update({ claim_week: second }).eq('id', line.id)
+  expect(await stands(), 'claim_week').toEqual(before)
+  await client.from('rn_spiff_lines').update({ run_id: other.id }).eq('id', line.id)
+  expect(await stands(), 'run_id').toEqual(before)
+  await client.from('rn_spiff_runs').update({ week_ending: second }).eq('id', run.id)
+  expect(await stands(), 'week_ending').toEqual(before)
+  await client.from('rn_spiff_lines').insert({ ...paid, run_id: other.id, method: 'card', claim_week: first })
+  expect((await stands())[0], 'insert').toEqual(before[0])
+})
+
+test('a rep turns a reopened week in again though a store of it has moved', async () => {
+  const of = { distributor_id, account_id: store.id }
+  const run = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: first, week_ending: first })
+  await aRow(backend, 'rn_spiff_lines', {
+    ...of,
+    run_id: run.id,
+    payee_name: 'Pat',
+    payout_type: 'Spiff',
+    paid: 50,
+    method: 'cash',
+  })
+  expect(await turnIn(first, rep, 50)).toBe('closed')
+  await moveTo(south)
+  await reopen(first)
+  expect(await turnIn(first, rep, 50)).toBe('closed')
+})
+
+test('a rep reads nothing that a store did since it left', async () => {
+  await sell(first, 10)
+  await turnIn(first)
+  await moveTo(south)
+  await reopen(first)
+  await sell(second, 77)
+  const far = {
+    p_territory: north.id,
+    p_from: '2026-08-29',
+    p_to: '2199-01-01',
+    p_since: '2026-08-29',
+    p_end: '2199-01-01',
+  }
+  const { data } = await rep.client.rpc('rn_checkin_sheet', far).throwOnError()
+  expect(data.allInv.map(({ week_ending }: Row) => week_ending)).toEqual([first])
+})
+
+test('another price list of the store', async () => {
+  await anOemSlip()
+  const other = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'Other' })
+  await staysAfter(async () => {
+    const settings = () => admin.client.from('rn_account_settings')
+    await settings().update({ price_list_id: other.id }).eq('account_id', store.id).throwOnError()
+  })
+})
+test('a call that is deleted since', async () => {
+  const call = await aCall(backend, store, { visit_date: first, week_ending: first })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K7', lost_qty: 2 })
+  await staysAfter(() => admin.client.from('rn_visits').delete().eq('id', call.id).throwOnError())
+})
+test('what a slip was worth stays in the reports, too, when a price is typed over', async () => {
+  const { price } = await anOemSlip()
+  const worth = async () => {
+    await rnLoadPeriods(admin.client, distributor_id)
+    const all = await readEverybody(admin.client, periodOf(first, north.id))
+    const told = (await readTold(admin.client, first, first, null)).data
+    const [slip] = (await priceSlips(admin.client, told.slips, new Map())).values
+    return [oemRows(all, new Map()).val, slip![1].net]
+  }
+  expect(await worth()).toEqual([572.4, 572.4])
+  const typed = { price: 720, price_source: 'manual' }
+  await admin.client.from('rn_price_list_items').update(typed).eq('id', price.id).throwOnError()
+  expect(await worth()).toEqual([572.4, 572.4])
+  expect(
+    await backend.sql('select price::float from rn_current_prices where product_id = $1', [price.product_id]),
+  ).toEqual([{ price: 720 }])
+})
