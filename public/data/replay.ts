@@ -289,7 +289,7 @@ export async function sendDocuments(
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
       // Its ink went on after that was told.
-      if (!doc.isCleared) doc.signed_at ??= docs.find(({ head }) => head.id === doc.id)?.ink?.signed_at ?? null
+      if (!doc.isCleared) doc.signed_at ??= docs[landed.findIndex(({ id }) => id === doc.id)]?.ink?.signed_at ?? null
     }
     if (refused) {
       const { kind, step: at, why } = refused

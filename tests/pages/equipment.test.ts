@@ -252,6 +252,20 @@ test('a signature comes off though the answer to that was lost, and nobody signs
   expect(await page.locator('#paperSign').isVisible()).toBe(false)
 })
 
+test('machines are signed for now, whatever the clock of the device shows', async () => {
+  const own = { account_id: store.id }
+  const paper = await add('rn_equipment_returns', { ...own, return_date: '2026-10-09', signed_name: 'Sam' })
+  await add('rn_account_equipment', { ...own, part_no: '900', return_id: paper.id, removed_on: '2026-10-09' })
+  const address = `accounts.html?t=${north.id}&a=${store.id}#equipment`
+  const page = await openPage(address, { who: rep, now: '1969-12-31T18:00', isWrong: true })
+  await page.locator('#retList').getByRole('button', { name: 'Open' }).click()
+  await page.locator('#paperSign').click()
+  await page.locator('#agrSignPaper').click()
+  await settles(() => page.locator('#paperMsg').textContent()).toBe('Receipt signed.')
+  const [row] = await site.backend.sql('select signed_at from rn_equipment_returns where id = $1', [paper.id])
+  expect(Math.abs(Date.now() - Date.parse(row!.signed_at))).toBeLessThan(60_000)
+})
+
 test('what the shop bought is its own: no stock moves, and it goes with its invoice', async () => {
   const [product] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = '937'`, [
     distributor.id,

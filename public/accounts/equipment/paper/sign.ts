@@ -1,4 +1,5 @@
 // Signing an agreement or a receipt, and taking a signature off again.
+import { rnTrueNow } from '../../../data/index.ts'
 import { client, signBox, still, tell, type SignBox } from '../../../page/index.ts'
 import { closeModal, money, openModal, sum } from '../../../session/index.ts'
 import { $, counted, html } from '../../../theme/index.ts'
@@ -74,7 +75,7 @@ async function write(signing: Signing, ink: object): Promise<string | null> {
       ...ink,
       signed_name: box.signer(),
       signed_title: $<HTMLInputElement>('agrSignTitle').value.trim() || null,
-      signed_at: (signing.at ??= new Date().toISOString()),
+      signed_at: (signing.at ??= new Date(rnTrueNow()).toISOString()),
     },
   })
   if (error) return `Could not save: ${error.message}`

@@ -1,0 +1,179 @@
+-- Ink stands for what was shown when it was given, and money that somebody has taken stays what it was.
+set local check_function_bodies = off;
+
+-- Whether a document bills just these goods at these prices.
+create function private.bills(document uuid, lines jsonb) returns boolean language plpgsql as $$
+begin
+  return (
+    select array_agg(l order by l) from (
+      select row (part_no, qty, unit_price, unit_incentive) as l from rn_invoice_lines where invoice_id = document) stands
+  ) is not distinct from (
+    select array_agg(l order by l) from (
+      select row (part_no, qty, unit_price, unit_incentive) as l from jsonb_populate_recordset(null::rn_invoice_lines, lines)) signed);
+end $$;
+
+-- Ink stands for the lines that it was given for. Its paper may have landed unheard, and be void by now or say something else for good: then it lands
+-- beside that, under the same new ids however often it is sent.
+create function private.beside(asked jsonb) returns jsonb language plpgsql as $$
+declare
+  paper uuid := (asked -> 'head' ->> 'id')::uuid;
+begin
+  while asked -> 'ink' <> 'null' and exists (
+    select from rn_invoices where id = paper
+      and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true and not private.was_cleared(id, asked -> 'ink')
+      and (status = 'void' or account_id <> private.this_store()
+        -- A driver would bring it from the building; these goods have been handed over here. What is then left for him follows by itself.
+        or status = 'ordered' and asked #>> '{head, status}' is distinct from 'ordered'
+        or private.state_of_lines(id) <> 'open' and not private.bills(id, asked -> 'lines')))
+  loop
+    paper := md5(paper::text);
+    asked := jsonb_set(asked, '{head, id}', to_jsonb(paper)) || jsonb_build_object('lines', (
+      select coalesce(jsonb_agg(l || jsonb_build_object('id', md5(l ->> 'id')::uuid, 'invoice_id', paper) order by nth), '[]')
+      from jsonb_array_elements(asked -> 'lines') with ordinality a (l, nth)));
+  end loop;
+  return asked;
+end $$;
+drop function private.beside_void;
+
+-- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
+-- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
+-- Who signs without signal doesn't know what somebody else has taken for the same paper: that stays, and theirs comes on top.
+-- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
+create or replace function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
+declare
+  stands rn_payments;
+begin
+  select * into stands from rn_payments p
+  where id = paid.id or invoice_id = document.id and case when was_held
+    then moved_from is null and received_by = coalesce(paid.received_by, auth.uid()) else not private.is_booked(p) end
+  order by id = paid.id desc, created_at limit 1;
+  if stands.id is null then
+    insert into rn_payments (id, distributor_id, account_id, territory_id, invoice_id, method, amount, reference, notes, received_on, week_ending,
+                             received_by)
+    select paid.id, document.distributor_id, document.account_id, coalesce(paid.territory_id, document.territory_id), document.id, paid.method,
+           paid.amount, paid.reference, paid.notes, paid.received_on, paid.week_ending, coalesce(paid.received_by, auth.uid())
+    where paid.amount is not null;
+  elsif document.status = 'void' or document.signature is not null or document.signed_on_paper
+    or stands.invoice_id is distinct from document.id or stands.moved_from is not null then
+    -- It landed with its ink, and has perhaps moved on since.
+    return null;
+  elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
+    return null;
+  elsif not was_held and stands.id <> paid.id
+    or document.delivered_at is not null and not anew and (paid.amount is null or private.is_turned_in(stands) and not private.is_admin())
+    or (stands.method, stands.amount, stands.reference) is not distinct from (paid.method, paid.amount, paid.reference) then
+    return stands.amount;
+  else
+    perform private.restate(stands.id, paid);
+  end if;
+  return null;
+end $$;
+
+-- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
+create or replace function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
+returns numeric language plpgsql as $$
+declare
+  doc rn_invoices;
+  step text := 'po';
+  inked boolean;
+  makes_way boolean;
+  recorded numeric;
+begin
+  select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
+  -- One that has landed with this ink may have been corrected since: only what an earlier press has left there makes way.
+  if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po'
+    and ((doc.ink_id = ink.ink_id) is not true or asked -> 'unheard' @> jsonb_build_array(doc.customer_po)) then
+    update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
+  end if;
+
+  step := 'ink';
+  inked := doc.signature is not null or doc.signed_on_paper;
+  -- What was signed last stands.
+  makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
+    -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
+    else doc.ink_id = ink.ink_id and (
+      (doc.signature, doc.signed_on_paper, doc.received_by, doc.paid_by)
+        is distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.received_by, ink.paid_by)
+      or exists (select from rn_payments where id = paid.id and case when paid.amount is null then invoice_id = doc.id
+          else (invoice_id, method, amount, reference) is distinct from (doc.id, paid.method, paid.amount, paid.reference) end)) end;
+  if makes_way then
+    perform private.redraw(doc.id, ink.ink_id);
+    update rn_invoices set signature = null, signed_on_paper = false where id = doc.id returning * into doc;
+    perform private.check(found, 'That store is outside your reach.');
+    inked := false;
+  end if;
+
+  -- Before the ink, which fixes it. What has landed before may have been handed back since.
+  step := 'payment';
+  if paid.id is not null and (inked and was_held and doc.ink_id = ink.ink_id) is not true then recorded := private.take_payment(doc, paid, was_held, makes_way is true); end if;
+
+  step := 'ink';
+  if ink.signed_at is not null and doc.status <> 'void' and (inked and (was_held or doc.ink_id = ink.ink_id)) is not true then
+    update rn_invoices set signature = ink.signature, signed_on_paper = coalesce(ink.signed_on_paper, false), signed_at = ink.signed_at,
+      received_by = ink.received_by, paid_by = ink.paid_by, ink_id = ink.ink_id
+    where id = doc.id returning * into doc;
+    perform private.check(found, 'That store is outside your reach.');
+    inked := true;
+    if doc.kind = 'product' then perform private.bring_money(doc); end if;
+  end if;
+
+  step := 'submit';
+  if handover.delivered_at is not null and doc.status <> 'void' and (inked or not was_held) then
+    if asked ? 'notes' and doc.notes is distinct from asked ->> 'notes' then
+      update rn_invoices set notes = asked ->> 'notes' where id = doc.id;
+    end if;
+    -- By itself: the van's stock moves on exactly this.
+    update rn_invoices set status = 'issued' where id = doc.id and status = 'draft';
+    update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
+      doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)
+    where id = doc.id and status in ('issued', 'ordered');
+    perform private.check(found or doc.status = 'signed', 'That store is outside your reach.');
+  end if;
+  return recorded;
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = asked ->> 'id';
+end $$;
+
+-- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
+-- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
+-- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
+-- `waiting` is the money that the store's next invoice is paid with. `p_seal` is that of the van which has given the goods.
+create or replace function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
+declare
+  cleared uuid[];
+  answer jsonb;
+  asked jsonb;
+  id uuid;
+  step text;
+begin
+  -- From here on nobody else changes what these documents say.
+  perform private.enter_store((p_docs -> 0 -> 'head' ->> 'account_id')::uuid);
+  perform private.lock_call(private.standing_call(p_visit));
+  select jsonb_agg(case when is_cleared then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth),
+    coalesce(array_agg((d -> 'head' ->> 'id')::uuid) filter (where is_cleared), '{}')
+  into p_docs, cleared
+  from jsonb_array_elements(p_docs) with ordinality a (sent, nth)
+  cross join lateral (select private.beside(sent) as d) b
+  cross join lateral (select private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink') as is_cleared) c;
+  perform set_config('fieldhand.van', private.van_named(p_seal)::text, true);
+  answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
+  if answer ? 'refused' then return answer; end if;
+  for asked, id in
+    select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
+  loop
+    continue when jsonb_build_array(asked -> 'ink', asked -> 'payment', asked -> 'submit') <@ '[null]';
+    begin
+      perform rn_sign(jsonb_build_array(jsonb_build_object('id', id)), nullif(asked -> 'ink', 'null'), nullif(asked -> 'payment', 'null'),
+        nullif(asked -> 'submit', 'null'));
+    exception when others then
+      if not private.is_refusal(sqlstate) then raise; end if;
+      get stacked diagnostics step = pg_exception_detail;
+      answer := answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'step', step, 'why', sqlerrm));
+      exit;
+    end;
+  end loop;
+  answer := answer || jsonb_build_object('waiting', (
+    select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w where account_id = private.this_store()));
+  return private.number_paper(answer);
+end $$;
