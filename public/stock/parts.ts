@@ -14,11 +14,22 @@ interface Product {
   bill: string
   caseQty: number | null
   oem: string | null
+  /** No van carries it: what a store has asked for rides by itself. */
+  isSpecial: boolean
 }
 
 type Spelled = Pick<
   Row<'rn_products'>,
-  'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'contains_raw' | 'bill_no' | 'case_qty' | 'oem'
+  | 'id'
+  | 'part_no'
+  | 'part_short'
+  | 'description'
+  | 'category'
+  | 'contains_raw'
+  | 'bill_no'
+  | 'case_qty'
+  | 'oem'
+  | 'special_order'
 >
 
 let layers = partLayers<Product>([])
@@ -35,6 +46,7 @@ const productOf = ({
   bill_no,
   case_qty,
   oem,
+  special_order,
 }: Spelled): Product => ({
   id,
   part_no,
@@ -44,6 +56,7 @@ const productOf = ({
   bill: bill_no || part_no,
   caseQty: Number(case_qty) > 0 ? Number(case_qty) : null,
   oem: oem?.trim() || null,
+  isSpecial: !!special_order,
 })
 
 let reading: Promise<ReadError | null> | null = null
@@ -54,7 +67,7 @@ export const loadProducts = (): Promise<ReadError | null> =>
     const { data, error } = await rnFetchAll(() =>
       client
         .from('rn_products')
-        .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem')
+        .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem, special_order')
         .order('part_no'),
     )
     if (error) reading = null

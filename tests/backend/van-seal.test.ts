@@ -87,7 +87,7 @@ test('a special order that was sold off it is billed with that, and not once mor
   expect(await booked(id)).toEqual([{ van: 'North', moved: [-2], sheet: 'South' }])
 })
 
-test('a sale off it takes no special order that lies in the warehouse, though a driver serves the store by now', async () => {
+test('a sale off it serves a special order, and takes none of what lies for it in the warehouse, though a driver serves the store by now', async () => {
   const { distributor_id } = at
   await aWarehouse(backend, distributor_id)
   const special = await arrived()
@@ -101,11 +101,10 @@ test('a sale off it takes no special order that lies in the warehouse, though a 
     territory_id: at.territory.id,
     delivery_mode: 'rep_orders',
   })
-  expect(await booked(await send(at.rep, await sealOf(at.rep, at.territory)))).toEqual([
-    { van: 'North', moved: [-2], sheet: 'North' },
-  ])
+  const id = await send(at.rep, await sealOf(at.rep, at.territory))
+  expect(await booked(id)).toEqual([{ van: 'North', moved: [-2], sheet: 'North' }])
   expect(await backend.sql('select invoice_id from rn_special_orders where id = $1', [special.id])).toEqual([
-    { invoice_id: null },
+    { invoice_id: id },
   ])
 })
 

@@ -736,7 +736,7 @@ describe('a stock order', () => {
       .rpc('rn_count_post', { p_id: crypto.randomUUID(), p_location: warehouse.id, p_lines: [line] })
       .throwOnError()
 
-  test('a delivery takes from the warehouse what was pulled for it, and not what lies on a van, also when it is not made', async () => {
+  test('a delivery takes from the warehouse what was pulled for it, whatever lies on a van, also when it is not made', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
     await special(store, 'X1', 2, { fulfilled_at: '2026-03-02', van_id: van.id })
@@ -746,10 +746,10 @@ describe('a stock order', () => {
     const pull = (by: string | null) =>
       backend.sql('update rn_invoices set pulled_by = $2 where id = $1', [delivery.id, by])
     await pull(keeper.id)
-    expect(await free('X1')).toBe(6)
-    expect(await goneFromWarehouse()).toEqual([{ part_no: 'X1', qty: 3 }])
-    await count({ part_no: 'X1', counted: 6, seen: { X1: 9 } })
-    expect(await free('X1')).toBe(6)
+    expect(await free('X1')).toBe(4)
+    expect(await goneFromWarehouse()).toEqual([{ part_no: 'X1', qty: 5 }])
+    await count({ part_no: 'X1', counted: 4, seen: { X1: 9 } })
+    expect(await free('X1')).toBe(4)
     await pull(null)
     const [held] = await backend.sql('select sum(qty)::float as qty from rn_stock_moves where location_id = $1', [
       warehouse.id,

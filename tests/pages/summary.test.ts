@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
 import { loginOf, phone, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, type Call, type Reply } from './line.ts'
@@ -889,6 +889,113 @@ test('an order that a driver delivers goes to the warehouse, and what comes back
     ['oem', 'ordered'],
     ['credit', 'draft'],
   ])
+})
+
+test('a special order that is on its way is in no total, and on no paper that is fixed', async () => {
+  const { backend } = site
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  const { id: visit_id } = await aSavedCall({ A: 6, S: 12 })
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    territory_id: territory.id,
+    account_id: store.id,
+    visit_id,
+    part_no: 'S',
+    qty: 12,
+    requested_by: rep.id,
+  })
+  await onSheet()
+  await summary()
+  expect(await words('#sTotal')).toBe('$135.00')
+  await page.locator('#sumDeliver').click()
+  expect(await words('#rnConfirm')).toMatch(
+    /^Submit 1 line for delivery\? This raises a document and hands it to the warehouse\. The lines can/,
+  )
+})
+
+test('an ordinary part that has arrived elsewhere can be turned down, and what the shelf wants of it stays ordered', async () => {
+  const { backend } = site
+  const { id: van_id } = await aVan(backend, await aTerritory(backend, distributor_id))
+  await aSavedCall({ A: 6, B: 3 })
+  for (const part_no of ['A', 'B'])
+    await aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      territory_id: territory.id,
+      account_id: store.id,
+      part_no,
+      qty: 3,
+      status: 'fulfilled',
+      requested_by: rep.id,
+      fulfilled_at: '2026-10-12T12:00:00Z',
+      van_id,
+    })
+  await onSheet()
+  page.on('dialog', dialog => void dialog.accept())
+  for (const [part, left] of [
+    ['A', '6'],
+    ['B', '0'],
+  ] as const) {
+    await settles(() => row(part, '#sheetRows').innerText()).toMatch(/3 filled 10\/12, not on this van yet/)
+    await row(part, '#sheetRows').getByRole('button', { name: 'Turn down…' }).click()
+    await settles(() => row(part, '#sheetRows').innerText()).toMatch(/special order turned down/)
+    expect(await row(part, '#sheetRows').locator('[data-box=order]').inputValue()).toBe(left)
+  }
+})
+
+test('what lies in the warehouse for a store goes out with its delivery, and not on what its rep invoices himself', async () => {
+  const { backend } = site
+  await aWarehouse(backend, distributor_id)
+  await onVan({ A: 20 })
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  for (const [part_no, qty] of [
+    ['S', 5],
+    ['A', 2],
+  ] as const)
+    await aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      territory_id: territory.id,
+      account_id: store.id,
+      product_id: products[part_no]!.id,
+      part_no,
+      qty,
+      status: 'fulfilled',
+      requested_by: rep.id,
+      fulfilled_at: '2026-10-12T12:00:00Z',
+    })
+  await aSavedCall({ A: 6, S: 5 })
+  await onSheet()
+  expect(await row('S', '#sheetRows').innerText()).toMatch(
+    /5 filled 10\/12, in the warehouse, goes out with the delivery/,
+  )
+  expect(await row('A', '#sheetRows').innerText()).toMatch(/van 20\s+special order arrived — 2 filled[^]*Turn down…/)
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe(
+    'Generated — invoice, 1 line, $135.00. 5 × S in the warehouse: Submit for delivery sends that. Special order delivered off the request: 2 × A.',
+  )
+  await backend.sql(`update rn_invoices set signed_on_paper = true, signed_at = now() where account_id = $1`, [
+    store.id,
+  ])
+  await backend.sql(`update rn_invoices set status = 'issued' where account_id = $1`, [store.id])
+  await backend.sql(`update rn_invoices set status = 'signed' where account_id = $1`, [store.id])
+  await onSheet()
+  await summary()
+  await page.locator('#sumDeliver').click()
+  expect(await words('#rnConfirm')).toMatch(/^Submit 1 line for delivery\?/)
+  await page.locator('#rnConfYes').click()
+  expect(await raised()).toMatch(
+    /^Sent to the warehouse — invoice, 1 line, .* Special order delivered off the request: 5 × S\.$/,
+  )
 })
 
 test('the warehouse hears of an order for the next load, and the store of its call', async () => {

@@ -379,7 +379,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         const [{ part_no, qty, van_id }] = left as [Row]
         const goods: Goods = { [part_no]: qty }
         const lies = vans.find(({ id }) => id === van_id)
-        if (store.isDriven) await begin('at last a delivery', await delivery(store, goods))
+        // What no van carries is brought by whoever has it; of other parts a driver takes what lies in the building.
+        if (store.isDriven && !(lies && part_no === 'S'))
+          await begin('at last a delivery', await delivery(store, goods))
         else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
         // Its load came short.
         else if (lies && has(lies, part_no) < qty) await load(lies, { [part_no]: 20 })
@@ -542,27 +544,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       ]
       return delivered
     }
-    /** Off the warehouse's shelf, and off vans that had them for the store before a driver served it. */
     let pulled: Goods = {}
-    let ridden: [Van, Goods][] = []
     const pull = async () => {
-      const specials = await backend.sql(
-        `select p.part_no, van_id, qty::float from rn_special_orders o
-         join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
-         where invoice_id = $1 order by fulfilled_at, o.id`,
-        [id],
-      )
       pulled = { ...goods }
-      ridden = []
-      const left = { ...goods }
-      for (const { part_no, van_id, qty } of specials) {
-        const goes = Math.min(left[part_no]!, qty)
-        left[part_no]! -= goes
-        const van = vans.find(one => one.id === van_id)
-        if (!van) continue
-        pulled[part_no]! -= goes
-        ridden.push([van, { [part_no]: goes }])
-      }
       if (Object.entries(pulled).some(([part, qty]) => has(warehouse, part) < qty)) {
         await of(store.van.by, { status: 'void' })
         return
@@ -591,11 +575,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const takeBack = async () => {
       await of(store.van.by, { status: 'void' })
       put(warehouse, pulled)
-      for (const [van, its] of ridden) put(van, its)
     }
     const sign = async () => {
       await signFor(driver, id)
-      for (const [van, its] of ridden) put(van, its, -1)
       if (hasSecond) return
       if (throws() < 0.3) return orderMore()
       if (throws() < 0.3) return takeBack()
@@ -630,7 +612,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     goods = onOnePaper(some(part => Math.min(5, has(store.van, part)))),
     before?: Call,
   ): Promise<Paper | undefined> {
-    if (store.isDriven || !Object.keys(goods).length) return
+    if ((store.isDriven && !goods.S) || !Object.keys(goods).length) return
     const { van } = store
     const call = paperFor(store, goods, before)
     const { id, visit_id, day, visit, rows, paper: drawn } = call

@@ -3,7 +3,7 @@ import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'
 import { tidy } from '../figures.ts'
-import { keyOf } from '../parts.ts'
+import { keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 
 export interface Carried {
@@ -35,7 +35,7 @@ export async function carriedDemand(): Promise<Carried> {
   const parts: Carried['parts'] = new Map()
   for (const { visit_id, part_no, ordered } of lines.data) {
     const qty = Number(ordered)
-    if (!(qty > 0)) continue
+    if (!(qty > 0) || prodOf(part_no)?.isSpecial) continue
     const { account_id, visit_date } = visits.get(visit_id)!
     const why = `${names.get(account_id) || 'an account'} ordered ${tidy(qty)} on ${day(visit_date)} — you are carrying it`
     const before = parts.get(keyOf(part_no))

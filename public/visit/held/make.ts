@@ -73,7 +73,7 @@ interface Sent {
 /** What paper can be made from without signal, and for what the rep is content with. */
 async function prepare(ordered: Line[]): Promise<Sent> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
-  const lines = ordered.filter(line => !isAwaited(line))
+  const lines = ordered.filter(line => !isAwaited(line, false))
   if (!lines.length)
     throw refuse('Only special orders are on this call, and requesting them needs signal. They are saved here.')
   // What is lost changes the count, which is saved once more: another tab may have laid something onto it meanwhile.
@@ -129,7 +129,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   if (!kept) throw refuse('This device could not keep the documents, so none were made. The count is saved here.')
   await loadHeld()
   await openHeldDocs()
-  const left = ordered.filter(isAwaited).map(({ part_no }) => part_no)
+  const left = ordered.filter(line => isAwaited(line, false)).map(({ part_no }) => part_no)
   const unpriced = docs
     .flatMap(doc => doc.lines)
     .filter(({ oem, qty, unit_price }) => !oem && qty > 0 && unit_price === null).length

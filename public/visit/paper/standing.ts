@@ -65,8 +65,11 @@ export interface Owed {
   isAwaited: boolean
 }
 
-/** What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew. */
-export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
+/**
+ * What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew.
+ * `forDelivery`: what a driver can bring, or what the rep himself has.
+ */
+export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean): Owed[] {
   const all = lines.filter(line => line.ordered)
   const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
   // A part may be billed under another number than the sheet's.
@@ -77,7 +80,7 @@ export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
       part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
       qty: Number(one.qty_asked ?? one.qty),
     })),
-    specialsOf(all),
+    specialsOf(all, forDelivery),
   )
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
@@ -89,9 +92,9 @@ export function owedOf(lines = page.LINES, anew: Paper[] = []): Owed[] {
 }
 
 /** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */
-export function toRaise(): { billed: Owed[]; asked: Owed[] } {
+export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const free = page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
-  const all = owedOf(page.LINES, ownPaper())
+  const all = owedOf(page.LINES, ownPaper(), forDelivery)
   return {
     billed: all.filter(one => !one.isAwaited && !holds(free, one.line)),
     asked: all.filter(one => one.isAwaited),

@@ -3,7 +3,7 @@ import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { isAgain } from '../paper/owed.ts'
-import { isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
+import { isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
@@ -11,7 +11,7 @@ import { declined, refuse } from './outcome.ts'
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
-  const due = new Set(owedOf(page.LINES, ownPaper()).map(({ line }) => line))
+  const due = new Set(owedOf(page.LINES, ownPaper(), true).map(({ line }) => line))
   const rest = all.filter(line => due.has(line))
   const orders = rest.length ? rest : all
   const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
@@ -29,9 +29,11 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         'Submit it on its own page, or clear the signature there first.',
     )
   }
+  // Special orders that are on their way, or on the rep's van, are all there is: what becomes of them is said afterwards.
+  if (!rest.length && !page.PAPER.length) return
+  const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
-    orders.length < all.length &&
-    `The ${linesOf(all.filter(line => !rest.includes(line)).map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
+    fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
   const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = orders.length - oem
   const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')

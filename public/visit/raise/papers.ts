@@ -21,7 +21,7 @@ export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDo
     ids.set(name, id)
     return id
   }
-  const specials = specialsOf(page.LINES)
+  const specials = specialsOf(page.LINES, forDelivery)
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {

@@ -138,13 +138,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   const inputs = await readOrSave(visit, account, forDelivery)
   if (forDelivery) await askToDeliver(inputs)
-  const { beside, open } = await settleStanding().catch(async error => {
+  const { beside, open } = await settleStanding(forDelivery).catch(async error => {
     // Whoever keeps what stands has the call saved all the same.
     if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
     throw error
   })
   stayOn(visit)
-  const { billed, asked } = toRaise()
+  const { billed, asked } = toRaise(forDelivery)
   const requests = requestsFor(visit, asked, inputs)
   const before = page.PAPER
   if (open) {
@@ -156,7 +156,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   let stopped: Ended | null = null
   let billable: Line[] = []
   const lost: Line[] = []
-  const awaited = ordered().filter(isAwaited)
+  const awaited = ordered().filter(line => isAwaited(line, forDelivery))
   try {
     // What stands on paper has been asked about, and signed for perhaps.
     billable = beside.length ? ordered().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)

@@ -4,6 +4,7 @@ import { rnCanonRow, tidy } from '../../session/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { keyOf } from '../catalogue.ts'
 import type { Owed } from '../paper/standing.ts'
+import { arrivedFor } from '../requests/known.ts'
 import { wordsFor } from '../requests/words.ts'
 import { distributorOf, page, type Visit } from '../state.ts'
 
@@ -26,12 +27,17 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
 
 /** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
 export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }: Pick<Raised, 'requests'>): string {
-  if (!awaited.length) return ''
-  const said = awaited.map(({ line, qty }) => {
+  const [there, away] = [awaited.filter(one => arrivedFor(one.line)), awaited.filter(one => !arrivedFor(one.line))]
+  const others = there.map(({ line }) => {
+    const { qty, van_id } = arrivedFor(line)!
+    return ` ${tidy(Number(qty))} × ${line.part_no} ${van_id ? 'on your van: that goes on your own invoice.' : 'in the warehouse: Submit for delivery sends that.'}`
+  })
+  if (!away.length) return others.join('')
+  const said = away.map(({ line, qty }) => {
     const request = qty && requests.find(one => one.part_no === line.part_no)
     if (request) return `${tidy(qty)} × ${line.part_no} ${request.said}`
     const { qty: before = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
     return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
   })
-  return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
+  return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.${others.join('')}`
 }

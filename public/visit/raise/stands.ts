@@ -73,8 +73,8 @@ interface Settled {
 }
 
 /** Where all that is ordered stands on paper already. What is only to be asked for goes along with what is still to be signed. */
-export async function settleStanding(): Promise<Settled> {
-  const { billed, asked } = toRaise()
+export async function settleStanding(forDelivery: boolean): Promise<Settled> {
+  const { billed, asked } = toRaise(forDelivery)
   const docs = page.PAPER
   const open = docs.filter(isOpen)
   if (!docs.length || billed.length || (asked.length && !open.length)) return { beside: [] }

@@ -7,25 +7,22 @@ import { isDriven, isThrowCall, page, type Arrival, type Line } from '../state.t
 const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
 /**
- * On this call's paper, or to be billed on it: it lies on this van, or a driver brings it. The database has the same rule (`private.is_at_hand`).
+ * On this call's paper, or to be billed on it by whoever has it: the rep what lies on his van, a delivery what lies in the building. Without
+ * `forDelivery` either will do. The database has the same rule (`private.is_at_hand`).
  * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
  */
-function isHere({ invoice_id, loaded_at, van_id }: Arrival): boolean {
+function isHere({ invoice_id, loaded_at, van_id }: Arrival, forDelivery?: boolean): boolean {
   if (invoice_id) return true
   const isOver = page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER))
   // What is on a load ticket goes to a van first.
-  return !isOver && (van_id === page.STOCK_LOC || (isDriven() && (!!van_id || !loaded_at)))
+  const [isOnVan, isInBuilding] = [van_id === page.STOCK_LOC, isDriven() && !van_id && !loaded_at]
+  return !isOver && (forDelivery === undefined ? isOnVan || isInBuilding : forDelivery ? isInBuilding : isOnVan)
 }
 
 /** By part, those of one part together. */
-export const arrivals = (): Map<string, Arrival & { all: Arrival[] }> =>
+const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
-    [
-      ...grouped(
-        page.ARRIVED.filter(one => isHere(one) && !one.isHanded),
-        ({ part_no }) => keyOf(part_no),
-      ),
-    ].map(([key, all]) => {
+    [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {
       // What is still to be billed comes before what is on this call's paper, or was turned down.
       const wanted = all.filter(({ turndown }) => !turndown)
       const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
@@ -33,18 +30,26 @@ export const arrivals = (): Map<string, Arrival & { all: Arrival[] }> =>
     }),
   )
 
+export const arrivals = (forDelivery?: boolean) =>
+  byPart(page.ARRIVED.filter(one => isHere(one, forDelivery) && !one.isHanded))
+
 export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get(keyOf(part_no)) ?? null
+
+/** It has arrived, and lies where no paper of this call gets it from. */
+export const awayFor = ({ part_no }: Pick<Line, 'part_no'>) =>
+  byPart(page.ARRIVED.filter(one => !isHere(one))).get(keyOf(part_no)) ?? null
 
 /** What is thrown away has been here. */
 const isAsked = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
   (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
 
 /** Ordered from the distributor and not at hand: that is a request, and never goes on paper. */
-export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean => isAsked(line) && !arrivedFor(line)
+export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>, forDelivery?: boolean): boolean =>
+  isAsked(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
 
 /** Of the parts that no van carries, what is here and what is on its way. */
-export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[]): Map<string, Special> {
-  const here = page.ARRIVED.filter(isHere)
+export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[], forDelivery?: boolean): Map<string, Special> {
+  const here = page.ARRIVED.filter(one => isHere(one, forDelivery))
   const ids = new Set(here.map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const [isHereBy, comesBy] = [here, [...coming.values()]].map(all => grouped(all, ({ part_no }) => keyOf(part_no)))

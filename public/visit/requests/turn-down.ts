@@ -2,11 +2,13 @@
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { $, assign, rnSay } from '../../theme/index.ts'
+import { isSpecial } from '../catalogue.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
+import { redrawSum } from '../summary/draw.ts'
 import { order as orderInSummary } from '../summary/typed.ts'
 import { isShowing } from '../views.ts'
-import { arrivedFor } from './known.ts'
+import { arrivedFor, awayFor } from './known.ts'
 
 function order(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
@@ -20,7 +22,7 @@ function order(line: Line, qty: number): void {
 }
 
 async function turnDown(line: Line): Promise<void> {
-  const [arrival, account] = [arrivedFor(line), page.ACCOUNT!]
+  const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
   const reason = prompt(
     `Turn down the special order: ${tidy(Number(arrival.qty))} × ${line.part_no}?\n\n` +
@@ -64,13 +66,17 @@ async function turnDown(line: Line): Promise<void> {
   if (!turndown) return rnSay('Not turned down', error?.message)
   for (const one of arrival.all) one.turndown = turndown
   if (!page.LINES.includes(line)) return
-  order(line, 0)
+  // What the shelf wants of an ordinary part stays ordered.
+  const isOff = isSpecial(line) || line.ordered === Number(arrival.qty)
+  if (isOff) order(line, 0)
+  else (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
+  const off = isOff ? `${line.part_no} is off this invoice` : `${line.part_no} stays ordered as it is`
   // With its last line at 0 the summary is left for the sheet.
   tell(
     isShowing('sum') ? 'sumMsg' : 'sheetMsg',
     turndown.status === 'approved'
-      ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
-      : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`,
+      ? `Turned down — ${off} and the special order is closed.`
+      : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`,
     'ok',
   )
 }
@@ -79,7 +85,7 @@ export function wireArrived(): void {
   const press = ({ target }: Event) => {
     const button = (target as Element).closest<HTMLButtonElement>('[data-arrived], [data-turndown]')
     const line = page.LINES[Number(button?.closest<HTMLElement>('[data-line]')?.dataset.line)]
-    const arrival = line && arrivedFor(line)
+    const arrival = line && (arrivedFor(line) ?? awayFor(line))
     if (!button || !arrival) return
     if (button.dataset.arrived !== undefined) return order(line, Number(arrival.qty))
     button.disabled = true

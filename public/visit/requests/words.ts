@@ -3,7 +3,7 @@ import { RN_REQ_WORDS, rnIsAdmin, tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
-import { arrivedFor, specialsOf } from './known.ts'
+import { arrivedFor, awayFor } from './known.ts'
 
 export const dayOf = (instant: string | null) => (instant ? new Date(instant).toLocaleDateString('en-US') : '')
 export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
@@ -23,9 +23,7 @@ export function reqLine(line: Line): Markup {
         title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`
       }`
   }
-  const coming = specialsOf([line]).get(keyOf(line.part_no))?.asked
-  if (coming) return html`${tidy(coming)} arrived, and not on this van yet`
-  if (page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
+  if (awayFor(line) || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
     line.ordered,
   )} as a special order</button>`

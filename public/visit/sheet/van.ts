@@ -5,7 +5,7 @@ import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../list/held.ts'
 import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
-import { arrivedFor } from '../requests/known.ts'
+import { arrivedFor, awayFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
 /** What the van holds by now; nothing for a part that nobody has counted there. */
@@ -41,16 +41,23 @@ export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
 export const toCount = (): string =>
   page.MAY_COUNT ? "correct the van's count" : 'ask your distributor to open a count'
 
-function specialLine(line: Line): Markup {
-  const arrival = arrivedFor(line)
-  if (!arrival) return html`<span class="gold">special order — not on the van</span>`
+/** What has arrived for the store, who brings it, and a way out for whoever doesn't want it. */
+function arrivalLine(line: Line): Markup | null {
+  const here = arrivedFor(line)
+  const arrival = here ?? awayFor(line)
+  if (!arrival) return null
   if (arrival.turndown) {
     return html`special order turned down — ${arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'}; off this invoice`
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
-  return html`<span class="good">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, goes on this invoice</span>
-    ${!line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
+  const goes = !here
+    ? 'not on this van yet'
+    : arrival.invoice_id || arrival.van_id === page.STOCK_LOC
+      ? 'goes on this invoice'
+      : 'in the warehouse, goes out with the delivery'
+  return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${goes}</span>
+    ${here && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
       !page.READONLY &&
       !isLocked() &&
@@ -60,10 +67,11 @@ function specialLine(line: Line): Markup {
 }
 
 export function availLine(line: Line): Markup {
-  if (isSpecial(line)) return specialLine(line)
-  if (!page.AVAIL.size) return html``
+  const arrival = arrivalLine(line)
+  if (isSpecial(line)) return arrival ?? html`<span class="gold">special order — not on the van</span>`
+  if (!page.AVAIL.size) return html`${arrival}`
   const onHand = onVan(line.part_no)
-  if (onHand === undefined) return html`<i>not counted</i>`
+  if (onHand === undefined) return html`<i>not counted</i> ${arrival}`
   const short = shortBy(line)
-  return html`van ${tidy(onHand)}${short > 0 && html`<span class="gold"> — short ${tidy(short)}</span>`}`
+  return html`van ${tidy(onHand)}${short > 0 && html`<span class="gold"> — short ${tidy(short)}</span>`} ${arrival}`
 }

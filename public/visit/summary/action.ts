@@ -27,7 +27,7 @@ function labelOf(over: Short[]): Label {
     const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${toCount()} first`
     return { words: 'Generate invoice', title }
   }
-  const { billed, asked } = toRaise()
+  const { billed, asked } = toRaise(false)
   const kinds = billed.map(({ line }) => kindOfLine(line))
   if (kinds.length) {
     const docs = [...new Set(kinds)].map(

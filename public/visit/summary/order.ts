@@ -1,17 +1,21 @@
 // What the order summary lists: the call's order, less what is on paper in somebody else's hands.
 import { assign } from '../../theme/index.ts'
-import { isFixed, owedOf, ownPaper } from '../paper/standing.ts'
+import { isSpecial } from '../catalogue.ts'
+import { isFixed, owedOf, ownPaper, type Owed } from '../paper/standing.ts'
 import { page, type Line } from '../state.ts'
 
-/** How many of a line the next press bills: what is on paper in somebody else's hands is none of them. */
-export const toBill = (line: Line): number =>
-  isFixed(line)
-    ? owedOf(page.LINES, ownPaper()).reduce((sum, one) => sum + (one.line === line ? one.qty : 0), 0)
-    : (line.ordered ?? 0)
+const owes = (line: Line): Owed[] => owedOf(page.LINES, ownPaper()).filter(one => one.line === line)
+const units = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
-/** Each ordering what is to bill of it. */
-export const sumLines = (): Line[] =>
-  page.SUM.map(i => page.LINES[i]!).map(line => ({ ...line, ordered: toBill(line) }))
+/** How many of a line the next press bills or asks for: what is on paper in somebody else's hands is none of them. */
+export const toBill = (line: Line): number => (isFixed(line) ? units(owes(line)) : (line.ordered ?? 0))
+
+/** Each ordering what is to bill of it; `due` leaves out special orders that have not arrived. */
+export const sumLines = (): (Line & { due: number })[] =>
+  page.SUM.map(i => page.LINES[i]!).map(line => {
+    const ordered = toBill(line)
+    return { ...line, ordered, due: isSpecial(line) ? units(owes(line).filter(one => !one.isAwaited)) : ordered }
+  })
 
 /** Sorts the call's order into what is still to raise and what is on paper; a line may be both. Answers how many lines are ordered at all. */
 export function sortOrder(): number {

@@ -56,8 +56,8 @@ export function sumTotals(rounded = 0, isFresh = false): void {
     sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),
     sumLines().filter(({ ordered }) => (ordered ?? 0) < 0),
   ]
-  const billed = sum(sales, line => (eachOf(line) ?? 0) * line.ordered!)
-  const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.ordered!)
+  const billed = sum(sales, line => (eachOf(line) ?? 0) * line.due)
+  const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.due)
   draw(
     $('sItems'),
     figure(

@@ -1,0 +1,233 @@
+// Whose goods serve an arrived special order: a part that no van carries is billed by whoever has it, any other comes off the shelf of whoever brings it.
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { aShop, ask, now, press, type Shop } from './acts.ts'
+import { testBackend, type TestBackend } from './kit.ts'
+import { aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+
+let backend: TestBackend
+let at: Shop
+let warehouse: Row
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  at = await aShop(backend)
+  const { distributor_id, territory, store, products } = at
+  warehouse = await aWarehouse(backend, distributor_id)
+  const there = { distributor_id, location_id: warehouse.id, part_no: '002310', qty: 9, reason: 'count' }
+  await aRow(backend, 'rn_stock_moves', there)
+  await backend.sql('update rn_products set special_order = true where id = $1', [products[1]!.id])
+  await backend.sql(
+    `insert into rn_account_settings (distributor_id, account_id, is_delivery) values ($1, $2, true)
+     on conflict (account_id) do update set is_delivery = true`,
+    [distributor_id, store.id],
+  )
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
+})
+
+const arrived = (part_no: string, qty: number, lies: Row = {}) =>
+  aRow(backend, 'rn_special_orders', {
+    distributor_id: at.distributor_id,
+    account_id: at.store.id,
+    part_no,
+    qty,
+    requested_by: at.rep.id,
+    approved_at: now(),
+    fulfilled_at: now(),
+    ...lies,
+  })
+/** A press: the rep's own invoice, or for a driver. */
+async function bill(order: Record<string, number>, how: 'own' | 'delivered', before?: ReturnType<typeof press>) {
+  const call = press(at, at.rep, order, before)
+  if (how === 'delivered')
+    for (const { head } of call.p_docs) Object.assign(head, { status: 'ordered', ordered_at: now() })
+  const answer = await ask(at.rep, 'rn_paper_raise', call)
+  expect(answer).not.toHaveProperty('refused')
+  if (answer.visit) call.p_save!.visit.updated_at = answer.visit.updated_at
+  return { ...call, docs: answer.docs.map(({ id }: Row) => id) as string[] }
+}
+const billed = (call: string) =>
+  backend.sql(
+    `select i.status, part_no, qty::float from rn_invoice_lines l join rn_invoices i on i.id = invoice_id
+     where visit_id = $1 and status <> 'void' order by i.created_at, sort`,
+    [call],
+  )
+async function sign(call: string): Promise<void> {
+  for (const change of [
+    `signed_on_paper = true, signed_at = now(), received_by = 'Pat'`,
+    `status = case status when 'draft' then 'issued' else 'signed' end`,
+    `status = 'signed'`,
+  ])
+    await backend.sql(`update rn_invoices set ${change} where visit_id = $1 and status not in ('signed', 'void')`, [
+      call,
+    ])
+}
+/** What the places have given, by name; what of special orders still waits, and where. */
+const moved = async () =>
+  (
+    await backend.sql(
+      `select l.kind || ' ' || coalesce(t.name, '') || ' ' || part_no || ' ' || trim_scale(sum(qty)) as words
+       from rn_stock_moves m join rn_stock_locations l on l.id = location_id left join territories t on t.id = l.territory_id
+       where m.distributor_id = $1 and invoice_id is not null group by l.kind, t.name, part_no having sum(qty) <> 0 order by 1`,
+      [at.distributor_id],
+    )
+  ).map(({ words }) => words)
+const waiting = () =>
+  backend.sql(
+    `select part_no, qty::float from rn_special_orders o left join rn_invoices i on i.id = invoice_id
+     where o.account_id = $1 and refused_at is null and (i.id is null or i.status not in ('issued', 'signed')) order by 1, 2`,
+    [at.store.id],
+  )
+const statusOf = async (call: string) =>
+  (await backend.sql('select status from rn_visits where id = $1', [call]))[0]!.status
+
+test('what no van carries and lies in the building is left to the driver, and owed until he brings it', async () => {
+  await arrived('77A', 5)
+  const call = await bill({ '002310': 1, '77A': 5 }, 'own')
+  expect(await billed(call.p_visit)).toEqual([{ status: 'draft', part_no: '002310', qty: 1 }])
+  await sign(call.p_visit)
+  expect([await moved(), await waiting(), await statusOf(call.p_visit)]).toEqual([
+    ['territory North 002310 -1'],
+    [{ part_no: '77A', qty: 5 }],
+    'open',
+  ])
+  await bill({ '002310': 1, '77A': 5 }, 'delivered', call)
+  await sign(call.p_visit)
+  expect([await moved(), await waiting(), await statusOf(call.p_visit)]).toEqual([
+    ['territory North 002310 -1', 'warehouse  77A -5'],
+    [],
+    'complete',
+  ])
+})
+
+test('what no van carries and lies on the van is left to its rep', async () => {
+  await arrived('77A', 2, { van_id: at.van.id })
+  const call = await bill({ '002310': 1, '77A': 2 }, 'delivered')
+  expect(await billed(call.p_visit)).toEqual([{ status: 'ordered', part_no: '002310', qty: 1 }])
+  await sign(call.p_visit)
+  expect(await waiting()).toEqual([{ part_no: '77A', qty: 2 }])
+  await bill({ '002310': 1, '77A': 2 }, 'own', call)
+  await sign(call.p_visit)
+  expect([await moved(), await waiting(), await statusOf(call.p_visit)]).toEqual([
+    ['territory North 77A -2', 'warehouse  002310 -1'],
+    [],
+    'complete',
+  ])
+})
+
+test('what the maker bills may be on its way with a driver while the rep invoices the rest', async () => {
+  await arrived('77A', 2, { van_id: at.van.id })
+  const call = await bill({ '500': 12 }, 'delivered')
+  await bill({ '500': 12, '77A': 2 }, 'own', call)
+  expect(await billed(call.p_visit)).toEqual([
+    { status: 'ordered', part_no: '500', qty: 12 },
+    { status: 'draft', part_no: '77A', qty: 2 },
+  ])
+})
+
+test.each([5, 2])(
+  'a draft that is sent to the warehouse takes up the %i that lie there, and leaves the van its own',
+  async there => {
+    await arrived('77A', 2, { van_id: at.van.id })
+    await arrived('77A', there)
+    const call = await bill({ '77A': 2 + there }, 'own')
+    expect(await billed(call.p_visit)).toEqual([{ status: 'draft', part_no: '77A', qty: 2 }])
+    const sent = await bill({ '77A': 2 + there }, 'delivered', call)
+    expect(await billed(call.p_visit)).toEqual([{ status: 'ordered', part_no: '77A', qty: there }])
+    await sign(call.p_visit)
+    expect([await moved(), await waiting(), await statusOf(call.p_visit)]).toEqual([
+      [`warehouse  77A -${there}`],
+      [{ part_no: '77A', qty: 2 }],
+      'open',
+    ])
+    await bill({ '77A': 2 + there }, 'own', sent)
+    await sign(call.p_visit)
+    expect([await moved(), await waiting(), await statusOf(call.p_visit)]).toEqual([
+      ['territory North 77A -2', `warehouse  77A -${there}`],
+      [],
+      'complete',
+    ])
+  },
+)
+
+test.each([
+  ['a rep sells it off his van', 'own', {}, 'territory North 002310 -3'],
+  ['a driver brings it from the building', 'delivered', { van: true }, 'warehouse  002310 -3'],
+] as const)(
+  'an ordinary part is served when %s, and not billed once more',
+  async (_, how, { van }: { van?: boolean }, gave) => {
+    await arrived('002310', 5, van ? { van_id: at.van.id } : {})
+    const free = async () =>
+      (
+        await backend.sql(`select private.free_stock($1, private.part_of(null, '002310', $2), $2)::float as qty`, [
+          warehouse.id,
+          at.distributor_id,
+        ])
+      )[0]!.qty
+    const call = await bill({ '002310': 3 }, how)
+    await sign(call.p_visit)
+    // Two of the five still wait.
+    expect([await moved(), await waiting(), await free()]).toEqual([
+      [gave],
+      [{ part_no: '002310', qty: 2 }],
+      van ? 6 : 7,
+    ])
+    // Taken back, it lies where it came from.
+    await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.p_visit])
+    expect([await moved(), await waiting()]).toEqual([
+      [],
+      [
+        { part_no: '002310', qty: 2 },
+        { part_no: '002310', qty: 3 },
+      ],
+    ])
+  },
+)
+
+test('a store that has moved is served off its new van, and what lay on the former one is free there', async () => {
+  const { distributor_id, store } = at
+  const south = await aTerritory(backend, distributor_id, { name: 'South' })
+  await aVan(backend, south)
+  await arrived('002310', 2, { van_id: at.van.id })
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  at.rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  const call = await bill({ '002310': 2 }, 'own')
+  await sign(call.p_visit)
+  expect([await moved(), await waiting()]).toEqual([['territory South 002310 -2'], []])
+})
+
+test('whoever takes a delivery himself finds its special orders on a load ticket, and Suggest adds none to them', async () => {
+  const order = { '77A': 5, '002310': 15 }
+  for (const [part_no, qty] of Object.entries(order)) await arrived(part_no, qty)
+  const call = await bill(order, 'delivered')
+  await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.p_visit])
+  const carry = { carried_by_rep: true, status: 'open' }
+  await at.rep.client.from('rn_visits').update(carry).eq('id', call.p_visit).throwOnError()
+  const lines = await backend.sql(
+    `select location_id, status, part_no, qty_requested::float as qty from rn_stock_doc_lines l join rn_stock_docs d on d.id = stock_doc_id
+     where d.distributor_id = $1 order by part_no desc`,
+    [at.distributor_id],
+  )
+  const ticket = { location_id: at.van.id, status: 'draft' }
+  expect(lines).toEqual(Object.entries(order).map(([part_no, qty]) => ({ ...ticket, part_no, qty })))
+  const ahead = { p_territory: at.territory.id, p_from: '2026-10-14', p_days: 5, p_pct: 1 }
+  expect(await ask(at.rep, 'rn_suggest_load', ahead)).toEqual([])
+  // Whoever doesn't wait for the load has served the store with his own.
+  await bill(order, 'own', call)
+  await sign(call.p_visit)
+  expect([await moved(), await waiting()]).toEqual([['territory North 002310 -15'], [{ part_no: '77A', qty: 5 }]])
+})
+
+test('what a van sells in passing serves no special order that is still to be loaded', async () => {
+  await backend.sql('update rn_account_settings set is_delivery = false where account_id = $1', [at.store.id])
+  await arrived('002310', 5)
+  const call = await bill({ '002310': 3 }, 'own')
+  await sign(call.p_visit)
+  expect([await moved(), await waiting()]).toEqual([['territory North 002310 -3'], [{ part_no: '002310', qty: 5 }]])
+})
