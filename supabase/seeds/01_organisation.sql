@@ -3,8 +3,9 @@
 
 -- Helpers and working tables of these files; the last one drops them.
 create schema seed;
--- Every query here runs once: compiling them takes longer than they do.
+-- Every query here runs once: compiling them takes longer than they do. What triggers ask is planned once, and not for each row.
 set local jit = off;
+set local plan_cache_mode = force_generic_plan;
 
 -- Keys that a person recognises: territory 12 is …000000000112. What these files do not name carries a hash.
 create function seed.id(n integer) returns uuid language sql immutable as $$

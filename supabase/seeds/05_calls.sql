@@ -116,17 +116,6 @@ from seed.call,
      (values (1, 'K7-5', 'Samples for the advisors'), (2, 'S10', 'Got wet on the van'), (3, 'P-03', 'Service clinic')) g (place, part_no, why)
 where store between 381 and 384 and seed.dice(part_no || id) < 0.7;
 
-insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered, note, sort)
-select seed.id(call || part_no), seed.id(1), call, part_no, seed.id('product ' || part_no), par, counted, par - counted, ordered, note, sort
-from seed.count;
-
--- What a customer wanted beyond the shelf and the van did not have.
-update rn_visit_lines l
-set lost_qty = 1 + floor(4 * seed.dice('lost ' || l.id)), lost_unit_value = p.container_cost + coalesce(p.incentive_per_container, 0)
-from rn_account_pricing p
-where l.distributor_id = seed.id(1) and l.counted is not null and seed.dice('wanted ' || l.id) < 0.004
-  and p.account_id = l.account_id and p.part_no = l.part_no;
-
 -- What Birch Auto's workbook told of the time before.
 create table seed.told as
 select seed.id('told ' || nth) as id, seed.day(260 + 10 * nth) as day from generate_series(1, 5) nth;
