@@ -9,6 +9,9 @@ import { stopWith } from './settings.ts'
 
 export const migrationsDir = join(import.meta.dirname, '../supabase/migrations')
 const seedsDir = join(import.meta.dirname, '../supabase/seeds')
+const { version: release } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json'), 'utf8')) as {
+  version: string
+}
 
 /** Everything that shapes an empty database, in order: equal text, equal database. */
 export const schemaText = () =>
@@ -51,19 +54,22 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
   const fresh = !there.platform
-  // Read as JSON, because the first databases have no marks.
   const { rows } = fresh
     ? { rows: [] }
-    : await pool.query<{ row: { version: string; mark?: string } }>(
-        'select to_jsonb(m) as row from supabase_migrations.schema_migrations m',
+    : await pool.query<{ version: string; mark: string; by: string | null }>(
+        `select version, mark, obj_description('supabase_migrations'::regnamespace) as by from supabase_migrations.schema_migrations`,
       )
-  const done = new Map(rows.map(({ row }) => [row.version, row.mark]))
+  const done = new Map(rows.map(({ version, mark }) => [version, mark]))
   const known = migrations(dir)
   const marks = new Map(known.map(({ version, text }) => [version, markOf(text)]))
-  if ([...done].some(([version, mark]) => !mark || marks.get(version) !== mark)) {
+  if ([...done].some(([number, mark]) => marks.get(number) !== mark)) {
+    const by = rows[0]?.by
     stopWith(
-      'This database was made by another version of Fieldhand, and there is no way from it to this one. ' +
-        'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
+      by && by !== release
+        ? `Fieldhand ${by} has brought these books up to date, and this is ${release}. ` +
+            `Go on with ${by}, or put back the backup that you made before the upgrade.`
+        : 'This database was made by another version of Fieldhand, and there is no way from it to this one. ' +
+            'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
     )
   }
   if (!fresh) await checkRights(pool)
@@ -76,9 +82,10 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
         [version, name, marks.get(version)],
       )
     }
-  }).catch((error: Error & { code?: string }) => {
-    // Somebody else's tables are in the way, or the rights to make any are missing.
-    if (fresh && error.code?.startsWith('42'))
+    // Whoever goes back to an older version is told which one these books need.
+    if (pending.length) await client.query(`comment on schema supabase_migrations is '${release}'`)
+  }).catch(async (error: Error & { code?: string }) => {
+    if (fresh && (error.code === '42501' || (error.code?.startsWith('42') && (await isTaken(pool)))))
       stopWith(
         `The database in DATABASE_URL can't be filled: ${error.message}. It has to be empty, and its user has to own it.`,
       )
@@ -98,13 +105,39 @@ export async function seed(pool: pg.Pool): Promise<void> {
   })
 }
 
-/** Texts, names, bodies of functions and comments may hold a semicolon that ends nothing. */
-const statement = /(?:\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^]*?\*\/|[^;])+/gi
+/** Whether somebody else's tables or schemas stand in a database. */
+async function isTaken(pool: pg.Pool): Promise<boolean> {
+  const { rowCount } = await pool.query(`
+    select from pg_class where relnamespace = 'public'::regnamespace
+    union all select from pg_namespace where nspname !~ '^(pg_.*|information_schema|public)$'`)
+  return !!rowCount
+}
+
+/** What may hold a semicolon that ends nothing: texts, names, bodies of functions, comments. Then words, and whatever else there is. */
+const token = /\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^]*?\*\/|\bbegin\s+atomic\b|\w+|[^]/gi
+
+/** The statements of a file, and where each begins. */
+export function statementsIn(text: string): { sql: string; index: number }[] {
+  const found = []
+  let index = 0
+  // Within `begin atomic … end` semicolons end a part of the body.
+  let depth = 0
+  for (const { 0: one, index: at } of text.matchAll(token)) {
+    const word = one.toLowerCase()
+    if (/^begin\s/.test(word) || (depth && word === 'case')) depth += 1
+    else if (depth && word === 'end') depth -= 1
+    else if (one === ';' && !depth) {
+      found.push({ sql: text.slice(index, at), index })
+      index = at + 1
+    }
+  }
+  return [...found, { sql: text.slice(index), index }]
+}
 
 /** One statement after the other, because the engine doesn't say which of many has failed. */
 async function run(client: pg.PoolClient, file: string): Promise<void> {
   const text = readFileSync(file, 'utf8')
-  for (const { 0: sql, index } of text.matchAll(statement)) {
+  for (const { sql, index } of statementsIn(text)) {
     await client.query(sql).catch((error: pg.DatabaseError) => {
       const at = index + (Number(error.position) || /^(\s|--.*)*/.exec(sql)![0].length + 1)
       const line = text.slice(0, at).split('\n').length

@@ -148,10 +148,12 @@ test('a database made from another text of the migrations is recognised', async 
   await pool.query('revoke select on distributors from authenticated')
   await expect(migrate(pool)).rejects.toThrow('This database was put back without the rights')
   await pool.query('grant select on distributors to authenticated')
-  const refusal = 'This database was made by another version of Fieldhand'
   await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '005'`)
-  await expect(migrate(pool)).rejects.toThrow(refusal)
-  await pool.query('alter table supabase_migrations.schema_migrations drop column mark')
-  await expect(migrate(pool)).rejects.toThrow(refusal)
+  await expect(migrate(pool)).rejects.toThrow('This database was made by another version of Fieldhand')
+  // Whoever goes back after an upgrade.
+  await pool.query(`comment on schema supabase_migrations is '99.1.0'`)
+  await expect(migrate(pool)).rejects.toThrow(
+    'Go on with 99.1.0, or put back the backup that you made before the upgrade.',
+  )
   await engine.close()
 })

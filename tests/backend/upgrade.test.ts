@@ -90,13 +90,16 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
     call private.guard_figures('rn_price_matches');`,
   )
   const broken = `
-    -- It comes; with a text that holds a semicolon
+    -- It comes; with semicolons that end nothing
     comment on table distributors is 'one; a row';
+    create function word(n integer) returns text begin atomic
+      select 'one;'; select case n when 1 then 'one' else 'many' end;
+    end;
     alter table distributors
       add slogan text not null;`
   write('99990102000000_slogan.sql', broken)
   await expect(migrate(standing.pool, dir)).rejects.toThrow(
-    'The database could not be brought up to date. 99990102000000_slogan.sql, line 4: column "slogan" of relation "distributors" contains null values\n' +
+    'The database could not be brought up to date. 99990102000000_slogan.sql, line 7: column "slogan" of relation "distributors" contains null values\n' +
       'Nothing of it was changed: the former version of Fieldhand still works on it.',
   )
   // The start has words of its own for a full disk.
@@ -114,6 +117,16 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
   await migrate(fresh.pool, dir)
   expect(await shape(standing)).toEqual(await shape(fresh))
   await Promise.all([standing.close(), fresh.close()])
+})
+
+test('what keeps a database from being made is named: a mistake in a migration, or tables of somebody else', async () => {
+  cpSync(migrationsDir, dir, { recursive: true })
+  write('99990101000000_mistake.sql', 'alter table stores add note text;')
+  const engine = await freshEngine({ blank: true })
+  await expect(migrate(engine.pool, dir)).rejects.toThrow(/^99990101000000_mistake.sql, line 1: .* does not exist$/)
+  await engine.pool.query('create table distributors ()')
+  await expect(migrate(engine.pool)).rejects.toThrow("The database in DATABASE_URL can't be filled")
+  await engine.close()
 })
 
 test('books move to another database with every row, and go on there', async () => {
