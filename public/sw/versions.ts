@@ -117,7 +117,5 @@ export async function copyOf(address: string): Promise<Response | undefined> {
   const name = new URL(address, location.href).pathname.slice(1) || 'index.html'
   const version = (await versions()).find(({ files }) => files[name])
   const copy = await (await store()).match(version?.files[name] ?? name)
-  if (copy && version && name.endsWith('.html')) return namingFilesOf(version, copy)
-  // Windows that were opened before there were versions find theirs in the copy of that time.
-  return copy ?? caches.match(name)
+  return copy && version && name.endsWith('.html') ? namingFilesOf(version, copy) : copy
 }

@@ -138,7 +138,7 @@ describe('the application’s files', () => {
 
   test('come into use whole: no page mixes two versions, whatever happens to the line', async () => {
     const tab = await withCopy()
-    // What is left of the time before there were versions.
+    // What a former worker has left.
     await tab.evaluate(async () => (await caches.open('runsheet-shell-v2')).put('/xlsx.js', new Response('as it was')))
     const page = await open('help.html', tab.context())
     const { mark } = version()
@@ -180,7 +180,6 @@ describe('the application’s files', () => {
 
     // A tab that was open all the time goes on with its own version; once it is closed, nobody needs that any more.
     await tab.evaluate(`import('/${mark}/xlsx.js')`)
-    expect(await tab.evaluate(() => fetch('xlsx.js').then(answer => answer.text()))).toBe('as it was')
     await site.files.mend()
     await tab.close()
     await settles(async () => {
