@@ -1,30 +1,31 @@
 -- Ink stands for what was shown when it was given, and money that somebody has taken stays what it was.
 set local check_function_bodies = off;
 
--- Whether a document bills just these goods at these prices.
+-- Whether a document bills just these goods at these prices, however its lines are written.
 create function private.bills(document uuid, lines jsonb) returns boolean language plpgsql as $$
 begin
-  return (
-    select array_agg(l order by l) from (
-      select row (part_no, qty, unit_price, unit_incentive) as l from rn_invoice_lines where invoice_id = document) stands
-  ) is not distinct from (
-    select array_agg(l order by l) from (
-      select row (part_no, qty, unit_price, unit_incentive) as l from jsonb_populate_recordset(null::rn_invoice_lines, lines)) signed);
+  return not exists (
+    select from (
+      select qty, l as line from rn_invoice_lines l where invoice_id = document
+      union all select -qty, l from jsonb_populate_recordset(null::rn_invoice_lines, lines) l) both_say
+    group by private.part_of((select id from rn_products where id = (line).product_id), (line).part_no, private.my_distributor()),
+      (line).unit_price, (line).unit_incentive
+    having sum(qty) <> 0);
 end $$;
 
 -- Ink stands for the lines that it was given for. Its paper may have landed unheard, and be void by now or say something else for good: then it lands
--- beside that, under the same new ids however often it is sent.
+-- beside that, under the same new ids however often it is sent. What is at a store out of reach doesn't show, and is there all the same.
 create function private.beside(asked jsonb) returns jsonb language plpgsql as $$
 declare
   paper uuid := (asked -> 'head' ->> 'id')::uuid;
 begin
-  while asked -> 'ink' <> 'null' and exists (
-    select from rn_invoices where id = paper
-      and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true and not private.was_cleared(id, asked -> 'ink')
-      and (status = 'void' or account_id <> private.this_store()
-        -- A driver would bring it from the building; these goods have been handed over here. What is then left for him follows by itself.
-        or status = 'ordered' and asked #>> '{head, status}' is distinct from 'ordered'
-        or private.state_of_lines(id) <> 'open' and not private.bills(id, asked -> 'lines')))
+  while asked -> 'ink' <> 'null' and not private.was_cleared(paper, asked -> 'ink') and (
+    private.store_of(paper) <> private.this_store() or exists (
+      select from rn_invoices where id = paper and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true
+        and (status = 'void'
+          -- A driver would bring it from the building; these goods have been handed over here. What is then left for him follows by itself.
+          or status = 'ordered' and asked #>> '{head, status}' is distinct from 'ordered'
+          or private.state_of_lines(id) <> 'open' and not private.bills(id, asked -> 'lines'))))
   loop
     paper := md5(paper::text);
     asked := jsonb_set(asked, '{head, id}', to_jsonb(paper)) || jsonb_build_object('lines', (
@@ -76,6 +77,7 @@ declare
   doc rn_invoices;
   step text := 'po';
   inked boolean;
+  has_landed boolean;
   makes_way boolean;
   recorded numeric;
 begin
@@ -88,6 +90,7 @@ begin
 
   step := 'ink';
   inked := doc.signature is not null or doc.signed_on_paper;
+  has_landed := inked and doc.ink_id = ink.ink_id;
   -- What was signed last stands.
   makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
     -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
@@ -105,7 +108,9 @@ begin
 
   -- Before the ink, which fixes it. What has landed before may have been handed back since.
   step := 'payment';
-  if paid.id is not null and (inked and was_held and doc.ink_id = ink.ink_id) is not true then recorded := private.take_payment(doc, paid, was_held, makes_way is true); end if;
+  if paid.id is not null and (was_held and has_landed) is not true then
+    recorded := private.take_payment(doc, paid, was_held, makes_way is true);
+  end if;
 
   step := 'ink';
   if ink.signed_at is not null and doc.status <> 'void' and (inked and (was_held or doc.ink_id = ink.ink_id)) is not true then
@@ -177,3 +182,50 @@ begin
     select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w where account_id = private.this_store()));
   return private.number_paper(answer);
 end $$;
+
+-- Signs an agreement or a receipt for the machines that stood on it when it was shown (`p_seen`, each with its `id`). Answers null when this
+-- login can't see it any more. `signed` is false when somebody else has signed, or a machine has come, gone or changed: nothing was written.
+-- Nobody signs for nothing, nor that a machine was collected which stands at the store, nor that one is lent which has gone home: that leaves the
+-- agreement.
+create or replace function rn_equipment_sign(p_paper uuid, p_seen jsonb, p_ink jsonb) returns jsonb language plpgsql as $$
+declare
+  papers constant regclass := case when exists (select from rn_equipment_agreements where id = p_paper)
+    then 'rn_equipment_agreements' else 'rn_equipment_returns' end;
+  ink constant rn_equipment_returns := jsonb_populate_record(null::rn_equipment_returns, p_ink);
+  paper rn_equipment_returns;
+  signed boolean;
+  machines rn_account_equipment[];
+  still_there text;
+begin
+  execute format('select private.enter_store(account_id), private.lock_machines(account_id) from %s where id = $1', papers) using p_paper;
+  execute format('select (jsonb_populate_record(null::rn_equipment_returns, to_jsonb(p))).* from %s p where id = $1 for no key update', papers)
+    into paper using p_paper;
+  if paper.id is null then return null; end if;
+  if paper.signature is not null or paper.signed_on_paper then
+    signed := (paper.signature, paper.signed_on_paper, paper.signed_name, paper.signed_at)
+      is not distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.signed_name, ink.signed_at);
+  else
+    machines := array(select e from rn_account_equipment e where return_id = p_paper or agreement_id = p_paper and removed_on is null);
+    signed := not exists (
+      select from unnest(machines) e full join jsonb_array_elements(p_seen) seen on e.id = (seen ->> 'id')::uuid
+      where (to_jsonb(e) @> seen) is not true);
+    if signed then
+      select part_no into still_there from unnest(machines) where return_id = p_paper and removed_on is null limit 1;
+      perform private.check(machines <> '{}', 'No machine is left on this paper, so there is nothing to sign for.');
+      perform private.check(still_there is null, still_there || ' stands at the store again. Collect it on another receipt first.');
+      perform private.leave_agreement(p_paper);
+      execute format('update %s set signature = $2, signed_on_paper = $3, signed_name = $4, signed_title = $5, signed_at = $6, status = ''signed'', '
+        || 'updated_at = now() where id = $1', papers)
+        using p_paper, ink.signature, coalesce(ink.signed_on_paper, false), ink.signed_name, ink.signed_title, ink.signed_at;
+    end if;
+  end if;
+  return rn_equipment(paper.account_id) || jsonb_build_object('signed', signed);
+end $$;
+
+-- Also from one that was printed and is signed only now. Of a signed one no machine goes.
+create function private.leave_agreement(paper uuid) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  update rn_account_equipment e set agreement_id = null
+  from rn_equipment_agreements a
+  where a.id = paper and agreement_id = paper and removed_on is not null and a.signature is null and not a.signed_on_paper
+    and e.account_id in (select * from private.worked_accounts()) $$;

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { inkOf } from '../ink.ts'
 import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aGrant, aStore, type Row } from './make.ts'
+import { aGrant, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -161,16 +161,44 @@ test('the office has cleared it where it had landed: it stays off', async () => 
   }
 })
 
-test('the office has put its draft right to another store', async () => {
+test.each(['of the same rep', 'of another'])('the office has put its draft right to a store %s', async whose => {
   await stock()
   const held = await unheard()
-  const other = await aStore(backend, at.territory)
+  const { distributor_id } = at
+  const other = await aStore(backend, whose === 'of another' ? await aTerritory(backend, distributor_id) : at.territory)
   const { id } = held.p_docs[0]!.head
-  await at.mate.client.from('rn_invoices').update({ account_id: other.id }).eq('id', id).throwOnError()
+  const boss = await backend.login({ role: 'distributor_admin', distributor_id })
+  await boss.client.from('rn_invoices').update({ account_id: other.id }).eq('id', id).throwOnError()
   await lands(held, 'signed 2×002310 Quinn 42.5 cash')
   expect(await backend.sql('select status from rn_invoices where account_id = $1', [other.id])).toEqual([
     { status: 'draft' },
   ])
+})
+
+test('the same goods, written otherwise', async () => {
+  await stock()
+  const held = await unheard()
+  const { id } = held.p_docs[0]!.head
+  await backend.sql(
+    `with one as (update rn_invoice_lines set qty = 1, part_no = '2310' where invoice_id = $1 returning *)
+     insert into rn_invoice_lines (distributor_id, invoice_id, part_no, product_id, qty, unit_price, unit_incentive)
+     select distributor_id, invoice_id, part_no, product_id, 1, unit_price, unit_incentive from one`,
+    [id],
+  )
+  await colleagueSigns(held, { p_submit: handover(at.mate) })
+  await lands(held, 'signed 1×2310,1×2310 Quinn 42.5 cash')
+})
+
+test('a driver was to bring it', async () => {
+  await stock()
+  const held = await unheard()
+  await colleagueOrders(held, 3)
+  await at.mate.client
+    .from('rn_invoices')
+    .update({ status: 'ordered' })
+    .eq('id', held.p_docs[0]!.head.id)
+    .throwOnError()
+  await lands(held, 'ordered 1×002310', 'signed 2×002310 Quinn 42.5 cash')
 })
 
 test('the same lines, signed for later by another hand: that ink stands, and the money of both', async () => {
