@@ -296,6 +296,30 @@ test('paper that was printed keeps what it listed, and nobody signs for nothing'
   expect(receipts.find(({ id }: Row) => id === second)).toMatchObject({ undone: [{ id: kept.id }] })
 })
 
+test('an agreement that is signed late, printed before or not, is for what is still there', async () => {
+  const [here, home] = [machine('937'), machine('940')]
+  const paper = randomUUID()
+  await act('rn_equipment_place', place([here, home], { p_agreement: { id: paper, agreement_date: '2026-10-09' } }))
+  const printed = { status: 'issued', printed_at: '2026-10-09T18:00:00Z' }
+  await rep.client.from('rn_equipment_agreements').update(printed).eq('id', paper).throwOnError()
+  await act('rn_equipment_collect', back([{ id: home.id, returned_condition: 'good' }], { p_receipt: randomUUID() }))
+  const p_ink = { signed_on_paper: true, signed_name: 'Sam', signed_at: '2026-10-09T18:00:00Z' }
+  const sign = (...seen: Row[]) =>
+    act('rn_equipment_sign', { p_paper: paper, p_seen: seen.map(({ id }) => ({ id })), p_ink })
+  expect(await sign(here, home)).toMatchObject({ signed: false })
+  for (let turn = 0; turn < 2; turn++)
+    expect(await sign(here)).toMatchObject({
+      signed: true,
+      machines: [
+        { id: here.id, agreement_id: paper },
+        { id: home.id, agreement_id: null },
+      ],
+    })
+  // One that goes home later was signed for.
+  await act('rn_equipment_collect', back([{ id: here.id, returned_condition: 'good' }]))
+  expect(await sign(here)).toMatchObject({ machines: [{ id: here.id, agreement_id: paper }, {}] })
+})
+
 test('a machine does not go while somebody signs for it, nor the other way round', async () => {
   const mate = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id })
   const raise = async () => {

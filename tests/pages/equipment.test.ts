@@ -252,6 +252,30 @@ test('a signature comes off though the answer to that was lost, and nobody signs
   expect(await page.locator('#paperSign').isVisible()).toBe(false)
 })
 
+test('a store signs for the machines that are still there', async () => {
+  const own = { account_id: store.id }
+  const paper = await add('rn_equipment_agreements', {
+    ...own,
+    bill_to_name: 'Alder Ford',
+    jurisdiction: 'CO',
+    terms_title: 'Loan',
+    terms_body: 'Clause one.',
+    agreement_date: '2026-10-02',
+    signed_name: 'Sam',
+  })
+  const lent = { ...own, agreement_id: paper.id, placed_on: '2026-10-02' }
+  await add('rn_account_equipment', { ...lent, part_no: '937', cost: 500 })
+  await add('rn_account_equipment', { ...lent, part_no: '940', cost: 250, removed_on: '2026-10-08' })
+  const page = await openCard()
+  await settles(() => words(page, '#agrList li')).toContain('1 machine')
+  await page.locator('#agrList').getByRole('button', { name: 'Open' }).click()
+  await page.locator('#paperSign').click()
+  expect(await page.locator('#agrSignWho').textContent()).toBe('Alder Ford — $500.00 of equipment.')
+  await page.locator('#agrSignPaper').click()
+  await says(page, 'Agreement signed.')
+  expect(await words(page, '#paperHost')).toMatch(/937.*Total value of equipment: \$500\.00/)
+})
+
 test('machines are signed for now, whatever the clock of the device shows', async () => {
   const own = { account_id: store.id }
   const paper = await add('rn_equipment_returns', { ...own, return_date: '2026-10-09', signed_name: 'Sam' })

@@ -19,9 +19,11 @@ export const showing = {
 export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
 export const paperOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
 
-/** The machines that stand on it. */
-export const machinesOn = (kind: Kind, { id }: MachinePaper): Machine[] =>
-  equipment.EQUIP_ROWS.filter(machine => (kind === 'return' ? machine.return_id : machine.agreement_id) === id)
+/** The machines that stand on it. Nobody signs for one as lent that has gone home. */
+export const machinesOn = (kind: Kind, paper: MachinePaper): Machine[] =>
+  equipment.EQUIP_ROWS.filter(({ return_id, agreement_id, removed_on }) =>
+    kind === 'return' ? return_id === paper.id : agreement_id === paper.id && (isInked(paper) || !removed_on),
+  )
 
 /** Signed for on this receipt, and back on another since. */
 export const undoneOn = (paper: MachinePaper): Machine[] =>
