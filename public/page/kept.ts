@@ -1,6 +1,6 @@
 // Money that was taken on paper that is void by now. Kept, the store's next invoice is paid with it; else it comes off the check-in.
 import { rnWaitingMoney, type Row } from '../data/index.ts'
-import { money, totOf } from '../session/index.ts'
+import { money, toCents, totOf } from '../session/index.ts'
 import { listed, rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import type { Tone } from './controls.ts'
@@ -10,9 +10,24 @@ export type Taken = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 const inFull = ({ amount, method, reference }: Taken): string =>
   `${money(amount)} (${[method, reference].filter(Boolean).join(' ')})`
 
-/** Behind what an invoice comes to, in the window in which it is signed for. */
-export const beforeWords = (payments: Taken[]): string =>
-  payments.length ? ` Taken before: ${payments.map(inFull).join(', ')}.` : ''
+/** What an invoice is paid with once it is signed for: payments move whole, the oldest first, until nothing is due. Below 0 is a credit. */
+export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due: number } {
+  const brought: Taken[] = []
+  for (const payment of waiting) {
+    if (due <= 0) break
+    brought.push(payment)
+    due = toCents(due - Number(payment.amount))
+  }
+  return { brought, due }
+}
+
+/** Behind what an invoice comes to, in the window in which it is signed for. `over`: what of it exceeds the invoice. */
+export const beforeWords = (payments: Taken[], over: [invoice: string, credit: number][] = []): string =>
+  payments.length
+    ? ` Taken before: ${payments.map(inFull).join(', ')}.${over
+        .map(([invoice, credit]) => ` ${money(credit)} of it stays as a credit on ${invoice}.`)
+        .join('')}`
+    : ''
 
 type Said = [words: string, tone: Tone]
 

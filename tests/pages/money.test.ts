@@ -161,3 +161,28 @@ test('what was not kept comes off the check-in, there as well as where the paper
     [`80 80 ${live.document_no} signed`],
   ])
 })
+
+test('money that waits goes whole onto one invoice: what is over stays there, and the next one is paid in full', async () => {
+  await signed(call.invoice, 'void')
+  await paid(call.invoice, 100, '77')
+  await sql(`update rn_account_settings set terms = 'Check' where account_id = $1`, call.store.id)
+  const [first, next] = [await another({ visit_id: call.call.id }), await another({ visit_id: call.call.id })]
+  await open(first)
+  await page.locator('#signDoc').click()
+  const due = async () => (await payment()).slice(1)
+  await settles(due).toEqual([
+    '85.00',
+    `The invoices total $170.00. Taken before: $100.00 (check 77). $15.00 of it stays as a credit on invoice ${first.document_no}.`,
+  ])
+  await page.locator(`[data-paper="${next.id}"] [type=checkbox]`).uncheck()
+  await settles(due).toEqual([
+    '',
+    'The document totals $85.00. Taken before: $100.00 (check 77). $15.00 of it stays as a credit on this invoice.',
+  ])
+  await draw()
+  await page.locator('#signSave').click()
+  await said().toBe('Signed. Submit commits it.')
+  await open(next)
+  await page.locator('#signDoc').click()
+  await settles(due).toEqual(['85.00', 'The document totals $85.00.'])
+})

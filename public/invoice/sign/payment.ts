@@ -4,7 +4,7 @@ import { beforeWords, boxOf, tell, type Taken } from '../../page/index.ts'
 import { money, PAY_WAYS, type PayWay, payOptions, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { termsOf, totalOf, type Due } from './terms.ts'
+import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
 type Choice = 'charge' | PayWay
 const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
@@ -19,13 +19,14 @@ let DUES: Due[] = []
 let total = 0
 /** What was handed over before. */
 let BEFORE: Taken[] = []
-const rest = () => Math.max(0, toCents(total - totOf(BEFORE, 'amount')))
+let OVER: Terms['over'] = []
+const rest = () => toCents(totOf(DUES, 'rest'))
 
 function totals(): string {
   if (!total) return ''
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
-  return `${what} ${money(total)}.${beforeWords(BEFORE)}`
+  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}`
 }
 const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
@@ -48,12 +49,13 @@ function openFields(method: string, amount: number | string, reference = ''): vo
 
 /** `covered`: what is signed for, the window's own document first. */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
-  const { method, cod, billed, shop, dues, before } = termsOf(paper, covered)
+  const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
   agreed = 0
   DUES = dues
   BEFORE = before
+  OVER = over
   total = totalOf(dues.length ? covered.filter(one => dues.some(({ id }) => id === one.id)) : [paper])
   $('payWrap').hidden = kind === 'oem'
   $('payFields').hidden = $('payPick').hidden = true

@@ -1,19 +1,21 @@
 // How a store pays for what one signature covers, as far as it can be known before it signs.
 import type { CallPaper, PaperView, Row } from '../../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../../paper/index.ts'
-import type { Taken } from '../../page/index.ts'
-import { toCents, totOf } from '../../session/index.ts'
+import { paidWith, type Taken } from '../../page/index.ts'
+import { rnDocName, toCents, totOf } from '../../session/index.ts'
 
 /** An invoice that is to be paid. */
 export interface Due {
   id: string
   /** What of the money is for this one. */
   share: number
+  /** What it comes to beyond money that was taken before. */
+  rest: number
   /** Money that is on record for it, and is stated anew. */
   taken: Row<'rn_payments'> | null
 }
 
-interface Terms {
+export interface Terms {
   method: PayMethod
   cod: boolean
   /** What a store that is billed is on; nothing where nobody has said so. */
@@ -23,6 +25,8 @@ interface Terms {
   dues: Due[]
   /** What was handed over before, and stays as it was taken. */
   before: Taken[]
+  /** Where that is more than the invoice. */
+  over: [invoice: string, credit: number][]
 }
 
 export const totalOf = (papers: Pick<CallPaper, 'lines'>[]): number =>
@@ -35,20 +39,26 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const shop = store?.independent ? { last } : null
   // Beside what a store has paid now after all, the rest is billed.
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
-  const before = invoices.length ? [...invoices.flatMap(({ booked }) => booked), ...waiting] : []
-  let left = totOf(before, 'amount')
-  function shareOf(one: CallPaper): number {
-    const open = toCents(totalOf([one]) - Number(one.payment?.amount ?? 0))
-    const due = Math.max(0, toCents(open - left))
-    left = Math.max(0, toCents(left - open))
-    return Number(one.payment?.amount ?? (isBilled ? 0 : due))
-  }
+  const before = invoices.flatMap(({ booked }): Taken[] => booked)
+  const over: Terms['over'] = []
+  let left: Taken[] = waiting
+  const dues = invoices.map((one): Due => {
+    const own = Number(one.payment?.amount ?? 0)
+    const total = toCents(totalOf([one]) - totOf(one.booked, 'amount'))
+    const { brought, due } = paidWith(toCents(total - own), left)
+    before.push(...brought)
+    left = left.slice(brought.length)
+    if (due < 0 && brought.length) over.push([invoices.length > 1 ? rnDocName(one) : 'this invoice', -due])
+    const rest = Math.max(0, toCents(due + own))
+    return { id: one.id, share: one.payment ? own : isBilled ? 0 : rest, rest, taken: one.payment }
+  })
   return {
     method,
     cod: (store?.terms ?? '').trim().toUpperCase() === 'COD',
     billed: store?.terms?.trim() || (store?.pay_method === 'net30' ? 'Net 30' : ''),
     shop,
-    dues: invoices.map(one => ({ id: one.id, share: shareOf(one), taken: one.payment })),
+    dues,
     before,
+    over,
   }
 }

@@ -8,7 +8,7 @@ import {
   type HeldDocuments,
   type Row,
 } from '../../data/index.ts'
-import { acting, client, refocus, tell } from '../../page/index.ts'
+import { acting, client, paidWith, refocus, tell } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
@@ -35,11 +35,10 @@ export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []
   await loadHeld()
-  const left = [...WAITING]
+  let left = WAITING
   for (const doc of heldDocsOf(page.ACCOUNT!.id)) {
     if (!doc.ink || doc.head.kind !== 'product') continue
-    let due = toCents(heldTotal(doc) - (doc.payment?.amount ?? 0))
-    while (due > 0 && left.length) due = toCents(due - Number(left.shift()!.amount))
+    left = left.slice(paidWith(toCents(heldTotal(doc) - (doc.payment?.amount ?? 0)), left).brought.length)
   }
   return left
 }

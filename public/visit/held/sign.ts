@@ -4,6 +4,7 @@ import {
   beforeWords,
   boxOf,
   mayGoFree,
+  paidWith,
   pressed,
   refocus,
   signBox,
@@ -11,7 +12,7 @@ import {
   typedIn,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, money, openModal, payOptions, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
+import { closeModal, money, openModal, payOptions, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, draw } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
@@ -24,7 +25,7 @@ export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
   if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }]))) return
-  const before = await waitingFor(doc)
+  const waiting = await waitingFor(doc)
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
@@ -33,9 +34,11 @@ export async function openHeldSign(i: number): Promise<void> {
   $('hsPay').hidden = !pays || doc.head.kind !== 'product'
   boxOf('hsMethod').value = pays ?? 'check'
   const total = toCents(heldTotal(doc))
-  const due = toCents(total - totOf(before, 'amount'))
-  boxOf('hsAmount').value = due > 0 || !before.length ? due.toFixed(2) : ''
-  $('hsBefore').textContent = before.length ? `The document totals ${money(total)}.${beforeWords(before)}` : ''
+  const { brought, due } = paidWith(total, waiting)
+  boxOf('hsAmount').value = due > 0 || !brought.length ? due.toFixed(2) : ''
+  $('hsBefore').textContent = brought.length
+    ? `The document totals ${money(total)}.${beforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
+    : ''
   openModal('mHeldSign', undefined, box.mayLeave)
 }
 
