@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { aDocument, aRow, type Row } from '../backend/make.ts'
+import { aDocument, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
@@ -328,6 +328,22 @@ test('whoever signs a draft that is deleted meanwhile is told, until they have r
   await page.locator('#v-list.on #listRows').waitFor()
   expect(await words('#rnSay')).toBe(
     'Not signed The document was deleted meanwhile. Nothing of this signature was kept. OK',
+  )
+})
+
+test('whoever signs while the store is moved reads where it went, and who can have it signed', async () => {
+  await begin()
+  const { distributor_id, store, invoice } = call
+  const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
+  await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id, name: 'Ned' })
+  await open(invoice)
+  await openWindow()
+  await draw()
+  await sql('update accounts set territory_id = $1 where id = $2', south.id, store.id)
+  await page.locator('#signSave').click()
+  await page.locator('#rnSay').waitFor()
+  expect(await words('#rnSay')).toMatch(
+    /^Not signed Its store has moved to another territory\. Ned.* can have it signed\. Nothing of this signature was kept\. OK$/,
   )
 })
 

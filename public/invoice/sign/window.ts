@@ -12,7 +12,8 @@ import {
   type SignBox,
 } from '../../page/index.ts'
 import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
-import { $, html, rnSay } from '../../theme/index.ts'
+import { $, html } from '../../theme/index.ts'
+import { sayGone } from '../doc/gone.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { isHeaded } from '../letterhead.ts'
 import { page } from '../state.ts'
@@ -146,7 +147,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   if (signed.moved.includes(id)) {
     await showPaper(signed.paper)
     if (signed.paper) return say(MOVED)
-    return rnSay('Not signed', 'The document was deleted meanwhile. Nothing of this signature was kept.')
+    return sayGone(signing.paper.doc, 'signed')
   }
   const remarks = remarksOn(signed)
   if (submits)

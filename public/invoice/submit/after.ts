@@ -3,6 +3,7 @@ import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, counted, html } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
+import { sayGone } from '../doc/gone.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { load } from '../list/read.ts'
 import { page } from '../state.ts'
@@ -23,6 +24,7 @@ async function submitShown(): Promise<void> {
   if (signed.stops) return say(notEnough(signed))
   if (!signed.moved.includes(doc.id)) return goOn(signed, [doc.id])
   await showPaper(signed.paper)
+  if (!signed.paper) return sayGone(doc, 'submitted')
   const isGone = doc.status === 'draft' && signed.paper?.doc.status !== 'draft'
   say(isGone ? 'This document is no longer a draft — reloading it.' : CHANGED)
 }

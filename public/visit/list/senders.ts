@@ -1,6 +1,6 @@
 // Who may send what was refused to this login: a store or its territory may have changed hands.
 import { asJson, isLive, rnIsOthers, type Job, type VisitJob } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, whoMay } from '../../page/index.ts'
 
 /** Names by job, where this login may not send it; null where its store is gone. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
@@ -37,11 +37,9 @@ const isGone = (id: string) => SENDERS[id] === null
 export const lostWith = ({ head }: VisitJob): string =>
   `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${office}`
 
-const either = new Intl.ListFormat('en', { type: 'disjunction' })
-
 export function sendersOf({ id }: Job): string {
   const names = SENDERS[id]
   if (names === undefined) return ''
   if (!names) return `Its store is no longer on file. ${office}`
-  return `${either.format(names.slice(0, 3)) || 'An administrator'} can send it, signed in on this device.`
+  return `${whoMay(names)} can send it, signed in on this device.`
 }
