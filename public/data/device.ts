@@ -1,6 +1,7 @@
 // The device's own database: `reads` is a copy that may be lost, `outbox` is a rep's work that may not.
 import { device } from '../theme/index.ts'
 import { RN_CACHEABLE } from './cacheable.ts'
+import { rnTrueNow } from './clock.ts'
 import { deviceStore } from './device-store.ts'
 
 const bound = 800
@@ -64,7 +65,7 @@ export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
   async put(key: string, { data, count }: CachedRead['v']): Promise<void> {
     if (!keepsReads) return
-    await rnTx('reads', 'readwrite', store => store.put({ k: key, at: Date.now(), v: { data, count } }))
+    await rnTx('reads', 'readwrite', store => store.put({ k: key, at: rnTrueNow(), v: { data, count } }))
   },
   /** Deletes what was stored longest ago until 800 remain; answers how many were over. */
   async prune(): Promise<number> {

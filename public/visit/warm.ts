@@ -9,6 +9,7 @@ import {
   rnLoadSigners,
   rnReads,
   rnSignersKey,
+  rnTrueNow,
   rnWaitingMoney,
 } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
@@ -31,8 +32,7 @@ let WARM_RUN = 0
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-/** By a clock that began again in 1970 what was never read would be some hours old. */
-const isFresh = (at = -Infinity) => Math.abs(Date.now() - at) < WARM_FRESH_MS
+const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
 function stateOf(id: string): string {
@@ -45,7 +45,7 @@ function stateOf(id: string): string {
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
 function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
-  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: Date.now() }))
+  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
 }
 
 function warmSay(): void {
@@ -120,7 +120,7 @@ async function walk(run: number): Promise<void> {
   const soon = await soonCalls()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // What the page began with is the oldest copy of the day, and without it nothing opens at all.
-    if (!(await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS)) || !goesOn()) return
+    if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !goesOn()) return
     // The list may be read anew meanwhile.
     const state = stateOf(id)
     if (!(await prepare(id, goesOn).catch(() => false))) return
