@@ -1,7 +1,7 @@
 // What was typed and never saved. A draft is a save that was not sent: it is laid onto its call as one that comes late, and where nothing changes
 // by that, nothing of it is left to offer.
 import { figuresOf, laidOntoNewer, withoutGone, withShelf, type VisitJob, type VisitLabel } from '../data/index.ts'
-import { boxOf } from '../page/index.ts'
+import { boxOf, tell } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
@@ -79,7 +79,15 @@ function write(): void {
   const job = buildJob(account, visit, page.LINES, visit.status)
   const draft = { ...job, waited: true, label: labelOf(account, job) }
   DRAFT_OWN = { at: momentOf(draft), sheet }
-  device.write(keyFor(account.id), JSON.stringify(draft))
+  sayKept(device.write(keyFor(account.id), JSON.stringify(draft)))
+}
+
+const FULL = 'This device has no room left to keep what you type. Save it before you close this page.'
+
+function sayKept(isKept: boolean): void {
+  const line = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
+  if (!isKept) tell(line, FULL)
+  else if ($(line).textContent === FULL) tell(line, '')
 }
 
 export function draftSave(): void {
