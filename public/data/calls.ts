@@ -54,16 +54,20 @@ export const rnPaperCopy = {
   keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
   /** After some was raised or has landed: the signal may be gone before anybody reads it. */
   async follow(call: string, followed?: Followed | null): Promise<void> {
-    const all = followed?.docs.map(doc => ({ ...doc, line_count: doc.lines, invoice_total: null }))
-    if (all?.length) await rnPaperCopy.keep(call, { all, lines: [] })
+    if (followed === undefined || followed?.refused) return
+    const all = (followed?.docs ?? []).map(doc => ({ ...doc, line_count: doc.lines, invoice_total: null }))
+    await rnPaperCopy.keep(call, { all, lines: [] })
   },
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
 }
 
 /** The same for a job that was held. With all of its paper handed over a call has ended. */
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
-  if (job.kind === 'visit-save')
-    return 'saved' in answer ? rnKeepCall(client, answer.saved, job.payload.rows) : undefined
+  if (job.kind === 'visit-save') {
+    if (!('saved' in answer)) return
+    await rnKeepCall(client, answer.saved, job.payload.rows)
+    return rnPaperCopy.follow(answer.saved.id, answer.followed)
+  }
   rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
   await rnPaperCopy.follow(visitId, answer.followed)

@@ -164,7 +164,7 @@ export const page = {
   PAPERBY: new Map<string, Paper>(),
   /** What is billed: the lines of that paper. */
   BILLED: [] as Billed[],
-  /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
+  /** This call has no paper, as the backend has answered now or when it answered last: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
   /** By the part's key the latest special order that was asked for on this call. */

@@ -724,6 +724,30 @@ test('an invoice that nobody has signed outlasts a short window of signal, and i
   expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 3, paid: [67.5] }])
 })
 
+test('a count that a short window of signal has sent is invoiced and signed for without', async () => {
+  const { line } = site
+  await onVan({ A: 10 })
+  await site.backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
+  await countInTheDark()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved on this device/)
+  await page.locator('#crumbSheet .toPick').click()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  await line.cut()
+  await page.reload()
+  await page.locator('#pickRows tr.click').click()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await signHeld()
+  await toList()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
+})
+
 test('what is being signed is left alone by other tabs; sent by hand all the same, it takes the signature and its money after it', async () => {
   const { line } = site
   await invoiceInTheDark()

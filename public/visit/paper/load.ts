@@ -10,9 +10,17 @@ interface CallPaper {
   by: Map<string, Paper>
   billed: Billed[]
   error: string | null
+  /** Also where nothing answers now, and the device knows it from before. */
+  isKnown: boolean
 }
 
-const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), billed: [], error })
+const none = (error: string | null = null): CallPaper => ({
+  docs: [],
+  by: new Map(),
+  billed: [],
+  error,
+  isKnown: !error,
+})
 
 interface PaperRead {
   all: Paper[]
@@ -68,11 +76,11 @@ function laid({ all, lines }: PaperRead): CallPaper {
       for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
     }
   }
-  return { docs, by, billed: lines, error: null }
+  return { docs, by, billed: lines, error: null, isKnown: true }
 }
 
-export function keepPaper({ docs, by, billed, error }: CallPaper): void {
-  assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: !error && !docs.length })
+export function keepPaper({ docs, by, billed, isKnown }: CallPaper): void {
+  assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
 }
 
 let asked = 0
