@@ -8,7 +8,12 @@ interface Clock {
   heard: number
   /** Where the device's clock began again when it was found to show less than that. */
   since?: number
+  /** How it ran at earlier answers, until it was set otherwise. */
+  told?: Pick<Clock, 'ahead' | 'heard'>[]
 }
+
+/** Clocks that differ by less are right. */
+const some = 60_000
 
 const key = 'rn.clock'
 /** For a device that keeps nothing. */
@@ -26,11 +31,14 @@ export function hearClock({ headers }: Response, asked: number): void {
   if (Number.isNaN(since)) return
   // It tells whole seconds, and was written some time between the question and now.
   const [least, most] = [asked - since - 1000, Date.now() - since]
-  keep({ ahead: Math.min(Math.max(clock().ahead, least), most), heard: since + 1000 })
+  const { ahead: was, heard, told = [] } = clock()
+  const ahead = Math.min(Math.max(was, least), most)
+  const before = Math.abs(ahead - was) > some ? [...told, { ahead: was, heard }] : told
+  keep({ ahead, heard: since + 1000, told: before.filter(one => one.heard <= since).slice(-8) })
 }
 
 /** A moment at which something is held, with what was known of the clock by then. */
-export interface Moment extends Clock {
+export interface Moment extends Omit<Clock, 'told'> {
   /** By the device's clock. */
   at: number
 }
@@ -39,9 +47,10 @@ export interface Moment extends Clock {
 const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
 
 export function momentHere(): Moment {
-  const here = { at: Date.now(), ...clock() }
+  const { told, ...known } = clock()
+  const here = { at: Date.now(), ...known }
   if (!isSetBack(here) || here.since! <= here.at) return here
-  keep({ ahead: here.ahead, heard: here.heard, since: here.at })
+  keep({ ...known, told, since: here.at })
   return { ...here, since: here.at }
 }
 
@@ -54,17 +63,15 @@ const saidBy = (moment: Moment): number => {
 /** Now, by the server's clock as it was last heard. */
 export const rnTrueNow = (): number => saidBy(momentHere())
 
-/** Clocks that differ by less are right. */
-const some = 60_000
-
 /** When that was, by what is known of the clock now: `said`, as it was dated, and between which moments it can have been, mostly one and the same. */
 export function whenDone(made: Moment): { said: number; from: number; to: number } {
   const { at, ahead, heard } = made
-  const [now, { ahead: isAhead }] = [rnTrueNow(), clock()]
+  const [now, { told = [], ahead: isAhead }] = [rnTrueNow(), clock()]
   const canBe = (moment: number) => moment > heard - some && moment < now + some
   const said = saidBy(made)
   if (canBe(at - ahead)) return { said, from: said, to: said }
-  // Else the clock was wrong by then, and perhaps still is.
-  const then = at - isAhead
-  return canBe(then) ? { said, from: then, to: then } : { said, from: Math.min(heard, now), to: now }
+  // Else the clock was wrong by then, and was perhaps still so when something answered.
+  const since = told.filter(one => one.heard > heard).map(one => one.ahead)
+  const then = [...since, isAhead].map(one => at - one).find(canBe)
+  return then === undefined ? { said, from: Math.min(heard, now), to: now } : { said, from: then, to: then }
 }

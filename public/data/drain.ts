@@ -7,8 +7,8 @@ import { rnFixedPaper } from './fixed.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import {
-  rnAsksItsDay,
   rnAwaitsInk,
+  rnIsInDoubt,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,
@@ -138,7 +138,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const sendOne = async (job: Job): Promise<void> => {
     const { id, kind, payload, label } = job
     if (isSetAside(job) || (kind === 'invoice' && waits(payload.visitId))) return
-    if (rnAsksItsDay(job) && (await rnOutbox.waitsForDay(job))) return
+    if (rnIsInDoubt(job) && (await rnOutbox.waitsForDay(job))) return
     const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
       attempt(client, id),
     )

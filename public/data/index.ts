@@ -58,8 +58,10 @@ export {
 } from './meanwhile.ts'
 export {
   rnAsksItsDay,
+  rnAsksItsTime,
   rnAwaitsInk,
   rnDaysOf,
+  rnIsInDoubt,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,

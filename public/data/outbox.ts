@@ -10,8 +10,8 @@ interface JobState {
   id: string
   /** When the work was done, in milliseconds. */
   at: number
-  /** When it was dated, by the device's clock, which may turn out to have been wrong. */
-  made?: Moment & { day: string }
+  /** When it was dated, by the device's clock, which may turn out to have been wrong: a call with its `day`, paper with its last signature. */
+  made?: Moment & { day: string; signed?: string }
   status: 'held' | 'failed'
   /** Refusals so far. */
   attempts: number
@@ -20,6 +20,8 @@ interface JobState {
   by?: string | null
   /** What the login could do when the work was last refused (`rn_rights`): once that has changed, it is tried again. */
   refusedTo?: string
+  /** Since when it waits for somebody to say when it was. */
+  asksSince?: number
 }
 
 export interface VisitLabel {
@@ -42,8 +44,6 @@ export type HeldVisit = JobState & {
   payload: VisitJob
   /** Somebody has said which day it was. */
   isSure?: boolean
-  /** Since when it waits for somebody to say so. */
-  asksSince?: number
 }
 export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel; payload: DocumentsJob }
 export type Job = HeldVisit | HeldDocuments
@@ -77,9 +77,24 @@ export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
 
-/** Saved again, a call keeps its day, and what that stands on. Paper tells when it was signed. */
-const madeNow = ({ kind, made, label: { visit_date: day } }: Job): Job['made'] =>
-  kind === 'visit-save' && made?.day === day ? made : { ...momentHere(), day }
+/** When the store has signed last. */
+const signedAt = (job: Job): string | undefined =>
+  job.kind === 'invoice'
+    ? job.payload.docs
+        ?.flatMap(({ ink }) => ink?.signed_at ?? [])
+        .sort()
+        .at(-1)
+    : undefined
+
+/** Saved again, a call keeps its day, and what that stands on; so does paper that was signed before. */
+function madeNow(job: Job): Job['made'] {
+  const [{ kind, made, label }, signed] = [job, signedAt(job)]
+  const day = label.visit_date
+  const isSame = kind === 'visit-save' ? made?.day === day : !!signed && made?.signed === signed
+  return isSame ? made : { ...momentHere(), day, ...(signed && { signed }) }
+}
+
+const anHour = 3_600_000
 
 const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
@@ -87,12 +102,11 @@ function whenHeld(job: Job) {
   const { at, made } = job
   const { said, from, to } = made ? whenDone(made) : { said: at, from: at, to: at }
   // It was there when it was first asked about.
-  const latest = (job.kind === 'visit-save' && job.asksSince) || to
-  return { said, from, to: Math.max(from, Math.min(to, latest)) }
+  return { said, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
 }
 
 /** A difference of a day or less is put right without a question. */
-const little = 36 * 3_600_000
+const little = 36 * anHour
 
 /** So many days back no new call is dated, unless by a wrong clock. */
 const longAgo = 366
@@ -100,8 +114,8 @@ const longAgo = 366
 /** One that was begun elsewhere, or with signal, has its day from there. */
 const isDatedHere = (job: Job): boolean => job.kind === 'invoice' || !!job.payload.born
 
-/** The days on which a call can have been, latest first. */
-export function rnDaysOf(job: HeldVisit): string[] {
+/** The days on which it can have been, latest first. */
+export function rnDaysOf(job: Job): string[] {
   const { from, to } = whenHeld(job)
   const days = new Set<string>()
   for (let at = to; days.size < 7 && at > from; at -= 86_400_000) days.add(dayOf(at))
@@ -110,12 +124,21 @@ export function rnDaysOf(job: HeldVisit): string[] {
 
 /** A wrong clock has dated the call on a day that can't be, or on one of several: whoever sends it is asked which day it was. */
 export function rnAsksItsDay(job: Job): job is HeldVisit {
-  if (job.kind !== 'visit-save' || job.isSure) return false
+  if (job.kind !== 'visit-save') return false
   const { head, born } = job.payload
   const date = head?.visit_date ?? ''
   const today = dayOf(rnTrueNow())
-  if (date > today || (born && daysBetween(date, today) > longAgo)) return true
+  if (date > today) return true
+  if (job.isSure) return false
+  if (born && daysBetween(date, today) > longAgo) return true
   return isDatedHere(job) && date === dayOf(whenHeld(job).said) && rnDaysOf(job).some(day => day !== date)
+}
+
+/** Goods left the van at a time that nobody can tell but whoever was there: of a count of the van it is either before or after. */
+export function rnAsksItsTime(job: Job): job is HeldDocuments {
+  if (!signedAt(job)) return false
+  const { from, to } = whenHeld(job)
+  return to - from > anHour
 }
 
 /**
@@ -126,11 +149,22 @@ function putRight<J extends Job>(job: J, isAlone = false): J {
   const { said, from, to } = whenHeld(job)
   const then = isAlone ? Math.min(Math.max(said, from), to) : from
   const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(then), then - said]
-  if (!by || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > little)))) return job
-  const { label, payload } = redate({ label: job.label, payload: job.payload }, { was, day, by, latest: rnTrueNow() })
+  if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > little))))
+    return job
+  const stays = nearer(then, said)
+  const { label, payload } = redate(
+    { label: job.label, payload: job.payload },
+    { was, day, by, stays, latest: rnTrueNow() },
+  )
   const right = { ...job, label, payload, at: then, made: undefined }
   return { ...right, made: madeNow(right) }
 }
+
+/** The clock may have been set right between a signature and its handover. */
+const nearer = (right: number, wrong: number) => (moment: number) =>
+  Math.abs(right - wrong) > anHour && Math.abs(moment - right) < Math.abs(moment - wrong)
+
+export const rnIsInDoubt = (job: Job): boolean => rnAsksItsDay(job) || rnAsksItsTime(job)
 
 /** Nobody has signed today's paper yet. Gone from here it could not be signed without signal, so it stays until it is, or somebody sends it. */
 export const rnAwaitsInk = ({ kind, payload, at }: Job): boolean =>
@@ -234,7 +268,7 @@ export const rnOutbox = {
       oldest: jobs[0]?.at ?? null,
       now: rnTrueNow(),
       failed: jobs.filter(job => job.status === 'failed').length,
-      asks: jobs.filter(rnAsksItsDay).length,
+      asks: new Set(jobs.filter(rnIsInDoubt).map(({ label }) => label.visit_id)).size,
       docs: jobs.filter(job => job.kind === 'invoice').length,
       unsigned: jobs.filter(rnAwaitsInk).length,
       open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
@@ -251,36 +285,44 @@ export const rnOutbox = {
     }),
   /** The same for one that was set aside, and is not to blame. */
   passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
-  /** Puts a call onto its day, and with it whatever was made of it, each still whoever's it was. Answers false where the device did not take it. */
-  async date({ id }: HeldVisit, day: string): Promise<boolean> {
+  /**
+   * Puts a call onto its day, and with it whatever was made of it, each still whoever's it was; or paper alone, whose call has its day. `time` is when
+   * the store has signed. Answers false where the device did not take it.
+   */
+  async date({ label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
     // Another tab may have changed either meanwhile.
-    const jobs = await rnOutbox.all()
-    const call = jobs.find(job => job.id === id)
-    if (call?.kind !== 'visit-save') return false
-    const { id: visit, visit_date: was } = call.payload.head
+    const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
+    const call = jobs.find(rnAsksItsDay)
     const dated = <J extends Job>(job: J): J => {
       const { said, from, to } = whenHeld(job)
-      const by = from === to && from !== said ? from - said : daysBetween(was, day) * 86_400_000
+      const signed = Date.parse(signedAt(job) ?? '')
+      const isTimed = !!time && !!signed && from !== to
+      const was = call?.label.visit_date ?? dayOf(signed)
+      const by = isTimed
+        ? Math.max(from, Math.min(time, to)) - signed
+        : from === to && from !== said
+          ? from - said
+          : daysBetween(was, day) * 86_400_000
       // The clock may have been set right before the store signed, or before the handover. Neither is before the call.
-      const stays = (at: number) =>
+      const isOnDay = (at: number) =>
         dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
+      const stays = isTimed ? nearer(signed + by, signed) : isOnDay
       const { label, payload } = redate(
         { label: job.label, payload: job.payload },
         { was, day, by, stays, latest: rnTrueNow() },
       )
-      return { ...job, label, payload, made: undefined }
+      return { ...job, ...(call && { label }), payload, made: undefined }
     }
     // The paper first: cut off in between, the call asks again.
-    for (const job of jobs)
-      if (job.kind === 'invoice' && job.payload.visitId === visit && !(await hold(dated(job)))) return false
-    return !!(await hold({ ...dated(call), isSure: true }))
+    for (const job of jobs) if (job.kind === 'invoice' && !(await hold(dated(job)))) return false
+    return call ? !!(await hold({ ...dated(call), isSure: true })) : jobs.length > 0
   },
-  /** Whether a call still waits for somebody to say which day it was. After a while it goes on the likeliest. */
-  async waitsForDay(job: HeldVisit): Promise<boolean> {
+  /** Whether it still waits for somebody to say when it was. After a while it goes as the likeliest. */
+  async waitsForDay(job: Job): Promise<boolean> {
     const now = rnTrueNow()
-    if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }) as HeldVisit)
+    if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }))
     if (now - (job.asksSince ?? now) < daysPatience) return true
-    return !(await rnOutbox.date(job, rnDaysOf(job)[0]!))
+    return !(await rnOutbox.date(job, rnDaysOf(job)[0]!, whenHeld(job).to))
   },
 }
 

@@ -568,7 +568,9 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(4)
   await send(birch).click()
-  await page.locator('#mAsk').getByText(shown!, { exact: true }).last().click()
+  // Nobody was there on a day to come.
+  expect(await page.locator('#askBtns button').allInnerTexts()).toEqual([`Today, ${right}`, 'Not now'])
+  await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(2)
   // Nobody says anything of the last one.
   await page.evaluate(async () => {
@@ -586,7 +588,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
       where a.distributor_id = $1 order by a.name`,
       [round.distributor],
     ),
-  ).toEqual([dated('Alder', today), dated('Birch', tomorrow), dated('Cedar', today)])
+  ).toEqual([dated('Alder', today), dated('Birch', today), dated('Cedar', today)])
 }, 180_000)
 
 test('a device that will not keep its storage says so once, beside the work that it holds', async () => {

@@ -19,6 +19,7 @@ const words = (selector: string) => wordsOn(page, selector)
 const heldHere = () => page.evaluate(() => window.rnOutbox!.count())
 
 const day = 86_400_000
+const inDenver = { timeZone: 'America/Denver', hour: '2-digit', minute: '2-digit' } as const
 /** The battery ran empty an hour ago. */
 const in1970 = 3_600_000 - Date.now()
 
@@ -28,13 +29,17 @@ test.each([
   { clock: 'in 1970', wrong: in1970 },
   { clock: 'a day ahead', wrong: day, dark: 2 },
   { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
-  { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: true, mends: true },
+  { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: 'time', mends: true },
+  { clock: 'in 1970 for hours, and then right again', wrong: in1970, dark: 0.2, asks: 'time', mends: true },
   { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
-  { clock: 'in 1970 until the handover', wrong: in1970, dark: 3, asks: true, mends: 'between' },
+  { clock: 'in 1970 until the handover', wrong: in1970, dark: 3, asks: 'time', mends: 'between' },
   { clock: 'a year ahead until the store signs', wrong: 365 * day, asks: true, mends: 'early' },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
   await readyInTheDark()
   await setClock(wrong, dark)
+  // Somebody else has counted the van an hour ago.
+  const occurred_at = new Date(Date.now() - 3_600_000).toISOString()
+  if (dark) await countVan({ qty: 0, counted: 10, expected: 10, occurred_at })
   await makeInvoice()
   await settles(() => page.evaluate(async () => (await window.rnOutbox!.summary()).unsigned)).toBe(1)
   await settles(() => words('#rnOffline')).toContain('oldest just now')
@@ -43,9 +48,14 @@ test.each([
   if (mends) await setClock(0)
   await site.line.mend()
   if (asks) {
-    await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
+    await settles(() => words('#heldList')).toMatch(/Press Send and say (which day it was|when the store signed)\./)
     await page.locator('#sendHeld').click()
-    await page.locator('#mAsk').getByText('Today,').click()
+    const answer = page.locator('#mAsk').getByText('Today,')
+    if (asks === 'time') {
+      await answer.click()
+      await page.locator('#askTime').fill(new Date().toLocaleTimeString('en-GB', inDenver))
+    }
+    await answer.click()
   }
   await settles(heldHere).toBe(0)
   await expectSoldNow()
@@ -98,6 +108,13 @@ test('what is called ready was read, also by a tablet whose clock begins in 1970
   await page.locator('#sheetRows [data-box=order]').waitFor()
 })
 
+test('what was ready is so after a start in 1970, too', async () => {
+  await readyInTheDark()
+  await setClock(in1970)
+  await page.reload()
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+})
+
 const countVan = (count: Row) =>
   aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', reason: 'count', ...count })
 
@@ -109,7 +126,7 @@ async function readyInTheDark(wrong = 0): Promise<void> {
   ;({ distributor_id, van, store } = route)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  await countVan({ qty: 10, counted: 10, expected: 0 })
+  await countVan({ qty: 10, counted: 10, expected: 0, occurred_at: new Date(Date.now() - 2 * day).toISOString() })
   const tablet = await device({ who: route.rep, isWrong: true })
   await tablet.clock.install({ time: Date.now() + wrong })
   page = await tablet.newPage()
@@ -159,7 +176,7 @@ async function expectSoldNow(): Promise<void> {
   expect(
     await site.backend.sql(
       `select array[v.visit_date, i.doc_date, p.received_on]::text[] as days, array[v.week_ending, i.week_ending, p.week_ending]::text[] as weeks,
-        signed_at between $3 and now() + interval '1 second' as is_signed_now,
+        signed_at between $3::timestamptz - interval '1 minute' and now() + interval '1 second' as is_signed_now,
         (select sum(qty)::float from rn_stock_moves where location_id = $2) as left
       from rn_visits v join rn_invoices i on i.visit_id = v.id join rn_payments p on p.invoice_id = i.id where v.account_id = $1`,
       [store.id, van.id, begun],

@@ -44,6 +44,18 @@ test.each([
   expect(Math.abs(found.to - to)).toBeLessThan(5000)
 })
 
+test('what an answer has told of a wrong clock dates what was done by it, though that was set right since', () => {
+  hear(morning)
+  setClock(noon, in1970)
+  const made = momentHere()
+  hear(evening - minute, in1970)
+  hear(evening)
+  hear(evening + minute)
+  const found = whenDone(made)
+  expect(found.to).toBe(found.from)
+  expect(Math.abs(found.from - noon)).toBeLessThan(5000)
+})
+
 test('a clock that is known to be wrong tells the right time without signal, and one that was set back no earlier than the last answer', () => {
   hear(morning, -3 * day)
   setClock(noon, -3 * day)

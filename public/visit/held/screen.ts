@@ -13,7 +13,7 @@ import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
+import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { ended } from '../raise/outcome.ts'
 import { changed, page } from '../state.ts'
@@ -230,6 +230,7 @@ async function sendNow(): Promise<void> {
   const { id, payload } = HELD_JOB
   tell('heldDocMsg', 'Sending…', 'busy')
   let document = ''
+  await hearTime()
   const outcome = await sendHeld(id, sent => {
     document = sent
   })

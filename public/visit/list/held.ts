@@ -1,8 +1,8 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
 import {
   rnAnswers,
-  rnAsksItsDay,
   rnAwaitsInk,
+  rnIsInDoubt,
   rnIsOthers,
   rnIsWorkedOn,
   rnOutbox,
@@ -91,8 +91,8 @@ const whyHere = (job: Job): Markup[] =>
   [
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
     sendersOf(job),
-    rnAsksItsDay(job) &&
-      `${job.payload.head.visit_date > rnToday() ? 'That day is still to come' : 'The clock of this device was wrong then'}. Press Send and say which day it was.`,
+    rnIsInDoubt(job) &&
+      `${job.label.visit_date > rnToday() ? 'That day is still to come' : 'The clock of this device was wrong then'}. Press Send and say ${isCount(job) ? 'which day it was' : 'when the store signed'}.`,
     rnAwaitsInk(job) && 'Not signed yet: it stays here until then, or until you press Send.',
   ]
     .filter(Boolean)
@@ -149,6 +149,12 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
 /** `undated`: nobody has said which day it was. */
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
+/** An answer tells what time it is, and so whether a wrong clock has dated what is held: that is put right, or asked about. */
+export async function hearTime(): Promise<void> {
+  await rnAnswers()
+  await loadHeld()
+}
+
 /** `sentTo`: hears where the first document of a job stands now. */
 export async function sendHeld(id: string, sentTo?: (document: string) => void): Promise<Outcome> {
   let job = await rnOutbox.get(id)
@@ -158,8 +164,9 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
     const first = count ? await sendHeld(count.id) : 'sent'
     if (first !== 'sent') return first
     job = await rnOutbox.get(id)
-  } else if (job && rnAsksItsDay(job)) {
-    if (!(await settleDay(job, heldInvoiceFor(job.payload.head.id)))) return 'undated'
+  }
+  if (job && rnIsInDoubt(job)) {
+    if (!(await settleDay(job, heldInvoiceFor(job.label.visit_id)))) return 'undated'
     job = await rnOutbox.get(id)
   }
   if (!job) return 'gone'
@@ -220,8 +227,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     button.disabled = isSending = true
     const before = HELD.length
     let why = ''
-    // By then it is known whether a wrong clock has dated it.
-    await rnAnswers()
+    await hearTime()
     for (const id of ids) {
       const outcome = await sendHeld(id)
       // Everything after it would fail the same way.
