@@ -315,6 +315,8 @@ interface Landed {
 
 const refusedSteps: Record<string, string> = { payment: 'the payment on ', submit: 'Submit on ' }
 
-/** Where the store was asked for money and gave none, an earlier signature's payment goes. */
-const nothingPaid = ({ head, ink }: HeldDocument, pay: string | null) =>
-  ink && pay && head.kind === 'product' ? { id: crypto.randomUUID(), amount: null } : null
+/** Where the store was asked for money and gave none, an earlier signature's payment goes: that of whoever was there, whoever sends this. */
+const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
+  ink && pay && head.kind === 'product'
+    ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by }
+    : null
