@@ -2,8 +2,11 @@
 import type { Call, Line } from '../pages/line.ts'
 import { pause } from './dice.ts'
 
-/** `rough`: a request or its answer is lost now and then, or a write refused. `silent`: nothing is answered. `away`: nobody is there. */
-export type Weather = 'good' | 'slow' | 'rough' | 'silent' | 'away'
+/**
+ * `rough`: a request or its answer is lost now and then, or a write refused. `silent`: nothing is answered. `away`: nobody is there. `deaf`: paper
+ * lands, and its device doesn't hear of it.
+ */
+export type Weather = 'good' | 'slow' | 'rough' | 'silent' | 'away' | 'deaf'
 
 const refusal = {
   status: 500,
@@ -36,7 +39,8 @@ export function weatherOn(line: Line, throws: () => number, arrives: (call: Call
     if (luck < 0.2 && writes) return refusal
     if (writes) arrives(call)
     const reply = await pass()
-    return luck < 0.35 ? undefined : reply
+    const isUnheard = weather === 'deaf' && call.path.includes('rpc/rn_paper_land')
+    return luck < 0.35 || isUnheard ? undefined : reply
   })
   return {
     async turn(to: Weather): Promise<void> {

@@ -46,19 +46,23 @@ interface Call {
   /** All that was ever counted there: by that a call is known. */
   marks: Set<number>
   ordered: Figures
-  papers: string[]
+  papers: Signed[]
   billed: Counts
   /** By which tablet, and of which part. */
   billedBy: Set<string>
+  /** Whose paper landed without their hearing of it: the other went on with that, and hears nothing of what is signed there. */
+  unheard?: string
 }
 
-interface Paper {
-  by: string
+/** A document as it was signed, where two have signed for the same by either. */
+interface Signed {
+  by: string[]
   kind: string
   lines: Counts
   moved: Counts
   paid: number[]
 }
+type Paper = Omit<Signed, 'by'> & { by: string }
 
 const day = 86_400_000
 const prices: Counts = { A: 20, B: 5, FEW: 11 }
@@ -285,11 +289,11 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
   }
 
   /** Counts some parts, and mostly orders them. */
-  async function count(tablet: Tablet, call: Call): Promise<void> {
+  async function count(tablet: Tablet, call: Call, parts: Part[] = ['A', 'B', 'OEM', 'FEW', 'FEW']): Promise<void> {
     const { page, name, throws: luck } = tablet
     for (let n = 1 + Math.floor(luck() * 3); n > 0; n--) {
-      const part = oneOf(tablet, ['A', 'B', 'OEM', 'FEW', 'FEW'] as const)
-      const some = { A: [1, 2, 7], B: [1, 3, -1], OEM: [12], FEW: [5] }[part]
+      const part = oneOf(tablet, parts)
+      const some = { A: [1, 2, 7], B: [1, 3, -1], OEM: [12], FEW: [5] }[part as string]!
       const figure = ++written
       ;(call.counted[part] ??= {})[name] = figure
       call.marks.add(figure)
@@ -363,7 +367,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   async function signHere(tablet: Tablet, call: Call, order: Counts): Promise<void> {
     const { page, heard } = tablet
-    if (tablet.throws() < 0.5) await signalPasses(tablet, call)
+    if (!call.unheard && tablet.throws() < 0.5) await signalPasses(tablet, call)
     const by = `Pat ${++written}`
     let paid = 0
     const sign = page.locator('#heldDocs [data-act=sign]')
@@ -390,12 +394,20 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       if (!own.length) continue
       const moved = own.map(([part, n]): [Part, number] => [part, -n])
       for (const [part, n] of moved) aboard[part] = (aboard[part] ?? 0) + n
+      const money = kind === 'product' && paid ? [paid] : []
+      const lines = Object.fromEntries(own)
+      // For the same goods there is one paper, and the money of both.
+      const same = call.unheard && call.papers.find(one => one.kind === kind && inWords(one.lines) === inWords(lines))
+      if (same) {
+        same.by.push(by)
+        same.paid.push(...money)
+        continue
+      }
       for (const [part, n] of own) {
         call.billed[part] = (call.billed[part] ?? 0) + n
         call.billedBy.add(`${name} ${part}`)
       }
-      const money = kind === 'product' && paid ? [paid] : []
-      call.papers.push(paperOf(by, kind, Object.fromEntries(own), Object.fromEntries(moved), money))
+      call.papers.push({ by: [by], kind, lines, moved: Object.fromEntries(moved), paid: money })
     }
   }
 
@@ -423,6 +435,41 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await Promise.all(tablets.map(tablet => serve(tablet, call)))
   }
 
+  /** One's paper lands unheard. The other goes on with the call, and perhaps has it signed, too, before the store signs where it was made. */
+  async function unheard(one: Tablet, other: Tablet): Promise<void> {
+    const store = oneOf({ throws }, stores)
+    await one.sky.turn('away')
+    const call = await open(one, store)
+    if (call.papers.length) return
+    one.heard.length = 0
+    await count(one, call, ['A', 'B', 'OEM'])
+    const order = await note(one, call)
+    await raise(one, {})
+    // Whoever began it may have ordered what the van lacks.
+    if (!(await shows(one.page, '#v-held.on'))) return
+    await one.sky.turn('deaf')
+    await press(one.page, '#heldSendNow')
+    await rest(one.page)
+    await one.sky.turn('away')
+    // On a slow machine the page may have given up before.
+    const made = await one.page.evaluate(async () =>
+      (await window.rnOutbox!.all()).flatMap(({ payload }) =>
+        'docs' in payload ? payload.docs!.map(({ head }) => head.id) : [],
+      ),
+    )
+    const landed = await backend.sql('select from rn_invoices where id = any ($1)', [made])
+    if (!landed.length) return signHere(one, call, order)
+    call.unheard = one.name
+    say(one, `has made paper for ${inWords(order)} at ${store.name}, and did not hear of its landing`)
+    if ((await open(other, store)) !== call) wrong.push(`${other.name} does not find the call of ${one.name}`)
+    other.heard.length = 0
+    if (throws() < 0.7) await count(other, call, ['A', 'B'])
+    if (throws() < 0.7) await bill(other, call)
+    else await acts.save(other, { do: 'save' })
+    say(other, `goes on with ${inWords(await note(other, call))}: ${[...new Set(other.heard)].join(' / ')}`)
+    await signHere(one, call, order)
+  }
+
   /** With signal a call that was left open gets its paper. */
   async function finish(tablet: Tablet): Promise<void> {
     for (const store of stores) {
@@ -434,8 +481,18 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
   }
 
-  const paperOf = (by: string, kind: string, lines: Counts, moved: Counts, paid: number[]) =>
-    `${kind} signed by ${by}: ${inWords(lines)}; moved ${inWords(moved)}; paid ${paid.join(' and ')}`
+  const paperOf = ({ kind, lines, moved, paid }: Omit<Signed, 'by'>) =>
+    `${kind}: ${inWords(lines)}; moved ${inWords(moved)}; paid ${paid.toSorted((a, b) => a - b).join(' and ')}`
+
+  function areSigned(papers: Signed[], found: Paper[]): boolean {
+    const left = [...found]
+    for (const paper of papers) {
+      const at = left.findIndex(one => paper.by.includes(one.by) && paperOf(one) === paperOf(paper))
+      if (at < 0) return false
+      left.splice(at, 1)
+    }
+    return !left.length
+  }
 
   /** What the books hold otherwise than it was done. */
   async function audit(): Promise<void> {
@@ -462,25 +519,25 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       (Object.keys({ ...figures, ...found }) as Part[]).every(part =>
         Object.values(figures[part] ?? {}).includes(found[part] ?? 0),
       )
+    /** Of which stores who is to be told. */
     const over = new Set<string>()
     for (const call of calls) {
       const at = visits.findIndex(({ counted }) => Object.values(counted).some(n => call.marks.has(n)))
       const [visit] = at < 0 ? [] : visits.splice(at, 1)
-      const papers =
-        visit?.papers.map(({ by, kind, lines, moved, paid }) => paperOf(by, kind, lines, moved, paid)) ?? []
       if (
         !visit ||
         visit.store !== call.store ||
         !call.days.includes(visit.day) ||
         !agrees(call.counted, visit.counted) ||
         !agrees(call.ordered, visit.ordered) ||
-        papers.sort().join() !== call.papers.sort().join()
+        !areSigned(call.papers, visit.papers)
       )
         wrong.push(`a call was ${inShort(call)} and is ${JSON.stringify(visit)}`)
       // Sold by one and taken back by the other, a part is no more than it should be on either's paper.
       for (const [part, n] of partsOf(call.billed)) {
         const both = tablets.every(({ name }) => call.billedBy.has(`${name} ${part}`))
-        if (both && part !== 'B' && n > (visit?.ordered[part] ?? 0)) over.add(call.store)
+        if (both && part !== 'B' && n > (visit?.ordered[part] ?? 0))
+          for (const { name } of tablets) if ((call.unheard ?? name) === name) over.add(`${name} ${call.store}`)
       }
     }
     if (visits.length) wrong.push(`nobody made ${JSON.stringify(visits)}`)
@@ -492,7 +549,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       const joint = calls.filter(({ store, by }) => store === name && by.size > 1)
       for (const tablet of tablets) {
         const told = tablet.read.find(words => words.includes(name as string))
-        if (!told && over.has(name as string)) wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
+        if (!told && over.has(`${tablet.name} ${name}`))
+          wrong.push(`${tablet.name} was not told that ${name} is billed twice`)
         if (told && !joint.length) wrong.push(`${tablet.name} was told “${told}”, and there was nothing to tell`)
       }
     }
@@ -509,7 +567,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       )
       if (throws() < 0.5) await finish(tablets[0])
       await Promise.all(tablets.map(makeReady))
-      if (throws() < 0.6) await together()
+      if (throws() < 0.5) await unheard(...(throws() < 0.5 ? tablets : ([tablets[1], tablets[0]] as const)))
+      else if (throws() < 0.6) await together()
       await Promise.all(tablets.map(({ sky }) => sky.turn('away')))
       const back = Math.min(days, today + 3 + Math.floor(throws() * 3))
       await Promise.all(

@@ -156,6 +156,7 @@ async function reply(
   if (asks === 'mShort' && yes)
     for (const box of await page.locator(`#shortRows [value=${short}]`).all()) await box.check()
   if (asks === 'mAsk') {
+    if (await shows(page, '#askTime')) await page.locator('#askTime').fill('12:00')
     const all = page.locator('#askBtns button')
     const words = await all.allInnerTexts()
     const wanted = [choice, /^Open the most recent/].map(one => (one ? words.findIndex(text => one.test(text)) : -1))
