@@ -289,10 +289,10 @@ export const rnOutbox = {
    * Puts a call onto its day, and with it whatever was made of it, each still whoever's it was; or paper alone, whose call has its day. `time` is when
    * the store has signed. Answers false where the device did not take it.
    */
-  async date({ label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
+  async date({ kind, label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
     // Another tab may have changed either meanwhile.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
-    const call = jobs.find(rnAsksItsDay)
+    const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
     const dated = <J extends Job>(job: J): J => {
       const { said, from, to } = whenHeld(job)
       const signed = Date.parse(signedAt(job) ?? '')
@@ -314,7 +314,8 @@ export const rnOutbox = {
       return { ...job, ...(call && { label }), payload, made: undefined }
     }
     // The paper first: cut off in between, the call asks again.
-    for (const job of jobs) if (job.kind === 'invoice' && !(await hold(dated(job)))) return false
+    for (const job of jobs)
+      if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await hold(dated(job)))) return false
     return call ? !!(await hold({ ...dated(call), isSure: true })) : jobs.length > 0
   },
   /** Whether it still waits for somebody to say when it was. After a while it goes as the likeliest. */
