@@ -4,6 +4,7 @@ import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/says
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import type { Reader, WorkBook } from './book.ts'
+import { filteredRows } from './cells.ts'
 import { decide, yearsOf, type Rules } from './decide.ts'
 import { neededFormulas } from './formulas.ts'
 import { readGrid } from './grid.ts'
@@ -73,7 +74,8 @@ export async function writeCard(
   if (!isItsYear) return leave('could not tell which year it is for: put the year into its name -- left alone')
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
-  const decision = decide(book, grid, own, neededFormulas(sheetText ?? ''), isItsYear, rules)
+  const isNeeded = neededFormulas(sheetText ?? '')
+  const decision = decide(book, grid, own, isNeeded, filteredRows(sheetText ?? ''), isItsYear, rules)
   const { held, adds, fills, added } = decision
   assign(result, { held: held.length, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)

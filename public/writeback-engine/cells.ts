@@ -22,6 +22,15 @@ export function rowSpan(sheet: string, row: number): RowSpan | null {
   return { start, end: sheet.indexOf('</row>', start) + '</row>'.length, empty: false }
 }
 
+/** The rows that a filter hides: nobody would see what is written there. */
+export function filteredRows(sheet: string): Set<number> {
+  const isFiltered = /<filterColumn[\s>]|<sheetPr\s[^>]*filterMode\s*=\s*["'](1|true)/.test(sheet)
+  const rows = isFiltered ? Array.from(sheet.matchAll(/<row\s[^>]*>/g), ([tag]) => tag) : []
+  return new Set(
+    rows.flatMap(tag => (/^(1|true)$/.test(attribute(tag, 'hidden') ?? '') ? Number(attribute(tag, 'r')) : [])),
+  )
+}
+
 interface Cell {
   start: number
   end: number

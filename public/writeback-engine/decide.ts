@@ -4,7 +4,7 @@ import { colMap, type KeyOf } from './columns.ts'
 import { keyOnCard, type Call } from './calls.ts'
 import type { Grid } from './grid.ts'
 import { isoToSerial } from './places.ts'
-import { fillsOf, newColumns, plan, type NewColumn, type Plan, type Visit } from './plan.ts'
+import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
 
 export interface Rules {
   /** A call this many days after one on the card is taken for the same, dated differently; 0 takes none for that. */
@@ -16,6 +16,8 @@ export interface Decision extends Plan {
   /** Calls of years that have a card of their own. */
   elsewhere: Visit[]
   held: { v: Visit; beside: Call }[]
+  /** What would go onto rows that a filter hides. */
+  hidden: PlannedRow[]
   /** Columns that waited for a part and get one. */
   added: NewColumn[]
   /** No column waits any more. */
@@ -45,6 +47,7 @@ export function decide(
   grid: Grid,
   visits: Visit[],
   isNeeded: (reference: string) => boolean,
+  filtered: Set<number>,
   isItsYear: (year: number) => boolean,
   { near, canon }: Rules,
 ): Decision {
@@ -58,10 +61,13 @@ export function decide(
   const taken = newColumns(going, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...taken.map(({ col, name }) => ({ col, part: name }))], canon)
   const made = plan({ cols, existing: grid.existing, free: grid.free }, going)
-  const fills = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
-  const used = new Set([...made.adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
+  const filled = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
+  const isHidden = ({ row }: PlannedRow) => filtered.has(row) || filtered.has(row + 1)
+  const hidden = [...made.adds, ...filled].filter(isHidden)
+  const [adds, fills] = [made.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
+  const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = taken.filter(({ col }) => used.has(col))
-  return { ...made, fills, elsewhere, held, added, isFull: taken.length === grid.slots.length }
+  return { ...made, adds, fills, hidden, elsewhere, held, added, isFull: taken.length === grid.slots.length }
 }
 
 /** The call on the card that this one probably is: the same, or written down some days before. */

@@ -3,7 +3,7 @@ import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 
 export function linesOf(
-  { elsewhere, held, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
+  { elsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
   near: number,
   dry: boolean,
 ): string[] {
@@ -21,6 +21,11 @@ export function linesOf(
   say(skipped, 'already on the card: ', ({ v }) => v.visit_date)
   if (noRoom.length) lines.push(`NO ROOM for ${noRoom.length} -- the card's empty rows ran out`)
   say(
+    hidden,
+    'NOT written, on rows that a filter hides -- take it off first: ',
+    ({ v, row }) => `${v.visit_date} (row ${row})`,
+  )
+  say(
     added,
     `${dry ? 'would add' : 'added'} to the card's Set Up Sheet: `,
     ({ name, suRow, col }) => `${name} (row ${suRow}, column ${colLet(col)})`,
@@ -34,6 +39,6 @@ export function linesOf(
     ({ v, row, cells }) => `${v.visit_date} row ${row} (${cells.map(({ part }) => part).join(', ')})`,
     '; ',
   )
-  if (!adds.length && !fills.length) lines.push('nothing to add')
+  if (!adds.length && !fills.length && !hidden.length) lines.push('nothing to add')
   return lines
 }

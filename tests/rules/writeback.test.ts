@@ -170,6 +170,23 @@ describe('a call written into a card', () => {
   })
 })
 
+test('rows that a filter hides are left alone, and named', async () => {
+  const filter =
+    '<autoFilter ref="A7:Z25"><filterColumn colId="3"><filters><filter val="1"/></filters></filterColumn></autoFilter>'
+  const hide = (sheet: string) => sheet.replace(/<row r="(8|9|16|17)"/g, '<row hidden="1" r="$1"')
+  const calls = [visit('2026-01-02', [['5099', 3]]), visit('2026-10-09'), visit('2026-10-16')]
+  const filtered = edited(cardParts(), sheet => hide(sheet).replace('</sheetData>', `</sheetData>${filter}`))
+  const { lines, bytes, adds, filled } = await write(filtered, calls)
+  expect([adds, filled, lines[2]]).toEqual([
+    1,
+    0,
+    'NOT written, on rows that a filter hides -- take it off first: 2026-10-09 (row 16), 2026-01-02 (row 8)',
+  ])
+  expect(await cells(bytes, 'Z8', 'G16', 'G18')).toEqual([undefined, undefined, 5])
+  // What somebody has hidden by hand waits for calls as before.
+  expect(await write(edited(cardParts(), hide), calls)).toMatchObject({ adds: 2, filled: 1 })
+})
+
 test('a sheet that several programs have written on takes a call like any other', async () => {
   const mixed = edited(cardParts(), sheet =>
     sheet
