@@ -349,6 +349,12 @@ describe('a tracking workbook', () => {
     expect(readBook(bookOf([heading]))).toBeNull()
   })
 
+  test('names a week that was written as no date, and no sum', () => {
+    const words = ['Dec 12', '12 Dec', 'December 19th', 'Q1', 'March 2026', 'Week 9 total']
+    const book = readBook(bookOf([heading, line(45_968, 10), ...words.map(word => line(word, 5))]))!
+    expect(book.unread).toEqual(['row 3: Dec 12', 'row 4: 12 Dec', 'row 5: December 19th'])
+  })
+
   test('has each week once, and names what stands under its date again', () => {
     const book = readBook(bookOf([heading, line(45_968, 10), line(45_968, 20), line(45_968, 0), line(45_975, 30)]))!
     expect(book.weeks.map(({ date, sales }) => [date, sales])).toEqual([

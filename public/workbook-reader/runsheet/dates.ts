@@ -23,7 +23,7 @@ export function serialIn(value: Value): string | null {
 const months = 'january february march april may june july august september october november december'.split(' ')
 
 /** 0 for a word that is none. */
-const monthOf = (word: string): number =>
+export const monthOf = (word: string): number =>
   word.length < 3 ? 0 : months.findIndex(month => month.startsWith(word.toLowerCase())) + 1
 
 /** Whether the calendar has it is another question. */
@@ -34,7 +34,9 @@ const isoOf = (year: number, month: number, day: number): string | null =>
 
 /** Whether somebody has named the month that ends on this day. */
 export const endsMonth = (word: string, day: string | null): boolean =>
-  !!day && monthOf(word) === Number(day.slice(5, 7)) && new Date(Date.parse(day) + dayMs).getUTCDate() === 1
+  !!day &&
+  monthOf(word.replace(/\W+20\d\d$/, '')) === Number(day.slice(5, 7)) &&
+  new Date(Date.parse(day) + dayMs).getUTCDate() === 1
 
 const wholeDate =
   /^(\d{1,4}|\p{L}+)\.?[-/\s]+(\d{1,2}|\p{L}+)\.?[-/,\s]+(\d{1,4})(?:[\sT]+\d+:[\d:.]+(?:\s*[ap]m)?)?$/iu

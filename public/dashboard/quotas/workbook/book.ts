@@ -12,6 +12,7 @@ import {
   writtenIn,
   type Cell,
 } from '../../../session/index.ts'
+import { monthOf } from '../../../workbook-reader/runsheet/dates.ts'
 import type { Kind } from '../figure.ts'
 
 /** A figure that can't be read is undefined: the stored one stays. */
@@ -40,6 +41,12 @@ const textOf = (value: Cell): string => textIn(value).toLowerCase()
 function dayOf(value: Cell): string | null {
   if (typeof value !== 'number' || value < 30_000 || value > 80_000) return null
   return new Date((Math.round(value) - 25_569) * 86_400_000).toISOString().slice(0, 10)
+}
+
+/** 12/12, Dec 12, 12 December: a week is meant. Sums stand under other words. */
+function isDay(written: string): boolean {
+  const [, before, after] = /^(?:(\p{L}+)[.\s]*)?\d{1,2}(?!\d)[-.\s]*(\p{L}+)?/u.exec(written) ?? []
+  return /^\d+[-/.]/.test(written) || monthOf(before ?? after ?? '') > 0
 }
 
 type FigureAt = (...place: Parameters<CellAt>) => number | null | undefined
@@ -76,9 +83,8 @@ export function readBook(book: WorkBook): Book | null {
         met.add(rnSnapWeekEnd(date))
         return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
       }
-      // Sums stand under words; under anything else a week is meant.
       const written = date ? `${usDate(date)} again` : writtenIn(at('A', row))
-      if ((isBroken(at('A', row)) || /^\d+[-/.]/.test(written)) && (at('H', row) || at('P', row)))
+      if ((isBroken(at('A', row)) || isDay(written)) && (at('H', row) || at('P', row)))
         unread.push(`row ${row}: ${written}`)
       return []
     })
