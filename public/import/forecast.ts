@@ -22,6 +22,8 @@ export interface PricePlan {
   unchanged: number
   /** Parts that have a price now and none from then on, each with its list. */
   ended: string[]
+  /** Parts on which nobody earns any more what they earn now. */
+  unpaid: string[]
 }
 
 type Amount = number | string | null | undefined
@@ -70,7 +72,7 @@ export function forecast(
   products: (Spelled & { id: string })[],
   prices: InForce[],
 ): PricePlan {
-  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [] }
+  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [] }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   const productIds = bySpelling(products)
   const inForce = inForceBy(prices)
@@ -79,10 +81,16 @@ export function forecast(
       const price = inForce(listIds.get(name), productIds.get(part))
       plan[!price ? 'brandNew' : isUnchanged(standing(member, price), price) ? 'unchanged' : 'changed'] += 1
       // What the corporate tab says of a part goes over its price on the list, also a blank beside an incentive.
-      const oem = parsed.oem.get(part)
+      const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
       const next = isCorporate ? oem.price : member.price
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
+      const incentives = [
+        [member.advi, price?.advisor_spiff],
+        [member.tech, price?.tech_spiff],
+        [isCorporate ? oem.incentive : undefined, price?.incentive],
+      ]
+      if (incentives.some(([said, now]) => said === null && Number(now) > 0)) plan.unpaid.push(`${part} (${name})`)
     }
   }
   return plan

@@ -172,7 +172,7 @@ export { crc32 } from './workbook/archive.ts'
 export { custKey } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
 export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn, type Unit } from './workbook/figure.ts'
-export { isPayoutAccount, isRemark, lostZeros, wholeZip } from './workbook/named.ts'
+export { isPayoutAccount, isRemark, isTotal, lostZeros, wholeZip } from './workbook/named.ts'
 export { toClipboard, type Pasted } from './workbook/paste.ts'
 export {
   dressed,

@@ -1,5 +1,5 @@
 // A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
-import { figureIn, isBroken, isRemark, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
+import { figureIn, isBroken, isRemark, isTotal, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
 import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
 export interface Machine {
@@ -71,9 +71,7 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
 }
 
 function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreTab {
-  const total = rows.findIndex(
-    (_, i) => i >= head && [1, 2, 3].some(column => /^(grand )?totals?:?$/i.test(cell(rows, i + 1, column))),
-  )
+  const total = rows.findIndex((_, i) => i >= head && [1, 2, 3].some(column => isTotal(cell(rows, i + 1, column))))
   const items: Machine[] = []
   for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {
     const note = (words: string) => void notes.push(`${tab} row ${row}: ${words}`)

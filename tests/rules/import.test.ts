@@ -492,7 +492,22 @@ describe('what is written', () => {
         [spelled('115')],
         [inForce],
       ),
-    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [] })
+    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [], unpaid: [] })
+  })
+
+  test('names the parts on which nobody earns any more what they do', () => {
+    const unpaid = (withPricing: boolean, ...rows: Cell[][]) =>
+      forecast(
+        read({ A: [['Item', 'Advisor', 'Tech'], ...rows] }, { withPricing }),
+        [{ id: 'a', name: 'A' }],
+        [spelled('115')],
+        [{ ...inForce, advisor_spiff: 2, tech_spiff: 0 }],
+      ).unpaid
+    expect([unpaid(true, ['115', null, 1]), unpaid(false, ['115']), unpaid(false, ['115', 0, null])]).toEqual([
+      ['115 (A)'],
+      ['115 (A)'],
+      [],
+    ])
   })
 
   test('ends a price where nothing stands, unless the corporate one counts', () => {

@@ -170,7 +170,7 @@ export function membershipRows(
   named: Map<string, string>,
   prices: InForce[],
   distributor_id: string,
-): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended'> } {
+): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended' | 'unpaid'> } {
   const { withPricing, priceFrom } = parsed
   const dated = isDated(parsed)
   // Prices of the first day are written in place, whatever has superseded them.

@@ -101,8 +101,10 @@ async function pricePlan(
   lists: { id: string; name: string }[],
   products: (Spelled & { id: string })[],
 ): Promise<PricePlan | null> {
-  if (!parsed.withPricing || ![...parsed.lists.values()].some(members => members.size)) return null
-  const day = parsed.priceFrom
+  const members = [...parsed.lists.values()].flatMap(list => [...list.values()])
+  // Without prices it only tells whose incentives would end.
+  if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
+  const day = parsed.withPricing ? parsed.priceFrom : rnToday()
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const prices = known || (await readInForce(day))
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }

@@ -60,7 +60,7 @@ function sums(parsed: Parsed): Sum[] {
 
 function showPreview(): void {
   const parsed = page.PARSED!
-  const warnings = warningsOf(parsed, page.PRICE_PLAN?.ended)
+  const warnings = warningsOf(parsed, page.PRICE_PLAN)
   draw(
     $('summary'),
     html`

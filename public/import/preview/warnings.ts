@@ -1,6 +1,7 @@
 // What somebody should know about a workbook before it is written.
 import { unreadWords, writtenIn } from '../../session/index.ts'
 import { counted, html, listed, type Markup } from '../../theme/index.ts'
+import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
 interface Ambiguous {
@@ -21,8 +22,8 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
     .filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
-/** `ended`: the parts whose price ends. */
-export function warningsOf({ products, notes, withPricing }: Parsed, ended: string[] = []): Markup[] {
+export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
+  const { ended, unpaid } = plan ?? { ended: [], unpaid: [] }
   const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
@@ -36,6 +37,8 @@ export function warningsOf({ products, notes, withPricing }: Parsed, ended: stri
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ended.length &&
       html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because nothing stands in the price column: ${ended.join(', ')}`,
+    unpaid.length &&
+      html`<b>${counted(unpaid.length, 'part loses', 'parts lose')} an incentive</b>, because its cell is blank: ${unpaid.join(', ')}`,
     ...[...prices].flatMap(([list, { read, others }]) =>
       others.length && !matrix.includes(list)
         ? html`<b>${list}: the price is read from “${read}”</b>. ${listed(others.map(other => `“${other}”`))} could be meant, too`

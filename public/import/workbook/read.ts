@@ -5,6 +5,7 @@ import type { Tab } from './tabs.ts'
 import {
   figureIn,
   isRemark,
+  isTotal,
   parseContains,
   textIn,
   toCents,
@@ -190,7 +191,8 @@ function readOem(tab: Tab, { oem, notes }: Parsed, partOf: (written: string) => 
     const part = row[0] instanceof Date ? null : text(row[0])
     // The headings may stand below a title.
     const isHeading = price >= 0 && textIn(row[price]) === headings[price]
-    if (part && !isHeading) oem.set(partOf(part), { price: priceIn(row[price]), incentive: money(row[incentive]) })
+    if (part && !isHeading && !isTotal(part))
+      oem.set(partOf(part), { price: priceIn(row[price]), incentive: money(row[incentive]) })
   }
   return oem.size
 }
@@ -219,7 +221,7 @@ function readList(
     const date = cells.find(cell => cell instanceof Date)
     if (date && !written) notes.dates.push({ tab: tab.name, date })
     else if (!written) cells.forEach(read.text)
-    if (['', '0', '.'].includes(written)) continue
+    if (['', '0', '.'].includes(written) || isTotal(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue
     // So do remarks in a list, where they stand alone.

@@ -14,5 +14,8 @@ export const isPayoutAccount = (written: string): boolean => /^\d+$/.test(plain(
 /** A ZIP with the zero that a spreadsheet takes from it. */
 export const wholeZip = (written: string): string => written.replace(/^\d{4}$/, '0$&')
 
+/** Whether the row that is called so adds up others. */
+export const isTotal = (written: string): boolean => /^(grand |sub-?)?(total|average|avg|sum)s?\b\D*$/i.test(written)
+
 /** Whether somebody has put a remark where a number belongs: "closed", "n/a". */
 export const isRemark = (written: string): boolean => /^\D*\p{L}{3}\D*$|^n\/?a$/iu.test(written.trim())
