@@ -3,7 +3,7 @@
 import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
-import { dateIn, endsMonth, isWritten, serialIn } from './dates.ts'
+import { dateIn, endsMonth, isWritten, monthOf, serialIn } from './dates.ts'
 
 /** Columns are counted from 1, as rows are. */
 export interface DateColumns {
@@ -103,6 +103,14 @@ const isFigure = (value: Cell | undefined): boolean =>
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
 const isSum = /total|average|avg|\b(sums?|[ymq]td|(year|month|quarter) to date)\b/i
+const sumWords = new Set(
+  'total totals subtotal grand running sum sums average averages avg ytd mtd qtd year month quarter week to date thru through as of for per calls'.split(
+    ' ',
+  ),
+)
+/** Beside a date a sum has to be all that is said: "no total count today" is a remark on a call. */
+const isSumAlone = (words: string): boolean =>
+  isSum.test(words) && (words.toLowerCase().match(/\p{L}+/gu) ?? []).every(word => sumWords.has(word) || monthOf(word))
 
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 
@@ -113,14 +121,18 @@ export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: numbe
     const row = rows[number - 1] ?? []
     const [week, ...cells] = places.map(place => row[place])
     const words = row.slice(0, columns[0]!.column - 1).map(writtenIn)
-    const month = cells.some(isWritten) ? null : serialIn(week)
-    return words.some(word => isSum.test(word) || endsMonth(word, month))
+    const [isDated, ending] = [cells.some(isWritten), serialIn(week)]
+    const isIt = isDated || ending ? isSumAlone : (word: string) => isSum.test(word)
+    return words.some(word => isIt(word) || endsMonth(word, isDated ? null : ending))
   }
 }
 
 /** 23/1/2026 */
 const isDayFirst = (value: Cell | undefined): boolean =>
   /^(1[3-9]|[23]\d)[-/.](0?\d|1[0-2])[-/.]\d/.test(writtenIn(value))
+
+/** 2026-02-06, Feb 6, 2026 */
+const isSpelled = (value: Cell | undefined): boolean => typeof value === 'string' && /^\d{3}|\p{L}{3}/u.test(value)
 
 /** Whether the words in the places of a week, a month, a day and a year were meant for a date. */
 function isDateLike([week, ...parts]: string[]): boolean {
@@ -143,8 +155,9 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     const isNone = i < heads || addsUp(i + 1)
     const week = isNone ? null : serialIn(ending)
     const date = isNone ? null : dateIn(cells, week)
-    const written = cells.filter(isWritten).length
-    return { week, date, isTyped: written > 0, inOneCell: written ? (written > 1 ? null : date) : week }
+    const written = cells.filter(isWritten)
+    const isClear = written.length > 1 || isSpelled(written[0])
+    return { week, date, isTyped: written.length > 0, inOneCell: isClear ? null : written.length ? date : week }
   })
   // Where some dates can only have their day first and none its month, a spreadsheet has turned the others round.
   const dayOf = (day: string | null) => Number(day?.slice(8))

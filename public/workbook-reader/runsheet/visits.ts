@@ -4,7 +4,7 @@ import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
-import { cell, figuresOn, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, tabName, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 import { callsOn, layoutOf, usualHeads, type GridCall } from './grid.ts'
 import { runsheetsIn } from './says.ts'
 import type { CardLine } from './shelf.ts'
@@ -88,8 +88,8 @@ function joined(one: Reading, other: Reading): Reading {
   const odd = [...(one.odd ?? []), ...(other.odd ?? [])]
   const unread = [...(one.unread ?? []), ...(other.unread ?? [])]
   if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, unread }
-  const isThere = (call: CardVisit) =>
-    one.visits.some(each => each.visit_date === call.visit_date && each.week_ending === call.week_ending)
+  const isThere = ({ visit_date, week_ending: week }: CardVisit) =>
+    one.visits.some(call => call.visit_date === visit_date && (!week || [week, null].includes(call.week_ending)))
   const visits = [...one.visits, ...other.visits.filter(call => !isThere(call))]
   visits.sort((a, b) => a.visit_date.localeCompare(b.visit_date))
   return { ...one, visits, fixed: [...one.fixed, ...other.fixed], odd, unread }
@@ -115,6 +115,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     par: heads < usualHeads ? null : figure(heads - 1, each.column, 'pieces', 0),
   }))
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], unread }
+  const place = tabName(tab) === 'runsheet' ? 'row' : `${tab} row`
   for (const call of callsOn(rows, layout)) {
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figure)
@@ -123,7 +124,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     const date = call.date ?? week
     const verdict = check(date, week)
     if (words || !date || (verdict && !verdict.date)) {
-      read.odd.push(`row ${row} (${words || usDate(date)}${week ? ` under week ending ${usDate(week)}` : ''})`)
+      read.odd.push(`${place} ${row} (${words || usDate(date)}${week ? ` under week ending ${usDate(week)}` : ''})`)
       continue
     }
     const visit_date = verdict?.date ?? date
@@ -131,8 +132,8 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     if (verdict)
       read.fixed.push(
         visit_date === date
-          ? `row ${row}: week ending ${usDate(week)} read as ${usDate(week_ending)}, from its date`
-          : `row ${row}: ${usDate(date)} read as ${usDate(visit_date)}, from its week ending`,
+          ? `${place} ${row}: week ending ${usDate(week)} read as ${usDate(week_ending)}, from its date`
+          : `${place} ${row}: ${usDate(date)} read as ${usDate(visit_date)}, from its week ending`,
       )
     const items = lines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0)
     read.visits.push({ visit_date, week_ending, lines, items })
