@@ -5,7 +5,7 @@ import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/mak
 import { frame, words } from './frame.ts'
 import { quiet } from './kit.ts'
 import { gate, losing, refusing, type Gate } from './line.ts'
-import { mainStreet, runsheetBook, runsheetTabs, type BookData } from './runsheet-book.ts'
+import { mainStreet, runsheetBook, runsheetTabs, serialOf, type BookData } from './runsheet-book.ts'
 import { workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -248,7 +248,8 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
       name: 'Rae',
     }),
   )
-  await drop({ ...card(), 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
+  const alone = runsheetBook({ name: 'Alder', account_no: '' })
+  await drop({ ...card(), 'Alder 2025.xlsx': alone, 'Alder.xlsx': alone })
   await page.getByRole('button', { name: "use the card's" }).click()
   await line("replaces phone with the card's").getByText('keeps terms as set on the account').waitFor()
   await line('asks for approval of its terms: Net 30').waitFor()
@@ -256,6 +257,7 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   expect(log).toContain('kept terms as set on the account')
   expect(log).toContain('Terms change to Net 30 sent for approval — the account keeps COD until it is approved')
   expect(log).toContain('→ Alder — no account number on the card, so it was sent to the distributor for approval.')
+  expect(log).toContain('· Alder 2025.xlsx — its calls come in once Alder.xlsx has made Alder an account')
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: 'COD', phone: mainStreet.phone },
   ])
@@ -270,7 +272,7 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   await stored(`update rn_account_requests set status = 'approved' where distributor_id = $1`)
   // Until the import has read the accounts again, it takes no other files.
   await quiet(page)
-  await drop({ 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
+  await drop({ 'Alder.xlsx': alone })
   await line('updates existing').waitFor()
   expect(await imported()).toContain('4 past visits')
   expect(await site.backend.sql('select count(*)::int from rn_visits where account_id = $1', [alder.id])).toEqual([
@@ -400,16 +402,73 @@ test('the newest workbook says how a store stands, and what is corrected on it a
 
   await open()
   await drop(card({ advisors: [{ name: 'Amy Lee', account: '5555666677' }] }))
-  await line('updates existing').getByText('changes 1 payout account: Amy Lee (••••3958 → ••••6677)').waitFor()
+  const payout = page.getByLabel('change 1 payout account: Amy Lee (••••3958 → ••••6677)')
+  expect(await payout.isChecked()).toBe(true)
   expect(await imported()).toContain('1 refilled, 3 already on file')
   expect(await stand()).toEqual([{ labor_rate: 150, account_number: '5555666677', counted: [2, 4, 6, 3, 7] }])
+
+  // Alone on another day, last year's has to be told that the bank is to go by it.
+  for (const [isTicked, said, account_number] of [
+    [false, 'did not change', '5555666677'],
+    [true, 'changed', '1111222233'],
+  ] as const) {
+    await open()
+    await drop({ 'Main Street Motors 2025.xlsx': last })
+    const old = page.getByLabel('change 1 payout account: Amy Lee (••••6677 → ••••2233)')
+    expect(await old.isChecked()).toBe(false)
+    if (isTicked) await old.check()
+    expect(await imported()).toContain(`${said} 1 payout account: Amy Lee (••••6677 → ••••2233)`)
+    expect(await stand()).toMatchObject([{ account_number }])
+  }
+})
+
+test('a workbook is what its names and rows say, and is left alone where they name two stores', async () => {
+  for (const name of ['Main Street Motors', 'Alder Ford']) await aStore(site.backend, territory, { name })
+  const [old, tabs] = [
+    runsheetTabs({ calls: [{ date: '2025-12-05', counted: { 5068: 2 } }] }),
+    runsheetTabs({ name: 'Birch Auto' }),
+  ]
+  const thru = { t: 'n' as const, v: serialOf('2026-01-23'), z: 'm/d/yyyy' }
+  const birch = {
+    ...tabs,
+    Runsheet: old['Runsheet']!,
+    'Runsheet 2026': tabs['Runsheet']!.with(15, ['YTD', thru, null, null, null, null, 20, 7]),
+    'Spiffs 2025': [
+      ['Service Writer', 'Account Number'],
+      ['Amy Lee', '1111222233'],
+    ],
+  }
+  const cedar = runsheetTabs({ name: 'Cedar Honda' })
+  for (const [i, date] of ['23/1/2026', '6/2/2026', '13/2/2026', '6/3/2026'].entries())
+    cedar['Runsheet']![7 + 2 * i]!.splice(1, 5, null, null, date, null, null)
+  await open()
+  await drop({
+    ...card({ name: 'Alder Ford' }),
+    'Birch Auto 2026.xlsx': workbook(birch),
+    'Cedar Honda 2026.xlsx': workbook(cedar),
+  })
+  await line('skipped')
+    .getByText('its file is called after Main Street Motors: correct its name, or its Info Sheet')
+    .waitFor()
+  const log = await imported()
+  expect(log).toContain('Birch Auto — 2 shelf lines; 2 priced from the Pricing tab; 5 past visits')
+  expect(log).toMatch(/Cedar Honda .* no visit history — .* \(4 rows with an impossible date: row 8 \(23\/1\/2026\), /)
+  expect(
+    await stored(`select a.name, e.account_number, (select count(*)::int from rn_visits where account_id = a.id) as calls
+      from accounts a left join rn_account_employees e on e.account_id = a.id where a.distributor_id = $1 order by 1`),
+  ).toEqual([
+    { name: 'Alder Ford', account_number: null, calls: 0 },
+    { name: 'Birch Auto', account_number: '4417203958', calls: 5 },
+    { name: 'Cedar Honda', account_number: '4417203958', calls: 0 },
+    { name: 'Main Street Motors', account_number: null, calls: 0 },
+  ])
 })
 
 test('lent machines are written once, however often the import breaks', async () => {
   const town = await aStore(site.backend, territory, { name: 'Town Motors' })
   const tab = (lines: Cells) => [['Town Motors - GM'], [], [], [], ['Equipment'], ...lines, [null, null, 'Total']]
-  const machines = (lines: Cells) => ({
-    'Machines.xlsx': workbook({ Index: [['All']], 'Town Motors - GM': tab(lines) }),
+  const machines = (lines: Cells, name = 'Town Motors - GM') => ({
+    'Machines.xlsx': workbook({ Index: [['All']], [name]: tab(lines) }),
   })
   const onFile = () =>
     site.backend.sql(
@@ -438,6 +497,16 @@ test('lent machines are written once, however often the import breaks', async ()
   expect(await onFile()).toEqual(two)
   // Somebody has corrected the workbook since.
   await drop(machines([['(2) 937', 'S1 / S2', 44928, 1100]]))
+  await page.getByText('2 machines will be written').waitFor()
+  await press()
+  await page.getByText('0 machines imported. 2 were on file already.').waitFor()
+  expect(await onFile()).toEqual(two)
+  // Under another name of its tab they are the same, and a sum is no machine.
+  const again = [
+    ['(2) 937', 'S1 / S2', 44928, 1100],
+    ['Total', null, null, 1100],
+  ]
+  await drop(machines(again, 'Town GM'))
   await page.getByText('2 machines will be written').waitFor()
   await press()
   await page.getByText('0 machines imported. 2 were on file already.').waitFor()

@@ -213,6 +213,7 @@ describe('the people', () => {
           [null, 'Svc. Mngr.'],
         ],
       }),
+      2026,
     )
     expect(read).toMatchObject({
       advisors: 2,

@@ -1,7 +1,7 @@
 // What a workbook says of itself comes first, for whoever reads it and whoever writes on it.
 import { describe, expect, test } from 'vitest'
 import { isReviewed, newerOf, review, withoutCopies, type OnFile } from '../../public/accounts/bulk/cards.ts'
-import { newPerson, payoutsMoved } from '../../public/accounts/people/roster.ts'
+import { newPerson, payoutsMoved, payoutWords, withPayouts } from '../../public/accounts/people/roster.ts'
 import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { openWorkbook } from '../../public/session/index.ts'
@@ -63,6 +63,7 @@ test('of several spiff tabs that of the newest year is read', async () => {
     ['Spiffs 2025', 'Spiffs 2026'],
     ['Spiffs 2025', 'Spiffs'],
     ['Spiffs', 'Spiffs 2026'],
+    ['2025 Spiffs', '2026 Spiffs'],
   ] as const) {
     for (const tabs of [
       { [old]: people('1111'), [now]: people('2222') },
@@ -93,6 +94,11 @@ describe('sums are no calls, whatever their date', () => {
   ])('%s', async (_, cells) => {
     const later = cells[18] ? ['2026-01-30 9'] : []
     expect(await callsIn(changed(cells))).toEqual({ calls: [...january, ...later], odd: [] })
+  })
+
+  test('and a remark that holds such a word leaves a call what it is', async () => {
+    const remark = changed({ 8: ['no total for the back room', ...runsheetTabs()['Runsheet']![7]!.slice(1)] })
+    expect(await callsIn(remark)).toEqual({ calls: january, odd: [] })
   })
 
   test('and stay as they are', async () => {
@@ -167,6 +173,8 @@ test('where some dates can only have their day first, none is taken for the othe
         ]),
       ),
     )
+  const spelled = ['23/1/2026', '6/2/2026', 'Feb 13, 2026', '2026-03-06'] as const
+  expect(await callsIn(dated(...spelled))).toMatchObject({ odd: ['row 8 (23/1/2026)', 'row 10 (6/2/2026)'] })
   const june = { t: 'n' as const, v: serialOf('2026-06-02'), z: 'm/d/yyyy' }
   expect(await callsIn(dated('23/1/2026', '6/2/2026', '13/2/2026', '6/3/2026'))).toMatch(
     /4 rows with an impossible date/,
@@ -194,6 +202,11 @@ describe('of several workbooks of one store', () => {
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, file2026])
     rows[0]!.use = false
     expect(newerOf(rows[1]!, rows)).toBeUndefined()
+    // Another rooftop is no newer one.
+    const rooftops = (await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460' }])).filter(
+      isReviewed,
+    )
+    expect(newerOf(rooftops[1]!, rooftops)).toBeUndefined()
   })
 
   test('one that was copied for another store is left alone, and another rooftop is not', async () => {
@@ -217,14 +230,18 @@ test('people whose money would go elsewhere are named', () => {
   })
   const before = [person('a', 'Amy', '4417 2039'), person('b', 'Bo', '5555'), person('c', 'Cy', '')]
   const after = [person('a', 'Amy', '44172039'), person('b', 'Bo', '6666'), person('c', 'Cy', '7777')]
-  expect(payoutsMoved(before, after)).toEqual(['Bo (••••5555 → ••••6666)'])
+  const moved = payoutsMoved(before, after)
+  expect(payoutWords(moved)).toBe('1 payout account: Bo (••••5555 → ••••6666)')
+  expect(withPayouts(after, moved, 'was').map(each => each.account_number)).toEqual(['44172039', '5555', '7777'])
+  const typed = after.map(each => ({ ...each, account_number: '8888' }))
+  expect(withPayouts(typed, moved, 'was')).toEqual(typed)
 })
 
 test('a price list may be spread over two tabs, and a price of 0 is none', () => {
   const head = ['Part Number', 'Price']
   const sheets = [
     { name: 'West', rows: [head, ['A1', 5], ['A2', 0]] },
-    { name: 'West ', rows: [head, ['A3', 7], ['A1', 9]] },
+    { name: 'West ', rows: [head, ['A3', 7], ['A1', 9], ['Total', 21], ['Average price', 7]] },
   ]
   const tabs = tabsOf(sheets, new Set(), ['West'], 2026)
   const { lists, notes } = readTabs(tabs, { withPricing: true, priceFrom: '2026-10-09', catalogue: [] })

@@ -2,7 +2,7 @@
 import { custKey, norm, rnToday } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
-import { byYear, copiedFor, stemOf, yearOf } from '../../workbook-reader/runsheet/says.ts'
+import { byYear, copiedFor, isPast, stemOf, yearOf } from '../../workbook-reader/runsheet/says.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
@@ -34,6 +34,8 @@ export interface Reviewed extends CardReading {
   noTyped: boolean
   /** The card's settings replace those on file. */
   replace: boolean
+  /** The payout accounts on its spiff tab replace those on file. An old workbook's do so when somebody says it. */
+  payouts: boolean
   /** What became of it; nothing until then. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
 }
@@ -97,23 +99,31 @@ export function sameNumber(
   return account ? { name: account.name, account } : rows.filter(isReviewed).find(isOther)
 }
 
+/** Other workbooks of the same store. Before anything is on file, a number tells rooftops of one name apart. */
 function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
-  const name = norm(row.name)
-  return rows.filter(isReviewed).filter(each => each !== row && norm(each.name) === name)
+  const [name, number] = [norm(row.name), custKey(row.card.account_no)]
+  const isSame = ({ exists, card, ...each }: Reviewed) =>
+    exists && row.exists
+      ? exists.id === row.exists.id
+      : norm(each.name) === name && (!number || [number, ''].includes(custKey(card.account_no)))
+  return rows.filter(isReviewed).filter(each => each !== row && isSame(each))
 }
+
+const thisYear = () => Number(rnToday().slice(0, 4))
 
 /** The newest workbook of a store says how it stands. Others bring their calls alone. */
 export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
-  othersOf(row, rows).find(({ use, file }) => use && byYear(Number(rnToday().slice(0, 4)))(file, row.file) > 0)
+  othersOf(row, rows).find(({ use, file }) => use && byYear(thisYear())(file, row.file) > 0)
 
-/** A store has one workbook a year. One that is called after another store was copied for that. */
+/** A store has one workbook a year: beside that, one of its number that is called otherwise was copied for another store. */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
-  if (!isReviewed(row) || row.store !== null) return row
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
-  const isOther = ({ card }: Reviewed) => custKey(card.account_no) !== custKey(row.card.account_no)
-  const own = othersOf(row, rows).find(each => isOwn(each) && yearOf(each.file) === yearOf(row.file) && !isOther(each))
-  if (!own || isOwn(row)) return row
-  return { file: row.file, name: row.name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` }
+  if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
+  const { file, name, card } = row
+  const isSame = (each: Reviewed) =>
+    yearOf(each.file) === yearOf(file) && custKey(each.card.account_no) === custKey(card.account_no)
+  const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
+  return own ? { file, name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` } : row
 }
 
 function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
@@ -144,6 +154,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
     name: secondName,
     noTyped: false,
     replace: false,
+    payouts: !isPast(file, thisYear()),
     done: '',
   }
 }

@@ -2,6 +2,8 @@
 import { counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import { freqWords } from '../list/estimate.ts'
+import { payoutWords } from '../people/roster.ts'
+import type { PeopleImport } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
 
@@ -62,11 +64,12 @@ export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }
 
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
-  { gone, moved }: { gone: string[]; moved: string[] },
+  { gone, moved }: PeopleImport,
+  withAccounts: boolean,
 ): string[] => [
   `${advisors} advisors, ${technicians} technicians`,
   ...(gone.length
     ? [`took off ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`]
     : []),
-  ...(moved.length ? [`changed ${counted(moved.length, 'payout account')}: ${listed(moved)}`] : []),
+  ...(moved.length ? [`${withAccounts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),
 ]

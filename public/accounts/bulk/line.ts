@@ -1,7 +1,7 @@
 // A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
 import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { mergeSpiff, payoutsMoved, personOf } from '../people/roster.ts'
+import { mergeSpiff, payoutsMoved, payoutWords, peopleGone, personOf } from '../people/roster.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Account, type Settings } from '../state.ts'
@@ -94,17 +94,25 @@ function goneNote({ exists, shelf }: Reviewed): Markup | false {
 }
 
 /** A bank pays whom it is told. */
-function movedNote({ exists, spiff }: Reviewed): Markup | false {
-  const people = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
-  const moved = spiff.ok ? payoutsMoved(people, mergeSpiff(people, spiff.people)) : []
-  return moved.length > 0 && gold(`changes ${counted(moved.length, 'payout account')}: ${moved.join(', ')}`)
+function peopleNote({ exists, spiff, payouts }: Reviewed): Markup | false {
+  const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
+  if (!spiff.ok) return false
+  const merged = mergeSpiff(before, spiff.people)
+  const [gone, moved] = [peopleGone(before, merged), payoutsMoved(before, merged)]
+  return html`
+    ${gone.length > 0 && gold(`takes ${counted(gone.length, 'person', 'people')} off whom the spiff tab does not list: ${gone.join(', ')}`)}
+    ${
+      moved.length > 0 &&
+      html`<label class="tick"><input type="checkbox" data-payouts${payouts && html` checked`}>
+        <span>${gold(`change ${payoutWords(moved)}`)}</span></label>`
+    }`
 }
 
-/** What the account loses by it. */
-export function lossNotes(row: Reviewed): Markup | false {
+/** What of it comes to the account, and what that loses. Other cards and answers have a say in it. */
+export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
   if (newer) return quiet(`brings its calls alone: ${source(newer)} is newer`)
-  return !row.done && html`${goneNote(row)}${movedNote(row)}`
+  return !row.done && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`
 }
 
 export const becomes = (row: Reviewed): Markup =>
@@ -116,7 +124,7 @@ export const becomes = (row: Reviewed): Markup =>
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
   ${row.unread.length > 0 && gold(unreadWords(row.unread))}
-  ${!newerOf(row, bulk.CARDS) && html`${keptOrReplaced(row)}${termsNote(row)}`}<span class="gone"></span>`
+  <span class="effects"></span>`
 
 /** Follows what is typed above it. */
 export function numberNote(row: Reviewed): Markup {

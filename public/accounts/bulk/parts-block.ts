@@ -4,7 +4,7 @@ import { exactPart } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
-import { ticked } from './cards.ts'
+import { newerOf, ticked } from './cards.ts'
 import { aliasOwner, scanUnknownParts, unknownTarget, type Unknown } from './parts.ts'
 import { bulk } from './state.ts'
 
@@ -44,7 +44,8 @@ const ask = (unknown: Map<string, Unknown>): Markup => html`
 
 /** Whatever was ticked, unticked or renamed since counts. */
 export function drawUnknownParts(): void {
-  bulk.UNKNOWN = scanUnknownParts(ticked(bulk.CARDS), bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
+  const cards = ticked(bulk.CARDS).filter(row => !newerOf(row, bulk.CARDS))
+  bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
   const host = $('unknownParts')
   host.hidden = !bulk.UNKNOWN.size
   draw(host, host.hidden ? html`` : ask(bulk.UNKNOWN))

@@ -4,7 +4,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { becomes, cells, lossNotes, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { becomes, cells, effects, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
@@ -66,14 +66,14 @@ function drawNoLists(): void {
 }
 
 /** Follows what is answered about the part numbers. */
-function drawGone(): void {
-  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.gone')) draw(at, html`${lossNotes(rowAt(at).row)}`)
+function drawEffects(): void {
+  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.effects')) draw(at, html`${effects(rowAt(at).row)}`)
 }
 
 /** Whatever depends on several cards at once. */
 function drawAround(): void {
   drawUnknownParts()
-  drawGone()
+  drawEffects()
   drawNoLists()
   count()
 }
@@ -88,7 +88,7 @@ export function renderCards(clear: () => void): void {
   wireEquipment()
   if (!bulk.CARDS.length) return
   wireUnknownParts()
-  $('unknownParts').addEventListener('input', drawGone)
+  $('unknownParts').addEventListener('input', drawEffects)
   wireRows()
   drawAround()
   $('noLists').addEventListener('click', ({ target }) => {
@@ -139,12 +139,14 @@ function wireRows(): void {
       box.classList.toggle('wanted', lacksNumber(row))
       note(at, 'number', numberNote(row))
       draw(at.querySelector('.becomes')!, becomes(row))
-      draw(at.querySelector('.gone')!, html`${lossNotes(row)}`)
+      draw(at.querySelector('.effects')!, html`${effects(row)}`)
     } else if (box.matches('[data-list]')) {
       row.list = box.value || null
       box.classList.toggle('wanted', !row.list)
       note(at, 'list', listNote(row))
       drawNoLists()
+    } else if (box.matches('[data-payouts]')) {
+      row.payouts = box.checked
     } else {
       row.use = box.checked
       drawAround()
@@ -158,7 +160,7 @@ function wireRows(): void {
     if (act !== 'replace') turnTwin(row, onFile())
     else row.replace = !row.replace
     draw(at, cells(row))
-    at.querySelector<HTMLElement>(`[data-act=${act === 'same' ? 'twin' : act}]`)?.focus({ preventScroll: true })
     drawAround()
+    at.querySelector<HTMLElement>(`[data-act=${act === 'same' ? 'twin' : act}]`)?.focus({ preventScroll: true })
   })
 }

@@ -156,15 +156,17 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
-    const imported = await importSpiffEmployees(account, spiff.people)
+    const imported = await importSpiffEmployees(account, spiff.people, row.payouts)
     if ('why' in imported) problems.push(`spiff people: ${imported.why}`)
-    else notes.push(...peopleNotes(spiff, imported))
+    else notes.push(...peopleNotes(spiff, imported, row.payouts))
     if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
   }
   return written
 }
 
+/** An old workbook is not asked. */
 export function needsOf(row: Reviewed): string[] {
+  if (newerOf(row, bulk.CARDS)) return []
   return [
     !row.card.account_no.trim() && !onFileNo(row, onFile()) && 'no account #',
     !row.list && !row.listOnFile && 'no price list',

@@ -4,7 +4,7 @@ import { tell } from '../../page/index.ts'
 import { $, assign, counted, draw, element, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
-import { isReviewed, meetAccount, sameNumber, ticked, type Reviewed } from './cards.ts'
+import { isReviewed, meetAccount, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
 import { bulk, onFile } from './state.ts'
@@ -33,6 +33,9 @@ interface Run {
 async function importCard(row: Reviewed, run: Run): Promise<void> {
   meetAccount(row, onFile())
   const { name, twin } = row
+  const newer = newerOf(row, bulk.CARDS)
+  if (newer && !row.exists)
+    return log('note', `${source(row)} — its calls come in once ${source(newer)} has made ${name} an account`)
   const failed = (why: string) => {
     run.failed++
     run.isCutOff = why.includes(NO_SIGNAL)
@@ -118,7 +121,8 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
 }
 
 export async function runImport(): Promise<void> {
-  const cards = ticked(bulk.CARDS)
+  // The newest of a store's workbooks makes its account.
+  const cards = ticked(bulk.CARDS).sort((a, b) => Number(!!newerOf(a, bulk.CARDS)) - Number(!!newerOf(b, bulk.CARDS)))
   const bar = $<HTMLProgressElement>('importBar')
   tell('bulkMsg', 'Importing…', 'busy')
   $('bulkBanner').hidden = true

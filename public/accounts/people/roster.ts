@@ -141,14 +141,33 @@ export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
 
 const ending = (account: string) => `••••${account.slice(-4)}`
 
+interface Moved {
+  id: string
+  name: string
+  was: string
+  now: string
+}
+
 /** Whose money a merge sends elsewhere. */
-export const payoutsMoved = (before: Person[], after: Person[]): string[] =>
+export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
   after.flatMap(({ id, name, account_number: now }) => {
     const was = before.find(person => person.id === id)?.account_number ?? ''
     const isSame = was.replace(/\D/g, '') === now.replace(/\D/g, '')
-    return was && !isSame ? `${name} (${ending(was)} → ${ending(now)})` : []
+    return was && !isSame ? { id, name, was, now } : []
+  })
+
+/** "2 payout accounts: Amy Lee (••••2222 → ••••4449), …" */
+export const payoutWords = (moved: Moved[]): string =>
+  `${counted(moved.length, 'payout account')}: ${moved.map(({ name, was, now }) => `${name} (${ending(was)} → ${ending(now)})`).join(', ')}`
+
+/** Those people with their new accounts, or with the old ones again. What somebody has typed since stays. */
+export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'now'): Person[] =>
+  people.map(person => {
+    const one = moved.find(({ id }) => id === person.id)
+    const isTyped = !one || ![one.was, one.now].includes(person.account_number)
+    return isTyped ? person : { ...person, account_number: one[which] }
   })
 
 /** The names of those whom a merge takes off. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
-  before.filter(({ id }) => !after.some(person => person.id === id)).map(({ name }) => name)
+  before.filter(({ id, retired_at }) => !retired_at && !after.some(person => person.id === id)).map(({ name }) => name)

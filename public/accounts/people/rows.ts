@@ -12,6 +12,7 @@ import {
   payoutsMoved,
   peopleGone,
   personOf,
+  withPayouts,
   type CardPerson,
   type Person,
   type Written,
@@ -77,17 +78,30 @@ export async function saveEmployees(
   return null
 }
 
-/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers what it changed on file, or why it failed. */
+export interface PeopleImport {
+  gone: string[]
+  /** Whose payout account the workbook has otherwise. */
+  moved: ReturnType<typeof payoutsMoved>
+}
+
+/**
+ * Brings the people of a workbook's spiff tab to an account that need not be open, with their payout accounts or without those that are others on
+ * file. Answers what differs, or why it failed.
+ */
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],
-): Promise<{ gone: string[]; moved: string[] } | { why: string }> {
+  withAccounts: boolean,
+): Promise<PeopleImport | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
-  const now = alikeForAll(account, mergeSpiff(before, listed), before, ({ kind, name }) => `${kind} ${name}`)
+  const merged = mergeSpiff(before, listed)
+  const moved = payoutsMoved(before, merged)
+  const people = withPayouts(merged, moved, withAccounts ? 'now' : 'was')
+  const now = alikeForAll(account, people, before, ({ kind, name }) => `${kind} ${name}`)
   const why = await saveEmployees(account, liveOf(now), liveOf(before), now, before)
-  return why === null ? { gone: peopleGone(before, now), moved: payoutsMoved(before, now) } : { why }
+  return why === null ? { gone: peopleGone(before, now), moved } : { why }
 }
 
 /** The saved row, which only people have who can be retired. */

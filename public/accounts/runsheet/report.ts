@@ -9,6 +9,7 @@ import type { Shelf } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
+import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 import { vhDate } from '../history/figures.ts'
 
 /** A value of the card that gave way to the account's own, as its box would show it. */
@@ -37,7 +38,9 @@ export interface Taken {
   /** How many lines the shelf has by now. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
-  gone: { lines: string[]; people: string[]; payouts: string[] }
+  gone: { lines: string[]; people: string[] }
+  /** The payout accounts that the card has otherwise, and whether they count from the start: an old workbook's don't. */
+  payouts: { moved: ReturnType<typeof payoutsMoved>; isTaken: boolean }
 }
 
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
@@ -98,13 +101,14 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
-const goneNotes = ({ gone: { lines, people, payouts } }: Taken): (Markup | false)[] => [
+const goneNotes = ({ gone: { lines, people }, payouts: { moved, isTaken } }: Taken): (Markup | false)[] => [
   lines.length > 0 &&
     html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
       ${lines.join(', ')}. Add back what this account still carries.`,
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
-  payouts.length > 0 && html`<b>${counted(payouts.length, 'payout account')} changed</b>: ${payouts.join(', ')}.`,
+  moved.length > 0 &&
+    html`<label class="tick"><input type="checkbox"${isTaken && html` checked`}> <span>Change ${payoutWords(moved)}</span></label>`,
 ]
 
 function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {

@@ -1,12 +1,21 @@
 // One runsheet workbook onto the open account: it fills what is blank, and nothing is written before the account's Save.
 import { boxOf, takesFiles } from '../../page/index.ts'
-import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
+import {
+  dressed,
+  lostZeros,
+  norm,
+  normPart,
+  openWorkbook,
+  rnNotASheet,
+  rnToday,
+  rnVisitDateCheck,
+} from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
 import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
-import { copiedFor, yearOf } from '../../workbook-reader/runsheet/says.ts'
+import { copiedFor, isPast, yearOf } from '../../workbook-reader/runsheet/says.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
@@ -15,7 +24,7 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff, payoutsMoved, peopleGone, personOf } from '../people/roster.ts'
+import { mergeSpiff, payoutsMoved, peopleGone, personOf, withPayouts } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { catchUp } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
@@ -109,8 +118,9 @@ type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 function take(account: Account, file: string, book: WorkBook, reading: Reading): Taken {
   const { card, su, info } = reading
   const list = matchList(card.price_list, page.LISTS)
+  const thisYear = Number(rnToday().slice(0, 4))
   const [spiff, pricing, onCard] = [
-    parseSpiff(book, yearOf(file) ?? undefined),
+    parseSpiff(book, yearOf(file) ?? thisYear),
     parsePricing(book, keyOf),
     parseShelf(book, keyOf),
   ]
@@ -119,7 +129,9 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
   const held = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
-  if (spiff.ok) setPeople(mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people))
+  const merged = spiff.ok && mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people)
+  const payouts = { moved: merged ? payoutsMoved(people, merged) : [], isTaken: !isPast(file, thisYear) }
+  if (merged) setPeople(withPayouts(merged, payouts.moved, payouts.isTaken ? 'now' : 'was'))
   renderEmployees()
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
@@ -149,8 +161,8 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
     gone: {
       lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
-      payouts: payoutsMoved(people, EMP),
     },
+    payouts,
   }
 }
 
@@ -163,8 +175,9 @@ async function unread(account: string): Promise<string | false | undefined> {
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 
-/** The values that gave way at the last import. */
+/** The values that gave way at the last import, and the payout accounts that it has otherwise. */
 let held: Kept[] = []
+let moved: Taken['payouts']['moved'] = []
 
 let readings = 0
 
@@ -195,6 +208,7 @@ async function readOne(file: File): Promise<void> {
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
   const taken = take(account, file.name, book, reading)
   held = taken.held
+  moved = taken.payouts.moved
   draw($('cardRead'), reportOf(taken))
   saveState()
 }
@@ -208,9 +222,16 @@ function useHeld(): void {
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }
 
+function takePayouts(isTaken: boolean): void {
+  setPeople(withPayouts(EMP, moved, isTaken ? 'now' : 'was'))
+  renderEmployees()
+  saveState()
+}
+
 export function wireRunsheet(): void {
   takesFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
   $('cardRead').addEventListener('click', ({ target }) => {
     if ((target as Element).closest('#cardInstead button')) useHeld()
   })
+  $('cardRead').addEventListener('change', ({ target }) => takePayouts((target as HTMLInputElement).checked))
 }

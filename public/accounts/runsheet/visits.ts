@@ -1,7 +1,7 @@
 // Writes a store's past calls, never one twice.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
-import { idFor } from '../../theme/index.ts'
+import { grouped, idFor } from '../../theme/index.ts'
 import { addCounts, type CardVisit } from '../../workbook-reader/runsheet/visits.ts'
 import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
@@ -54,14 +54,18 @@ interface OnFile extends When {
 }
 
 /** What a call on file lacks of the card's: nobody could read it until it was corrected there. What stands on file stays. */
-export const lackedBy = (there: Line[], lines: CardVisit['lines']): CardVisit['lines'] =>
-  lines.flatMap(line => {
-    const same = there.find(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
+export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
+  const known = new Map(there.map(line => [keyOf(line.part_no), line]))
+  return lines.flatMap(line => {
+    const same = known.get(keyOf(line.part_no))
     if (!same) return line
     const [counted, ordered] = [same.counted ?? line.counted, same.ordered ?? line.ordered]
-    const isWhole = counted === same.counted && ordered === same.ordered
-    return isWhole ? [] : { ...line, part_no: same.part_no, counted, ordered }
+    if (counted === same.counted && ordered === same.ordered) return []
+    const filled = { ...line, part_no: same.part_no, counted: null, ordered: null, suggested: null }
+    addCounts(filled, { counted, ordered })
+    return filled
   })
+}
 
 /** What is on file of each call. One without its week is the same as one with, unless that is another call of the day. */
 export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: V[]): Map<C, V[]> {
@@ -82,15 +86,16 @@ async function readOnFile(account: string): Promise<OnFile[] | { error: string }
   )
   if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
   const ids = visits.data.map(({ id }) => id)
-  const linesOn = new Map<string, Line[]>()
+  const linesOn: (Line & { visit_id: string })[] = []
   for (const some of lots(ids)) {
     const lines = await rnFetchAll(() =>
       client.from('rn_visit_lines').select('id, visit_id, part_no, counted, ordered').in('visit_id', some),
     )
     if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
-    for (const line of lines.data) linesOn.set(line.visit_id, [...(linesOn.get(line.visit_id) ?? []), line])
+    linesOn.push(...lines.data)
   }
-  return visits.data.map(visit => ({ ...visit, lines: linesOn.get(visit.id) ?? [] }))
+  const byVisit = grouped(linesOn, ({ visit_id }) => visit_id)
+  return visits.data.map(visit => ({ ...visit, lines: byVisit.get(visit.id) ?? [] }))
 }
 
 type Call = CardVisit & { id: string }

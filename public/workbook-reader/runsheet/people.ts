@@ -105,7 +105,7 @@ const isName = (text: string) => text.length <= 40 && text.split(/\s+/).length <
 type Reading = Spiff | (Unread & { sheetName?: string })
 
 /** Of several tabs the newest counts that lists anybody. `year` is the workbook's own. */
-export function parseSpiff(book: WorkBook, year = new Date().getFullYear()): Reading {
+export function parseSpiff(book: WorkBook, year: number): Reading {
   const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => byYear(year)(b, a))
   const readings = tabs.map(tab => peopleOn(book, tab))
   return readings.find(read => read.ok && read.people.length) ?? readings[0] ?? { ok: false, why: 'no spiff tab' }

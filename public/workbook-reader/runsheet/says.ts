@@ -13,14 +13,21 @@ export const stemOf = (name: string): string =>
     .replace(/\s*20\d\d$/, '')
     .trim()
 
-/** Null where the name doesn't end with one. */
-export const yearOf = (name: string): number | null => Number(/20\d\d$/.exec(withoutEnding(name))?.[0]) || null
+/** The year that a name ends with, or begins with; null without one. */
+export function yearOf(name: string): number | null {
+  const written = withoutEnding(name)
+  const [year] = /(?<!\d)20\d\d$/.exec(written) ?? /^20\d\d(?!\d)/.exec(written) ?? []
+  return year ? Number(year) : null
+}
 
 /** From old to new. What names no year is of this one, unless something else says that it is. */
 export const byYear =
   (thisYear: number) =>
   (one: string, other: string): number =>
     (yearOf(one) ?? thisYear - 0.5) - (yearOf(other) ?? thisYear - 0.5)
+
+/** Whether a workbook is an earlier year's. */
+export const isPast = (file: string, thisYear: number): boolean => (yearOf(file) ?? thisYear) < thisYear
 
 /** The tabs of calls: people may begin another one with the year. */
 export const runsheetsIn = ({ SheetNames }: { SheetNames: string[] }): string[] =>
