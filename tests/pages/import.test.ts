@@ -575,6 +575,28 @@ test('cells that nobody can read leave the prices that stand, and the preview na
   expect(await of('1900-01-01')).toEqual([...kept, 'P-5: null', 'P-6: 12.6'])
 })
 
+test('a price of 0 is none, a sum no product, and whoever would earn nothing any more is named', async () => {
+  await aPrice(await aList('West'), await aProduct('P-1'), 9.5, { advisor_spiff: 2 })
+  await open()
+  await read({
+    West: [
+      ['Item', 'Price', 'Advisor'],
+      ['P-1', 0],
+      ['Total', 9.5],
+    ],
+  })
+  const loss = '1 part loses an incentive, because its cell is blank: P-1 (West)'
+  expect(await text('summary')).toContain(loss)
+  await page.getByLabel('Include pricing').check()
+  await page.getByText("1 cell can't be read, West row 2: a price of 0").waitFor()
+  expect([await sum('Products'), (await text('summary')).includes(loss)]).toEqual(['1', true])
+  await applied()
+  expect((await pricesOnFile()).map(({ part, price }) => [part, price])).toEqual([
+    ['P-1', 9.5],
+    ['P-1', 9.5],
+  ])
+})
+
 test('a part that the tab of corporate prices lacks stays the manufacturer’s, unless somebody says otherwise', async () => {
   await Promise.all([aProduct('115', { oem: 'Motorcraft' }), aProduct('203', { oem: 'Motorcraft' })])
   const tags = async () =>

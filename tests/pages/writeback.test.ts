@@ -7,7 +7,8 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { settles } from './kit.ts'
 import { frame, words } from './frame.ts'
-import { runsheetBook } from './runsheet-book.ts'
+import { runsheetBook, runsheetTabs } from './runsheet-book.ts'
+import { workbook } from './workbook.ts'
 
 const { site, open } = frame()
 
@@ -73,6 +74,23 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   const { Sheets } = readWorkbook(await downloaded(page), { cellStyles: true })
   expect([Sheets['Runsheet']!['I7'], Sheets['Runsheet']!['I18']]).toMatchObject([{ v: 5099 }, { v: 3 }])
   expect(Sheets['Runsheet']!['!cols']!.map(({ hidden }) => !!hidden).slice(7, 10)).toEqual([false, false, true])
+})
+
+test('a card that names two stores, or has its calls on another tab, is left alone', async () => {
+  await aStore(site.backend, territory, { name: 'Alder Ford' })
+  const page = await open('writeback.html', { who: rep, now })
+  await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
+  const tabs = runsheetTabs()
+  await choose(
+    page,
+    [fileName, runsheetBook({ name: 'Alder Ford', account_no: '' })],
+    ['Main Street Motors.xlsx', workbook({ ...tabs, 'Runsheet 2026': tabs['Runsheet']! })],
+  )
+  await page.getByText('Done. No card needed anything added.').waitFor()
+  expect(await words(page, '#cards')).toBe(
+    `${fileName} left alone its file is called after Main Street Motors, its Info Sheet after Alder Ford -- left alone ` +
+      'Main Street Motors.xlsx left alone its calls of 2026 stand on "Runsheet 2026", not on "Runsheet" -- left alone',
+  )
 })
 
 test('cards are updated in their folder, and left as they are where that can’t be', async () => {
