@@ -6131,6 +6131,37 @@ ComputedFields: never
 Relationships: [
 ]
 },
+"rn_sheet_lines": {
+Row: {
+"account_id": string | null,
+"amount": number | null,
+"description": string | null,
+"id": string,
+"incentive_amount": number | null,
+"invoice_id": string,
+"net_amount": number | null,
+"part_no": string,
+"product_id": string | null,
+"qty": number | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+}
+]
+},
 "rn_sheet_payments": {
 Row: {
 "account_id": string,
@@ -6217,6 +6248,72 @@ Row: {
 }
 ComputedFields: never
 Relationships: [
+]
+},
+"rn_sheet_prepaid": {
+Row: {
+"account_id": string,
+"amount": number,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"invoice_id": string | null,
+"method": string,
+"moved_from": string | null,
+"notes": string | null,
+"received_by": string | null,
+"received_on": string,
+"reference": string | null,
+"returns": string | null,
+"sheet_week": string | null,
+"territory_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+}
 ]
 },
 "rn_spiff_pot": {
@@ -6376,6 +6473,13 @@ Functions: {
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
+},
+"rn_checkin_left":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_since": string,
+"p_territory": string,
+"p_to": string }; Returns: Json
 },
 "rn_checkin_period":
 { Args: { "p_end": string,

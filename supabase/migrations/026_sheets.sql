@@ -15,12 +15,16 @@ language sql stable security definer set search_path = public, pg_temp as $$
   from (select *, coalesce(lag(until) over (partition by account_id order by until), '-infinity') as after from stay) s
   where territory_id = place $$;
 
--- As before; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips.
-drop function private.checkin_period(date, date, date, date, uuid[]) cascade;
-create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, place uuid default null) returns json
+-- As before; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips. `gone`: only of stores that have
+-- left it.
+drop function private.checkin_period(date, date, date, date, uuid[]);
+create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, place uuid default null, gone boolean default false) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare
-  stores constant uuid[] := case when place is not null then array(select distinct account_id from private.stays(place)) end;
+  stores constant uuid[] := case when place is not null then array(
+    select distinct account_id from private.stays(place)
+    where until >= p_from and after < p_to
+      and not (gone and account_id in (select id from accounts where territory_id = place))) end;
 begin
   return (
     with stay as materialized (
@@ -70,9 +74,10 @@ begin
     )
     select json_build_object(
       'accounts', (select coalesce(json_agg(a order by id), '[]') from (
-        select id, name, territory_id, (select internal_kind from rn_account_settings where account_id = accounts.id) as internal_kind from accounts
-        where place is null and distributor_id = private.my_distributor() or id = any (stores)) a),
-      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
+        select id, name, territory_id,
+               case when place is not null then (select internal_kind from rn_account_settings where account_id = accounts.id) end as internal_kind
+        from accounts where place is null and distributor_id = private.my_distributor() or id = any (stores)) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null or gone),
       'lists', (select coalesce(json_agg(list), '[]') from list),
       'prices', (
         select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
@@ -100,13 +105,15 @@ create table private.sheet_readings (
   reading jsonb not null
 );
 
--- What is filed up to three days after the sheet before it stands on that one.
+-- The first day under which something is filed that stands on a turned-in sheet: what is filed up to three days after the one before it stands there.
+create function private.filed_since(sheet rn_week_checkins) returns date language sql stable as $$
+  select sheet.covers_since + case when exists (
+    select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end $$;
+
 create function private.reading_of(sheet rn_week_checkins) returns jsonb language plpgsql as $$
 begin
   return private.checkin_period(
-    sheet.covers_since + case when exists (
-      select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end,
-    sheet.week_ending + 3, sheet.covers_since, sheet.week_ending, sheet.territory_id);
+    private.filed_since(sheet), sheet.week_ending + 3, sheet.covers_since, sheet.week_ending, sheet.territory_id);
 end $$;
 
 create function private.keep_reading() returns trigger
@@ -127,14 +134,17 @@ create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_sin
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
   reading jsonb;
+  is_kept boolean;
   carried constant uuid[] := private.my_price_lists();
 begin
   perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
   -- An open week below it that is to be turned in by itself may reach further back.
   select r.reading into reading from private.sheet_readings r join rn_week_checkins c on c.id = sheet_id
   where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
-  reading := coalesce(reading, private.checkin_period(p_from, p_to, p_since, p_end, p_territory)::jsonb);
+  is_kept := found;
+  if not is_kept then reading := private.checkin_period(p_from, p_to, p_since, p_end, p_territory); end if;
   return reading || jsonb_build_object(
+    'isKept', is_kept,
     'prices', (select coalesce(jsonb_agg(p order by p ->> 'effective_from'), '[]') from jsonb_array_elements(reading -> 'prices') p
                where ((p ->> 'price_list_id')::uuid = any (carried)) is not false),
     'hidden', (select coalesce(jsonb_agg(distinct l ->> 'price_list_id'), '[]') from jsonb_array_elements(reading -> 'lists') l
@@ -143,9 +153,117 @@ end $$;
 -- Sheets that were turned in before now go on saying what they say today.
 insert into private.sheet_readings
 select id, private.reading_of(c) from rn_week_checkins c where submitted_at is not null and covers_since is not null;
--- Nobody reads them any more.
-drop function rn_checkin_left;
-drop view rn_sheet_lines, rn_sheet_prepaid;
+
+-- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_sheet_lines` and `rn_sheet_prepaid`: the next release drops all
+-- three. It answers what stands on the territory's sheets, whatever days it is sent.
+create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
+  return private.checkin_period(p_from, p_to, p_since, p_end, p_territory, true);
+end $$;
+
+-- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
+-- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
+-- everything there when it is turned in by itself.
+create or replace function private.claim_cash() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  before date;
+  since date;
+  filed date;
+  later rn_week_checkins;
+  stores uuid[];
+  began constant date := private.periods_began(new.territory_id);
+begin
+  -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
+  perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
+  if new.submitted_at is null then
+    -- Rings follow the cash again, unless they were typed otherwise.
+    update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
+    -- The bank's lists of turned-in weeks stay as they are, also those that a store has left behind.
+    update rn_spiff_lines set claimed_on = null, list_week = null
+    where claimed_on in (select id from rn_week_checkins where territory_id = new.territory_id and submitted_at is null)
+      and not private.is_told(list_week, account_id);
+    update rn_week_checkins s set claim_week = null
+    where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
+      select from rn_week_checkins
+      where territory_id = s.territory_id and submitted_at is not null and week_ending between s.week_ending and s.claim_week);
+    -- Paper that is void or without ink since is no sale there any more, unless another territory's sheet has taken it off.
+    update rn_invoices set off_week = null
+    where distributor_id = new.distributor_id and off_week is not null and not private.is_told(coalesce(claim_week, week_ending), account_id)
+      and not private.is_told(off_week, account_id);
+    return null;
+  end if;
+
+  before := (select max(week_ending) from rn_week_checkins
+             where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending);
+  since := coalesce(before + 1, case when began <= new.week_ending then began end, new.week_ending - 3);
+  filed := coalesce(before + 4, since);
+  stores := array(
+    select id from accounts where territory_id = new.territory_id
+    union select account_id from private.left_territories where territory_id = new.territory_id);
+  update rn_week_checkins set covers_since = since where id = new.id;
+  update rn_spiff_lines l
+  set claimed_on = coalesce(claim.id, new.id),
+      claim_week = case when claim.week_ending > new.week_ending then claim.week_ending else l.claim_week end,
+      -- What was counted in a week that was closed before stands apart in its list for good.
+      list_week = case when l.claimed_on is not null then l.list_week
+                       when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
+  from rn_sheet_payouts p
+  -- One that was reopened has let go: its store may have moved since.
+  left join rn_week_checkins claim on claim.id = p.claimed_on and claim.submitted_at is not null
+  where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
+    and (l.claimed_on is not null or new.claim_week is null)
+    and p.week_ending between filed and new.week_ending + 3;
+  if new.claim_week is null then
+    update rn_week_checkins set claim_week = new.week_ending
+    where territory_id = new.territory_id
+      and coalesce(claim_week, case when submitted_at is null then week_ending end) between since and new.week_ending - 1;
+    update rn_week_checkins set exp_rings = nullif(private.rings_due(new), 0) where id = new.id and exp_rings is null;
+  end if;
+
+  -- What a later sheet was turned in for stays on that one. An earlier week that was reopened since is no part of it.
+  select * into later from rn_week_checkins
+  where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending
+  order by week_ending limit 1;
+  if found then
+    filed := greatest(filed, private.filed_since(later));
+    -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
+    perform private.check(not exists (
+      select from private.left_territories
+      where territory_id = new.territory_id and until >= since and private.sheet_of(account_id, later.week_ending) is distinct from new.territory_id),
+      format('A store that has left since stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
+    update rn_payments set week_ending = later.week_ending
+    where account_id = any (stores) and week_ending between filed and new.week_ending + 3 and private.sheet_of(account_id, week_ending) = new.territory_id;
+    update rn_invoices set claim_week = later.week_ending
+    where account_id = any (stores) and coalesce(claim_week, week_ending) between filed and new.week_ending + 3 and delivered_at is not null
+      and private.sheet_of(account_id, coalesce(claim_week, week_ending)) = new.territory_id;
+    update rn_invoices set off_week = later.week_ending
+    where account_id = any (stores) and off_week between filed and new.week_ending + 3 and private.sheet_of(account_id, off_week) = new.territory_id;
+    update rn_equipment_agreements set sheet_date = new.week_ending + 1
+    where account_id = any (stores) and sheet_date between greatest(since, later.covers_since) and new.week_ending
+      and private.sheet_of(account_id, sheet_date + 3) = new.territory_id;
+  end if;
+  return null;
+end $$;
+
+-- Who has turned a sheet in, and when, the database writes down itself, like what it has claimed.
+create or replace function private.keep_claim() returns trigger language plpgsql as $$
+begin
+  new.claim_week := old.claim_week; new.covers_since := old.covers_since;
+  if (new.submitted_at is null) = (old.submitted_at is null) then
+    new.submitted_at := old.submitted_at; new.submitted_by := old.submitted_by;
+  else
+    new.submitted_at := case when new.submitted_at is not null then now() end;
+    new.submitted_by := case when new.submitted_at is not null then coalesce(new.submitted_by, auth.uid()) end;
+  end if;
+  if (new.exp_rings, new.exp_auto, new.exp_travel, new.exp_gas, new.exp_demo)
+     is distinct from (old.exp_rings, old.exp_auto, old.exp_travel, old.exp_gas, old.exp_demo) then
+    perform private.check_unclaimed(old);
+  end if;
+  return new;
+end $$;
 
 -- As before, also where one of the stores has left the territory of whoever asks.
 create or replace function private.rings_due(sheet rn_week_checkins) returns numeric
@@ -155,19 +273,20 @@ begin
     - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0);
 end $$;
 
--- A new call stands on a sheet like all that is done there: where its week is turned in already, on the open one. A week that somebody puts right
--- later stays as they say it.
+-- A call stands on a sheet like all that is done there: where its week is turned in already, on the open one. Its page, and whatever a device still
+-- holds of it, go on naming the week that was closed by then.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
+declare
+  open date;
 begin
   -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
   new.merged := coalesce(old.merged, '{}');
   if new.source = 'app' then
     -- A page that can't tell which day closes the week leaves it out.
     new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
-    if tg_op = 'INSERT' then new.week_ending := private.open_week(new.week_ending, new.account_id);
-    -- Its page, and whatever a device still holds of it, go on naming the week that was closed by then.
-    elsif new.week_ending < old.week_ending and old.week_ending <= new.visit_date + 60
-      and private.open_week(new.week_ending, new.account_id) > new.week_ending then new.week_ending := old.week_ending; end if;
+    open := private.open_week(new.week_ending, new.account_id);
+    -- Further from its day the week would pass for a slip of the pen.
+    if open <= new.visit_date + 60 then new.week_ending := greatest(new.week_ending, least(old.week_ending, open)); end if;
   end if;
   if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
     perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);

@@ -255,6 +255,7 @@ const lines: Line[] = [
   },
   { on: 'rn_invoice_summary', may: '* o o * * o', by: ['id', document('delivered')] },
   { on: 'rn_sheet_documents', may: '* o o * * o', by: ['id', document('delivered')] },
+  { on: 'rn_sheet_lines', may: '* o o * * o', by: ['invoice_id', document('delivered')] },
   {
     on: 'rn_invoice_lines draft',
     may: workers,
@@ -295,6 +296,7 @@ const lines: Line[] = [
     }),
   },
   { on: 'rn_sheet_payments', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
+  { on: 'rn_sheet_prepaid', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
   { on: 'rn_waiting_money', may: '* o o - - -', by: ['id', p => p.rows.rn_payments!.id] },
 
   { on: 'rn_van_seals', may: '* o o - - -', by: ['territory_id', p => p.territory_id] },
@@ -882,6 +884,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },
     rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
+    rn_checkin_left: { p_territory: far.territory_id, p_from: day, p_to: later, p_since: day, p_end: later },
     rn_checkin_sheet: { p_territory: far.territory_id, p_from: day, p_to: later, p_since: day, p_end: later },
     rn_payouts: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },

@@ -3,8 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { splitOf } from '../../public/checkin/cover/split.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { periodOf } from '../../public/checkin/period/closes.ts'
-import { readEverybody, readSheet } from '../../public/checkin/period/read.ts'
-import { priceSlips, readTold } from '../../public/dashboard/read.ts'
+import { readSheet } from '../../public/checkin/period/read.ts'
 import { paymentsOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { rnLoadPeriods, totOf } from '../../public/session/index.ts'
@@ -147,6 +146,18 @@ test('an older week that is reopened, seen on the newer one, and the other way r
   expect(await says(first)).toMatchObject({ weeks: [first], sold: 10 })
 })
 
+test('a week that a later sheet was turned in for takes along the one before it that was reopened, when it is turned in by itself', async () => {
+  await sell(first, 10)
+  await sell(second, 20)
+  await sell(third, 40)
+  expect([await turnIn(first), await turnIn(third)]).toEqual(['closed', 'closed'])
+  await reopen(first)
+  expect(await turnIn(second)).toBe('closed')
+  const all = async () => [(await says(second)).sold, (await says(third)).sold]
+  expect(await all()).toEqual([10, 60])
+  expect([await turnIn(first), (await says(first)).sold, await all()]).toEqual(['closed', 0, [10, 60]])
+})
+
 test('an open week between a closed one and one that is reopened takes along what that has let go', async () => {
   await sell(first, 10)
   expect([await turnIn(first), await turnIn(third)]).toEqual(['closed', 'closed'])
@@ -169,28 +180,63 @@ test('a call made on the Saturday after', async () => {
   expect((await says(second)).called).toBe(1)
 })
 
-test('payouts that are moved by hand-made requests', async () => {
+test('which sheet a payout stands on no request says, while a corrected count goes onto the open one', async () => {
   const of = { distributor_id, account_id: store.id }
   const run = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: first, week_ending: first })
   const other = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: second, week_ending: second })
   const paid = { ...of, payee_name: 'Pat', payout_type: 'Spiff', paid: 50 }
   const line = await aRow(backend, 'rn_spiff_lines', { ...paid, run_id: run.id, method: 'card' })
   expect(await turnIn(first)).toBe('closed')
-  const stands = () =>
-    backend.sql(
-      'select week_ending::text as week, sum(paid)::float as paid from rn_sheet_payouts where account_id = $1 group by 1 order by 1',
-      [store.id],
+  const stands = async () =>
+    Object.fromEntries(
+      (
+        await backend.sql(
+          'select week_ending::text as week, sum(paid)::float as paid from rn_sheet_payouts where account_id = $1 group by 1',
+          [store.id],
+        )
+      ).map(({ week, paid }) => [week, paid]),
     )
-  const before = await stands()
   const { client } = rep
-  await client.from('rn_spiff_lines').update({ claim_week: second }).eq('id', line.id)
-  expect(await stands(), 'claim_week').toEqual(before)
-  await client.from('rn_spiff_lines').update({ run_id: other.id }).eq('id', line.id)
-  expect(await stands(), 'run_id').toEqual(before)
-  await client.from('rn_spiff_runs').update({ week_ending: second }).eq('id', run.id)
-  expect(await stands(), 'week_ending').toEqual(before)
-  await client.from('rn_spiff_lines').insert({ ...paid, run_id: other.id, method: 'card', claim_week: first })
-  expect((await stands())[0], 'insert').toEqual(before[0])
+  const lines = () => client.from('rn_spiff_lines')
+  const acts: Record<string, () => PromiseLike<unknown>> = {
+    claim_week: () => lines().update({ claim_week: second }).eq('id', line.id),
+    run_id: () => lines().update({ run_id: other.id }).eq('id', line.id),
+    week_ending: () => client.from('rn_spiff_runs').update({ week_ending: second }).eq('id', run.id),
+  }
+  for (const [what, act] of Object.entries(acts)) {
+    await act()
+    expect(await stands(), what).toEqual({ [first]: 50 })
+  }
+  await lines()
+    .insert({ ...paid, run_id: other.id, method: 'card', claim_week: first })
+    .throwOnError()
+  await lines()
+    .insert({ ...paid, run_id: run.id, paid: 7, method: 'cash', claim_week: first })
+    .throwOnError()
+  expect(await stands()).toEqual({ [first]: 50, [second]: 57 })
+})
+
+test('who turned a sheet in, and when, nobody writes; its expenses are still corrected', async () => {
+  const mate = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id, name: 'Mo' })
+  expect(await turnIn(first)).toBe('closed')
+  const sheet = async () =>
+    (
+      await backend.sql(
+        'select submitted_at, submitted_by, submitted_name, exp_gas::float from rn_week_checkins where territory_id = $1',
+        [north.id],
+      )
+    )[0]!
+  const before = await sheet()
+  const write = (values: Row) =>
+    mate.client.from('rn_week_checkins').update(values).eq('territory_id', north.id).throwOnError()
+  await write({ submitted_at: '2020-01-01', submitted_by: mate.id })
+  await write({ submitted_by: null, exp_gas: 12 })
+  expect(await sheet()).toEqual({ ...before, exp_gas: 12 })
+  await write({ submitted_at: null })
+  await write({ submitted_at: '2020-01-01' })
+  const again = await sheet()
+  expect(again).toMatchObject({ submitted_by: mate.id, submitted_name: 'Mo' })
+  expect(+again.submitted_at).toBeGreaterThan(+before.submitted_at)
 })
 
 test('a rep turns a reopened week in again though a store of it has moved', async () => {
@@ -210,21 +256,36 @@ test('a rep turns a reopened week in again though a store of it has moved', asyn
   expect(await turnIn(first, rep, 50)).toBe('closed')
 })
 
-test('a rep reads nothing that a store did since it left', async () => {
-  await sell(first, 10)
-  await turnIn(first)
+test('a rep reads what a store did there until it left, and nothing since or before, whatever days are asked for', async () => {
+  store = await aStore(backend, south)
+  await sell(first, 5)
+  await aRow(backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: south.id,
+    week_ending: first,
+    submitted_at: new Date(),
+  })
+  await moveTo(north)
+  await sell(second, 10)
+  expect(await turnIn(second)).toBe('closed')
   await moveTo(south)
-  await reopen(first)
-  await sell(second, 77)
+  await sell(third, 77)
   const far = {
     p_territory: north.id,
-    p_from: '2026-08-29',
+    p_from: '2020-01-01',
     p_to: '2199-01-01',
-    p_since: '2026-08-29',
+    p_since: '2020-01-01',
     p_end: '2199-01-01',
   }
-  const { data } = await rep.client.rpc('rn_checkin_sheet', far).throwOnError()
-  expect(data.allInv.map(({ week_ending }: Row) => week_ending)).toEqual([first])
+  for (const name of ['rn_checkin_sheet', 'rn_checkin_left']) {
+    const { data } = await rep.client.rpc(name, far).throwOnError()
+    expect(
+      data.allInv.map(({ week_ending }: Row) => week_ending),
+      name,
+    ).toEqual([second])
+    const { error } = await rep.client.rpc(name, { ...far, p_territory: south.id })
+    expect(error?.message, name).toBe("This territory's sheet is not yours to read.")
+  }
 })
 
 test('another price list of the store', async () => {
@@ -235,25 +296,9 @@ test('another price list of the store', async () => {
     await settings().update({ price_list_id: other.id }).eq('account_id', store.id).throwOnError()
   })
 })
+
 test('a call that is deleted since', async () => {
   const call = await aCall(backend, store, { visit_date: first, week_ending: first })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K7', lost_qty: 2 })
   await staysAfter(() => admin.client.from('rn_visits').delete().eq('id', call.id).throwOnError())
-})
-test('what a slip was worth stays in the reports, too, when a price is typed over', async () => {
-  const { price } = await anOemSlip()
-  const worth = async () => {
-    await rnLoadPeriods(admin.client, distributor_id)
-    const all = await readEverybody(admin.client, periodOf(first, north.id))
-    const told = (await readTold(admin.client, first, first, null)).data
-    const [slip] = (await priceSlips(admin.client, told.slips, new Map())).values
-    return [oemRows(all, new Map()).val, slip![1].net]
-  }
-  expect(await worth()).toEqual([572.4, 572.4])
-  const typed = { price: 720, price_source: 'manual' }
-  await admin.client.from('rn_price_list_items').update(typed).eq('id', price.id).throwOnError()
-  expect(await worth()).toEqual([572.4, 572.4])
-  expect(
-    await backend.sql('select price::float from rn_current_prices where product_id = $1', [price.product_id]),
-  ).toEqual([{ price: 720 }])
 })

@@ -24,8 +24,9 @@ const standing = `
   join accounts a on a.id = account_id
   cross join private.sheet_of(account_id, week) place
   left join lateral (
-    select * from rn_week_checkins where territory_id = place and submitted_at is not null and week_ending + 3 >= week
-    order by week_ending limit 1) sheet on true
+    select id, week_ending from rn_week_checkins c
+    where territory_id = place and submitted_at is not null
+      and week between private.filed_since(c) and week_ending + 3) sheet on true
   where a.distributor_id = $1 and week >= private.periods_began(place) and (what <> 'cash' or claimed_on is not distinct from sheet.id)
   group by 1, 2, 3 order by 3`
 
@@ -223,16 +224,15 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
     [8, 'turned in', async on => write('rn_week_checkins', await sheetOf(on), { submitted_at: new Date() })],
     [
       7,
-      // What an earlier one had told would stand on a later one meanwhile.
-      'the last one reopened',
+      'reopened',
       async ({ territory }) => {
         const sheets = client.from('rn_week_checkins').select().eq('territory_id', territory)
-        const closed = sheets.not('submitted_at', 'is', null).order('week_ending', { ascending: false })
-        const [last] = (await closed.throwOnError()).data
-        if (!last) return
-        await press('rn_sheet_reopen', { p_sheet: last.id, p_seen: last.submitted_at })
-        told.delete(`${territory} ${last.week_ending}`)
-        return last.week_ending
+        const closed = (await sheets.not('submitted_at', 'is', null).order('week_ending').throwOnError()).data
+        if (!closed.length) return
+        const one = oneOf(closed as Row[])
+        await press('rn_sheet_reopen', { p_sheet: one.id, p_seen: one.submitted_at })
+        told.delete(`${territory} ${one.week_ending}`)
+        return one.week_ending
       },
     ],
     [
