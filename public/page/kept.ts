@@ -1,6 +1,6 @@
 // Money that was taken on paper that is void by now. Kept, the store's next invoice is paid with it; else it comes off the check-in.
 import { rnWaitingMoney, type Row } from '../data/index.ts'
-import { money, toCents, totOf } from '../session/index.ts'
+import { money, spokenWay, toCents, totOf } from '../session/index.ts'
 import { listed, rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import type { Tone } from './controls.ts'
@@ -8,7 +8,7 @@ import type { Tone } from './controls.ts'
 export type Taken = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
 const inFull = ({ amount, method, reference }: Taken): string =>
-  `${money(amount)} (${[method, reference].filter(Boolean).join(' ')})`
+  `${money(amount)} (${[spokenWay(method), reference].filter(Boolean).join(' ')})`
 
 /** What an invoice is paid with once it is signed for: payments move whole, the oldest first, until nothing is due. Below 0 is a credit. */
 export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due: number } {

@@ -116,7 +116,7 @@ export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/fil
 export { readPaid, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
-export { PAY_WAYS, payOptions, type PayWay } from './documents/pay-ways.ts'
+export { PAY_WAYS, payOptions, spokenWay, type PayWay } from './documents/pay-ways.ts'
 export {
   rnRecordPayment,
   rnRoaDialog,

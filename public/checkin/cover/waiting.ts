@@ -1,5 +1,6 @@
 // Money that was taken on paper that is void by now: the store's next invoice is paid with it, unless somebody says that it was not kept.
 import { askKept, tell } from '../../page/index.ts'
+import { spokenWay } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'
 import { money } from '../figures.ts'
 import { load } from '../load.ts'
@@ -8,7 +9,11 @@ import { acting } from '../writing.ts'
 
 export const waitingHtml = (): Markup[] =>
   page.WAITING.map(({ id, account_id, document_no, method, reference, amount }) => {
-    const from = [page.ACCTS.get(account_id), document_no, [method, reference].filter(Boolean).join(' ')].join(' · ')
+    const from = [
+      page.ACCTS.get(account_id),
+      document_no,
+      [spokenWay(method), reference].filter(Boolean).join(' '),
+    ].join(' · ')
     return html`<p class="line gold noprint"><span>Waits for the next invoice: ${from}</span> <b>${money(amount)}</b>
       <button type="button" class="btn sm" data-kept="${id}">Kept?</button></p>`
   })

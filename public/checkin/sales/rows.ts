@@ -1,5 +1,5 @@
 // What was sold, a row a call. A week, a territory and the whole distributor are sums of these same rows.
-import { rnPot, rnVoid } from '../../session/index.ts'
+import { rnPot, rnVoid, spokenWay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { sum, totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
@@ -111,7 +111,7 @@ function allRows({ done, lines, pays, earlier, visits, unread }: Sold, accts: Re
 }
 
 const payWords = (payment: Payment | undefined): string | undefined =>
-  payment && [payment.method, payment.reference].filter(Boolean).join(' · ')
+  payment && [spokenWay(payment.method), payment.reference].filter(Boolean).join(' · ')
 
 /** Whoever was paid anything is in `paidBy`, if only with nothing. */
 function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {

@@ -1,7 +1,7 @@
 // Deletes a draft: nothing ever moved, and no record is kept.
 import type { Row } from '../../data/index.ts'
 import { client, pressed } from '../../page/index.ts'
-import { rnDocName, rnKindWord, money } from '../../session/index.ts'
+import { rnDocName, rnKindWord, money, spokenWay } from '../../session/index.ts'
 import { $, capital, rnConfirm } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
@@ -13,7 +13,10 @@ type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
 export const named = (payments: Payment[]): string =>
   payments
-    .map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`)
+    .map(
+      ({ amount, method, reference }) =>
+        `the ${spokenWay(method)} for ${money(amount)}${reference ? ` (${reference})` : ''}`,
+    )
     .join(' and ')
 
 async function delDoc(doc: Doc): Promise<void> {

@@ -25,6 +25,9 @@ export const PAY_WAYS = {
 
 export type PayWay = keyof typeof PAY_WAYS
 
+/** A page may be older than a way to pay. */
+export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
+
 /** What a select offers. */
 export const payOptions = (): Markup =>
   html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
