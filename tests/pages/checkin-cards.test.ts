@@ -168,6 +168,10 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   await page.emulateMedia({ media: 'print' })
   expect(await words('#everySheet')).toBe('Every territory · Week ending 10/02/2026')
   await page.emulateMedia({ media: null })
+  // Who looks after some of them is not told that these are all.
+  const manager = await site.backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
+  const theirs = await open('checkin.html', { who: manager, now: '2026-10-03T09:00' })
+  await settles(() => rows('#orgTbl', theirs)).toContain('Your territories 1 1 $200.00 $180.00 $20.00')
 
   await page.locator('#orgTbl [aria-expanded]').last().click()
   expect(await rows('#orgTbl .calls:visible table')).toEqual(['09/29/2026 Cedar Kia S-1 $200.00 $180.00 $20.00 Net 30'])

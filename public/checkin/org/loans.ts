@@ -4,7 +4,7 @@ import { money, totOf } from '../figures.ts'
 import { writtenWhen } from '../loans/card.ts'
 import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { terrLink } from './cells.ts'
+import { allName, terrLink } from './cells.ts'
 
 const loansOf = (entry: OrgEntry) => ({
   entry,
@@ -29,7 +29,7 @@ function tableHtml(raised: ReturnType<typeof loansOf>[]): Markup {
     </tr></thead>
     <tbody>${raised.map(rowHtml)}</tbody>
     <tfoot><tr>
-      <td>Whole distributor</td>
+      <td>${allName()}</td>
       <td class="n">${totOf(raised, 'agreements')}</td>
       <td class="n">${totOf(raised, 'machines')}</td>
       <td class="n">${money(totOf(raised, 'value'))}</td>

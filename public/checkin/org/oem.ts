@@ -7,7 +7,7 @@ import { oemRows } from '../oem/rows.ts'
 import { compare } from '../period/order.ts'
 import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { terrLink } from './cells.ts'
+import { allName, terrLink } from './cells.ts'
 
 function slipsOf(entry: OrgEntry) {
   const { rows, qty, val, inc, blind, isHidden } = oemRows(entry.d, page.ACCTS)
@@ -35,7 +35,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
       <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>
       <tbody>${shown.map(rowHtml)}</tbody>
       <tfoot><tr>
-        <td>Whole distributor</td>
+        <td>${allName()}</td>
         <td class="n">${totOf(shown, 'accounts')}</td>
         <td class="n">${totOf(shown, 'slips')}</td>
         <td class="n">${qtyTxt(totOf(shown, 'qty'))}</td>

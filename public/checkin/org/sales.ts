@@ -5,7 +5,7 @@ import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { sum, totOf } from '../figures.ts'
 import { salesRowsHtml } from '../sales/table.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { sheetCell, terrLink } from './cells.ts'
+import { allName, sheetCell, terrLink } from './cells.ts'
 
 const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
 const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
@@ -37,7 +37,7 @@ const emptyHtml = (entry: OrgEntry) => html`<tr class="muted"><td>${noOpener} ${
 function footHtml(entries: OrgEntry[]): Markup {
   const all = entries.map(({ R }) => R)
   return html`<tfoot><tr>
-    <td>Whole distributor</td>
+    <td>${allName()}</td>
     <td class="n">${sum(entries.map(accountsOf))}</td>
     <td class="n">${sum(entries.map(docsOf))}</td>
     ${soldTotals(all.flatMap(({ rows }) => rows))}
