@@ -32,10 +32,12 @@ export function drawPast(): void {
 }
 
 export function wirePast(): void {
-  $('past').addEventListener('click', event => {
-    const week = (event.target as Element).closest<HTMLElement>('[data-week]')?.dataset.week
-    if (!week) return
-    event.preventDefault()
-    void showWeek(week)
-  })
+  // The sheet of a week that still runs names the one before it, too.
+  for (const place of [$('past'), $('sheet')])
+    place.addEventListener('click', event => {
+      const week = (event.target as Element).closest<HTMLElement>('[data-week]')?.dataset.week
+      if (!week) return
+      event.preventDefault()
+      void showWeek(week)
+    })
 }

@@ -1,5 +1,5 @@
 // How the page speaks of the weeks it covers.
-import { rnPeriodLabel, type CheckinPeriod } from '../session/index.ts'
+import { rnLastWeekEnd, rnPeriodLabel, rnToday, type CheckinPeriod } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
 import type { SheetPeriod } from './period/closes.ts'
@@ -19,6 +19,13 @@ export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string):
 /** The later week that this one was turned in with. A sheet that was saved or reopened since is on none. */
 export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
   SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)
+
+/** Leads from a week that still runs to the last one that is over, where nobody has turned that in. */
+export function stillOpen({ open, list }: CheckinPeriod, week: string): Markup | null {
+  const last = rnLastWeekEnd()
+  if (!open || week <= rnToday() || !list.includes(last)) return null
+  return html`<a href="#" data-week="${last}">The week ending ${usDate(last)} is still to be turned in ›</a>`
+}
 
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {

@@ -118,6 +118,24 @@ test('any day leads to the end of its week, the arrows from close to close, and 
   await covers(page).toBe('Week ending 09/25/2026 · North')
 })
 
+test('whoever checks in late is led to the week that is still open', async () => {
+  const page = await open(`checkin.html?t=${north.id}`, { who: rep, now: '2026-10-06T09:00' })
+  await covers(page).toContain('10/09/2026')
+  const link = 'The week ending 10/02/2026 is still to be turned in ›'
+  expect([await words(page, '#coverState'), await words(page, '#closeCard')]).toEqual([
+    `Not turned in yet ${link}`,
+    `This period has not finished — 10/09/2026 is still to come. ${link}`,
+  ])
+  await page.locator('#coverState a').click()
+  await covers(page).toContain('10/02/2026')
+  await page.locator('#turnIn').click()
+  await settles(() => words(page, '#saveMsg')).toBe('Closed. The next period began 10/03/2026.')
+  await page.locator('#weekAfter').click()
+  await settles(() => words(page, '#closeCard')).toBe(
+    'This week has not finished — 10/09/2026 is still to come, so there is nothing to turn in yet. The last one that ended was 10/02/2026.',
+  )
+})
+
 test('a week that was turned in on another device meanwhile is not covered again', async () => {
   const page = await open(`checkin.html?t=${north.id}`, { who: rep, now })
   await covers(page).toContain('10/02/2026')

@@ -6,7 +6,7 @@ import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
 import { adpOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
 import { page, whenChanged } from '../state.ts'
-import { nameOnSheet, pWord, turnedInWith } from '../words.ts'
+import { nameOnSheet, pWord, stillOpen, turnedInWith } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
 import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
@@ -85,7 +85,12 @@ function stateHtml(): Markup | false {
   if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
   const later = turnedInWith(page)
   if (later) return html`Turned in with the week ending ${usDate(later)}`
-  return sheetWasRead(UNREAD) && html`<span class="gold">Not turned in yet</span>`
+  // What is typed here before anybody looks further down would be claimed with the running week.
+  const before = stillOpen(page.PER!, page.WEEK)
+  return (
+    sheetWasRead(UNREAD) &&
+    html`<span class="gold">Not turned in yet</span>${before && html` <span class="noprint">${before}</span>`}`
+  )
 }
 
 /** The week that stands in the boxes. */

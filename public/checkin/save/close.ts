@@ -11,7 +11,7 @@ import { agreed, load } from '../load.ts'
 import { periodOf } from '../period/closes.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { closedBy, pWord, turnedInWith } from '../words.ts'
+import { closedBy, pWord, stillOpen, turnedInWith } from '../words.ts'
 import { writing } from '../writing.ts'
 import { isAdding, isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
@@ -26,8 +26,12 @@ function closeBar(week: string): Markup | null {
       <button type="button" id="reopen" class="btn" title="Puts these weeks back into the open period">Reopen it</button></div>`
   }
   if (week > rnToday()) {
-    return html`<p class="gold">This ${pWord(PER)} has not finished — ${usDate(week)} is still to come, so there is nothing to turn in yet.
-      The last one that ended was ${usDate(rnLastWeekEnd())}.</p>`
+    const before = stillOpen(PER, week)
+    return html`<p class="gold">This ${pWord(PER)} has not finished — ${usDate(week)} is still to come${
+      before
+        ? html`. ${before}`
+        : html`, so there is nothing to turn in yet. The last one that ended was ${usDate(rnLastWeekEnd())}.`
+    }</p>`
   }
   const span = PER.weeks > 1 && ` (${PER.weeks} weeks)`
   const later = turnedInWith(page)
