@@ -80,12 +80,14 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ['items', saved.items],
     ['pays', waiting],
   ]
+  // A turned-in sheet calls them what they were called then, and stands when all of them have left.
+  const named = new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])])
+  const isThere = accounts.error ? ACCTS.size > 0 : named.size > 0
   return {
     PER,
-    // A turned-in sheet calls them what they were called then.
-    ACCTS: new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])]),
+    ACCTS: named,
     GONE: new Set(DATA.accounts.flatMap(({ id }) => (ACCTS.has(id) ? [] : id))),
-    DATA: ACCTS.size ? DATA : null,
+    DATA: isThere ? DATA : null,
     INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
     TSET: van.data ?? {},
     WAITING: waiting.data,
@@ -93,7 +95,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     UNREAD: [
       ...new Set([
         ...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
-        ...(ACCTS.size ? DATA.unread : []),
+        ...(isThere ? DATA.unread : []),
       ]),
     ],
   }

@@ -18,7 +18,7 @@ import { waitingHtml, wireWaiting } from './waiting.ts'
 const ruled = 12
 
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
-  const isTold = !!page.SHEET?.submitted_at
+  const isTold = !!page.DATA?.isKept
   const taken = isTold
     ? 'Turned in with this sheet — reopen it to correct this'
     : `Taken at signature on ${doc} — corrected on the document, not here`
@@ -36,7 +36,8 @@ function drawPayments(data: PeriodReading): void {
   draw(
     $('roaRows'),
     html`${payments.map(paymentHtml)}
-    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}`,
+    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}
+    ${data.isKept && payments.length > 0 && html`<p class="muted noprint">A correction shows here once the sheet is reopened.</p>`}`,
   )
   $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
 }

@@ -100,7 +100,7 @@ export async function readSheet(
     ...nothing,
     prices: [],
     hidden: [],
-    ...(answer.data as unknown as (Found & { prices: Price[]; hidden: string[] }) | null),
+    ...(answer.data as unknown as (Found & { prices: Price[]; hidden: string[]; isKept: boolean }) | null),
   }
   return {
     ...within(period, found),

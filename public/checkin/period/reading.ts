@@ -51,6 +51,8 @@ export type Call = Pick<
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 
 export interface PeriodReading extends Prices {
+  /** Whether it stands as it was turned in, whatever has changed since. */
+  isKept?: boolean
   /** Every document, also void ones and those that are not completed. */
   allInv: Doc[]
   /** The completed ones: signed, handed over, and not void. */

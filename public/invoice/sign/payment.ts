@@ -1,7 +1,19 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { beforeWords, boxOf, tell, type Taken } from '../../page/index.ts'
-import { money, PAY_WAYS, type PayWay, payOptions, rnBookedWeek, rnToday, toCents, totOf } from '../../session/index.ts'
+import { beforeWords, boxOf, client, tell, type Taken } from '../../page/index.ts'
+import {
+  money,
+  PAY_WAYS,
+  type PayWay,
+  payOptions,
+  rnAddDays,
+  rnBookedWeek,
+  rnIsAdmin,
+  rnToday,
+  toCents,
+  totOf,
+  usDate,
+} from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
@@ -20,13 +32,15 @@ let total = 0
 /** What was handed over before. */
 let BEFORE: Taken[] = []
 let OVER: Terms['over'] = []
+/** Where a correction of it shows. */
+let told = ''
 const rest = () => toCents(totOf(DUES, 'rest'))
 
 function totals(): string {
   if (!total) return ''
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
-  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}`
+  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}${told}`
 }
 const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
@@ -53,6 +67,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
   agreed = 0
+  told = ''
   DUES = dues
   BEFORE = before
   OVER = over
@@ -111,6 +126,24 @@ function stateAnew(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
   openFields(first.method, due(), first.reference ?? '')
+  note(totals())
+  if (rnIsAdmin(page.ME?.role)) void sayTurnedIn(first)
+}
+
+/** An admin may still correct money whose week is turned in. */
+async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken']>): Promise<void> {
+  const dues = DUES
+  const { data } = await client
+    .from('rn_week_checkins')
+    .select('week_ending')
+    .eq('territory_id', territory_id!)
+    .not('submitted_at', 'is', null)
+    .gte('week_ending', rnAddDays(week_ending!, -3))
+    .lte('covers_since', week_ending)
+    .order('week_ending')
+    .limit(1)
+  if (!data?.length || dues !== DUES) return
+  told = ` It is turned in with the week ending ${usDate(data[0]!.week_ending)}: that sheet shows a correction once it is reopened.`
   note(totals())
 }
 
