@@ -123,7 +123,7 @@ test('whoever checks in late is led to the week that is still open', async () =>
   await covers(page).toContain('10/09/2026')
   const link = 'The week ending 10/02/2026 is still to be turned in ›'
   expect([await words(page, '#coverState'), await words(page, '#closeCard')]).toEqual([
-    `Not turned in yet ${link}`,
+    `Not turned in yet · ${link}`,
     `This period has not finished — 10/09/2026 is still to come. ${link}`,
   ])
   await page.locator('#coverState a').click()

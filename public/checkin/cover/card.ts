@@ -1,6 +1,6 @@
 // The cover of the sheet, as reps have always filled it in: who and where, what they are owed, what was handed to them, and what was sold.
 import { boxOf } from '../../page/index.ts'
-import { rnKeypad, rnToday } from '../../session/index.ts'
+import { rnIsAdmin, rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
@@ -37,7 +37,7 @@ function drawPayments(data: PeriodReading): void {
     $('roaRows'),
     html`${payments.map(paymentHtml)}
     ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}
-    ${data.isKept && payments.length > 0 && html`<p class="muted noprint">A correction shows here once the sheet is reopened.</p>`}`,
+    ${data.isKept && payments.length > 0 && rnIsAdmin(page.ME?.role) && html`<p class="sub noprint">A correction shows here once the sheet is reopened.</p>`}`,
   )
   $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
 }
@@ -90,7 +90,7 @@ function stateHtml(): Markup | false {
   const before = stillOpen(page.PER!, page.WEEK)
   return (
     sheetWasRead(UNREAD) &&
-    html`<span class="gold">Not turned in yet</span>${before && html` <span class="noprint">${before}</span>`}`
+    html`<span class="gold">Not turned in yet</span>${before && html` <span class="noprint">· ${before}</span>`}`
   )
 }
 
