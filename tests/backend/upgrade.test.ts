@@ -1,7 +1,7 @@
 // A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../backend/engine.ts'
 import { migrate, migrationsDir } from '../../backend/migrate.ts'
@@ -127,6 +127,50 @@ test('what keeps a database from being made is named: a mistake in a migration, 
   await engine.pool.query('create table distributors ()')
   await expect(migrate(engine.pool)).rejects.toThrow("The database in DATABASE_URL can't be filled")
   await engine.close()
+})
+
+test('sheets that were turned in on 1.0.0 come up with what they said there', async () => {
+  cpSync(migrationsDir, dir, { recursive: true, filter: file => !file.endsWith('.sql') || basename(file) < '026' })
+  const standing = await freshEngine({ blank: true })
+  await migrate(standing.pool, dir)
+  const sql = async (text: string) => (await standing.pool.query(text)).rows
+  const own = 'select distributor_id, accounts.id'
+  const signed = `'signed', true, '2026-09-02T15:00:00Z', '2026-09-02T16:00:00Z', '2026-09-02', '2026-09-04'`
+  for (const text of [
+    `insert into distributors (name) values ('North')`,
+    `insert into rn_distributor_settings (distributor_id, periods_began_on) select id, '2026-08-29' from distributors`,
+    `insert into territories (distributor_id, name) select id, '01' from distributors`,
+    `insert into accounts (distributor_id, territory_id, name) select distributor_id, id, 'Alder Ford' from territories`,
+    `insert into rn_products (distributor_id, part_no) select id, '500' from distributors`,
+    `insert into rn_price_lists (distributor_id, name) select id, 'Retail' from distributors`,
+    `insert into rn_price_list_items (distributor_id, price_list_id, product_id, price, effective_from)
+     select l.distributor_id, l.id, p.id, 95.4, '2026-01-01' from rn_price_lists l, rn_products p`,
+    `insert into rn_account_settings (distributor_id, account_id, price_list_id)
+     select a.distributor_id, a.id, l.id from accounts a, rn_price_lists l`,
+    `insert into rn_visits (distributor_id, account_id, visit_date, week_ending, source) ${own}, '2026-09-02', '2026-09-04', 'app' from accounts`,
+    `insert into rn_invoices (distributor_id, account_id, kind, status, signed_on_paper, signed_at, delivered_at, doc_date, week_ending)
+     ${own}, form, ${signed} from accounts, unnest('{product,oem}'::text[]) form`,
+    `insert into rn_invoice_lines (distributor_id, invoice_id, part_no, product_id, qty, unit_price)
+     select i.distributor_id, i.id, '500', p.id, 6, case i.kind when 'product' then 20 else 0 end from rn_invoices i, rn_products p`,
+    `insert into rn_payments (distributor_id, account_id, invoice_id, method, amount, received_on, week_ending)
+     select distributor_id, account_id, id, 'check', 50, '2026-09-02', '2026-09-04' from rn_invoices where kind = 'product'`,
+    `insert into rn_spiff_runs (distributor_id, account_id, run_date, week_ending) ${own}, '2026-09-02', '2026-09-04' from accounts`,
+    `insert into rn_spiff_lines (distributor_id, account_id, run_id, payee_name, method, paid)
+     select distributor_id, account_id, id, 'Pat', way, 25 from rn_spiff_runs, unnest('{card,cash}'::text[]) way`,
+    `insert into rn_week_checkins (distributor_id, territory_id, week_ending, submitted_at) select distributor_id, id, '2026-09-04', now() from territories`,
+  ])
+    await sql(text)
+  const [before] = await sql(
+    `select private.checkin_period('2026-08-29', '2026-09-07', '2026-08-29', '2026-09-04', array(select id from accounts)) as says`,
+  )
+  await migrate(standing.pool)
+  await sql(`update rn_price_list_items set price = 120`)
+  await sql(`delete from rn_visits`)
+  const [after] = await sql(`select reading as says from private.sheet_readings`)
+  const { accounts: _, left: __, ...said } = before.says
+  expect([said.allInv.length, said.lines.length, said.spiff.length, said.visits.length]).toEqual([2, 2, 2, 1])
+  expect(after.says).toMatchObject({ ...said, prices: [{ price: 95.4 }] })
+  await standing.close()
 })
 
 test('books move to another database with every row, and go on there', async () => {
