@@ -6474,6 +6474,12 @@ Functions: {
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
+"rn_checkin_all":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_since": string,
+"p_to": string }; Returns: Json
+},
 "rn_checkin_left":
 { Args: { "p_end": string,
 "p_from": string,

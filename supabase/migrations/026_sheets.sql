@@ -15,24 +15,24 @@ language sql stable security definer set search_path = public, pg_temp as $$
   from (select *, coalesce(lag(until) over (partition by account_id order by until), '-infinity') as after from stay) s
   where territory_id = place $$;
 
--- As before; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips. `gone`: only of stores that have
--- left it.
+-- As before, of these stores or of all; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips.
+-- `kept` is handed on: to pack so long an answer once more takes as long as to read it.
 drop function private.checkin_period(date, date, date, date, uuid[]);
-create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, place uuid default null, gone boolean default false) returns json
+create function private.checkin_period(
+  p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
-declare
-  stores constant uuid[] := case when place is not null then array(
-    select distinct account_id from private.stays(place)
-    where until >= p_from and after < p_to
-      and not (gone and account_id in (select id from accounts where territory_id = place))) end;
 begin
+  if place is not null then
+    stores := array(select distinct account_id from private.stays(place)
+                    where until >= p_from and after < p_to and (stores is null or account_id = any (stores)));
+  end if;
   return (
     with stay as materialized (
       select * from private.stays(place) where place is not null
     ), document as materialized (
       select * from rn_sheet_documents d
-      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
-        and exists (select from stay s where s.account_id = d.account_id and week_ending > after and week_ending <= until))
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = d.account_id and week_ending > after and week_ending <= until))
     ), line as materialized (
       select d.id, d.id as invoice_id, d.week_ending, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
              times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
@@ -46,17 +46,17 @@ begin
     ), payout as (
       select min(id::text) as id, account_id, week_ending, paid_week, method, payout_type, claimed_on, sum(paid) as paid
       from rn_sheet_payouts p
-      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
-        and exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))
       group by account_id, week_ending, paid_week, method, payout_type, claimed_on
     ), call as materialized (
       select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason from rn_visits v
-      where week_ending between p_from and p_to and (place is null or account_id = any (stores)
-        and exists (select from stay s where s.account_id = v.account_id and week_ending > after and week_ending <= until))
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = v.account_id and week_ending > after and week_ending <= until))
     ), agreement as materialized (
       select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
-      where sheet_date between p_since and p_end and (place is null or account_id = any (stores)
-        and exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
+      where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
     ), machine as (
       select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
     ), lost as (
@@ -65,7 +65,7 @@ begin
       union all
       -- Written down after the sheet of their call's week was turned in.
       select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
-      where lost_week between p_from and p_to and account_id = any (stores)
+      where place is not null and lost_week between p_from and p_to and account_id = any (stores)
         and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
     ), list as materialized (
       -- Whoever worked a store that has left reads its settings no more.
@@ -73,11 +73,12 @@ begin
       where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
     )
     select json_build_object(
+      'kept', kept,
       'accounts', (select coalesce(json_agg(a order by id), '[]') from (
         select id, name, territory_id,
                case when place is not null then (select internal_kind from rn_account_settings where account_id = accounts.id) end as internal_kind
-        from accounts where place is null and distributor_id = private.my_distributor() or id = any (stores)) a),
-      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null or gone),
+        from accounts where place is null and distributor_id = private.my_distributor() or place is not null and id = any (stores)) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
       'lists', (select coalesce(json_agg(list), '[]') from list),
       'prices', (
         select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
@@ -89,8 +90,8 @@ begin
       'spiff', (select coalesce(json_agg(payout), '[]') from payout),
       'pays', (
         select coalesce(json_agg(p order by id), '[]') from rn_sheet_payments p
-        where week_ending between p_from and p_to and (place is null or account_id = any (stores)
-          and exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+        where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+          and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
       'earlier', (
         select coalesce(json_agg(p order by id), '[]') from rn_payments p
         where week_ending < p_from and invoice_id = any (array(select id from document))),
@@ -129,20 +130,11 @@ create trigger rn_week_checkins_40_reading_new after insert on rn_week_checkins
 create trigger rn_week_checkins_40_reading after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.keep_reading();
 
--- A territory's sheet: as it was turned in or, while it is open, as things stand. Prices are for those who read the list.
-create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns jsonb
-language plpgsql stable security definer set search_path = public, pg_temp as $$
+-- What of a sheet this login may read: prices are for those whose territories carry the list.
+create function private.shown(reading jsonb, is_kept boolean) returns jsonb language plpgsql stable as $$
 declare
-  reading jsonb;
-  is_kept boolean;
   carried constant uuid[] := private.my_price_lists();
 begin
-  perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
-  -- An open week below it that is to be turned in by itself may reach further back.
-  select r.reading into reading from private.sheet_readings r join rn_week_checkins c on c.id = sheet_id
-  where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
-  is_kept := found;
-  if not is_kept then reading := private.checkin_period(p_from, p_to, p_since, p_end, p_territory); end if;
   return reading || jsonb_build_object(
     'isKept', is_kept,
     'prices', (select coalesce(jsonb_agg(p order by p ->> 'effective_from'), '[]') from jsonb_array_elements(reading -> 'prices') p
@@ -150,17 +142,57 @@ begin
     'hidden', (select coalesce(jsonb_agg(distinct l ->> 'price_list_id'), '[]') from jsonb_array_elements(reading -> 'lists') l
                where ((l ->> 'price_list_id')::uuid = any (carried)) is false));
 end $$;
+
+-- A territory's sheet: as it was turned in or, while it is open, as things stand.
+create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  kept jsonb;
+begin
+  perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
+  -- An open week below it that is to be turned in by itself may reach further back.
+  select reading into kept from private.sheet_readings join rn_week_checkins on id = sheet_id
+  where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
+  return private.shown(coalesce(kept, private.checkin_period(p_from, p_to, p_since, p_end, p_territory)::jsonb), kept is not null);
+end $$;
+
+-- The sheets that were turned in for a whole period, and alone for it: a week between that was turned in by itself has left some of it there.
+create function private.kept_sheets(since date, until date) returns table (place uuid, reading jsonb)
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return query
+  select c.territory_id, private.shown(r.reading, true) from private.sheet_readings r join rn_week_checkins c on c.id = sheet_id
+  where territory_id = any (private.worked_territories()) and week_ending >= until and covers_since - 3 <= since and not exists (
+    select from rn_week_checkins between_them
+    where between_them.territory_id = c.territory_id and submitted_at is not null and week_ending between c.covers_since and c.week_ending - 1);
+end $$;
+
+-- Everybody's period: what is turned in as these sheets keep it (`kept`), all else as things stand.
+create function rn_checkin_all(p_from date, p_to date, p_since date, p_end date) returns json language plpgsql stable as $$
+declare
+  kept json;
+  closed uuid[];
+begin
+  select json_object_agg(place, reading), array_agg(place) into kept, closed from private.kept_sheets(p_since, p_end);
+  return private.checkin_period(p_from, p_to, p_since, p_end, null, case when closed is not null then array(
+    select id from accounts where (territory_id = any (closed)) is not true
+    union select account_id from private.left_since(p_from) where territory_id <> all (closed)) end, kept);
+end $$;
+
 -- Sheets that were turned in before now go on saying what they say today.
 insert into private.sheet_readings
 select id, private.reading_of(c) from rn_week_checkins c where submitted_at is not null and covers_since is not null;
 
--- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_sheet_lines` and `rn_sheet_prepaid`: the next release drops all
--- three. It answers what stands on the territory's sheets, whatever days it is sent.
+-- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_checkin_period`, `rn_sheet_lines` and `rn_sheet_prepaid`: the
+-- next release drops all four. It answers what stands on the territory's sheets, whatever days it is sent.
 create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
-  return private.checkin_period(p_from, p_to, p_since, p_end, p_territory, true);
+  return private.checkin_period(p_from, p_to, p_since, p_end, p_territory, array(
+    select account_id from private.left_since(p_from) l join accounts on id = account_id
+    where l.territory_id = p_territory and accounts.territory_id is distinct from p_territory))::jsonb
+    || jsonb_build_object('left', (select coalesce(jsonb_agg(l order by until), '[]') from private.left_since(p_from) l));
 end $$;
 
 -- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,

@@ -884,6 +884,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_report_live_months: { p_with_test: true },
     rn_load_previous: { p_accounts: [far.account_id] },
     rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
+    rn_checkin_all: { p_from: day, p_to: later, p_since: day, p_end: later },
     rn_checkin_left: { p_territory: far.territory_id, p_from: day, p_to: later, p_since: day, p_end: later },
     rn_checkin_sheet: { p_territory: far.territory_id, p_from: day, p_to: later, p_since: day, p_end: later },
     rn_payouts: { p_from: day, p_to: later },

@@ -184,10 +184,15 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   const other = await sheetOf(north)
   await settles(() => rows('#salesTbl', other)).toContain('Totals $800.00 $720.00 $80.00')
 
+  // What is turned in stays as it was; an open week has what its accounts bring along.
+  await site.backend.sql(
+    'update rn_week_checkins set submitted_at = null where (territory_id, week_ending) = ($1, $2)',
+    [north.id, week],
+  )
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, cedar.id])
   await page.reload()
   await settles(() => rows('#orgTbl')).toEqual([
-    '› North 2 of 4 2 $1,000.00 $900.00 $100.00 turned in',
+    '› North 2 of 4 2 $1,000.00 $900.00 $100.00 started',
     'South no accounts yet not started',
     'Whole distributor 2 2 $1,000.00 $900.00 $100.00',
   ])
@@ -284,7 +289,7 @@ test('what could not be read is never said to be nothing', async () => {
   site.line.by(refusing('rn_week_checkins'))
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
   await settles(() => words('#noAccess')).toContain('Could not read which weeks are turned in: out of order')
-  site.line.by(refusing('rpc/rn_checkin_period'))
+  site.line.by(refusing('rpc/rn_checkin_all'))
   await page.reload()
   await settles(() => words('#unread')).toBe(
     'Could not read the accounts, the documents, the payouts, the payments, the calls and the equipment agreements, so these figures are short.',

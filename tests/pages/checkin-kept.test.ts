@@ -99,6 +99,7 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
 
   const { client } = rep
   const boss = admin.client
+  const reopened = 'the week before is reopened'
   const acts: [what: string, act: () => PromiseLike<unknown>][] = [
     ['a price is typed over', () => boss.from('rn_price_list_items').update({ price: 120 }).eq('id', price.id)],
     [
@@ -131,16 +132,23 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
     ],
     ['payouts are moved by hand', () => client.from('rn_spiff_lines').update({ run_id: later.id }).eq('id', line.id)],
     ['their run, too', () => client.from('rn_spiff_runs').update({ week_ending: second }).eq('id', run.id)],
-    [
-      'the week before is reopened',
-      () => client.from('rn_week_checkins').update({ submitted_at: null }).eq('week_ending', older),
-    ],
+    [reopened, () => client.from('rn_week_checkins').update({ submitted_at: null }).eq('week_ending', older)],
   ]
+  const office = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
+  const everybody = async () => {
+    await office.reload()
+    await office.locator('#orgTbl').waitFor()
+    return [await wordsOn(office, '#orgTbl'), await wordsOn(office, '#orgOem')]
+  }
+  const sums = await everybody()
+  expect(sums.join()).toContain('$572.40')
   for (const [what, act] of acts) {
     const answer = (await act()) as { error?: { message: string } } | undefined
     expect(answer?.error?.message, what).toBeUndefined()
     await show(first)
     expect(await words('#sheet'), what).toBe(before)
+    // Nobody has closed the older week any more, so everybody's period reaches back to it.
+    if (what !== reopened) expect(await everybody(), what).toEqual(sums)
   }
   // Each of it stands on the open one.
   await show(second)

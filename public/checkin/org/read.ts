@@ -1,12 +1,12 @@
-// Everybody's period in one reading, which is then cut by territory: a territory's figures are those of its own sheet.
+// Everybody's period in one reading: each territory's figures are those of its own sheet.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
-import { readEverybody } from '../period/read.ts'
-import type { PeriodReading, Unread } from '../period/reading.ts'
-import { sliceFor, type Left } from '../period/slices.ts'
+import { readEverybody, type Everybody } from '../period/read.ts'
+import type { Unread } from '../period/reading.ts'
+import { joined, sliceFor } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
 import { page, type OrgEntry } from '../state.ts'
 
@@ -17,9 +17,9 @@ let known: Account[] | null = null
 
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
-/** An entry a territory, and one more for accounts without a territory that were sold something. */
+/** An entry a territory, and one more for accounts without a territory. */
 function entriesOf(
-  all: PeriodReading & { left: Left[] },
+  all: Everybody,
   accounts: Account[],
   sheets: OrgEntry['sheet'][],
   slips: Pick<Row<'rn_account_tallies'>, 'account_id' | 'n'>[],
@@ -28,7 +28,7 @@ function entriesOf(
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
     const ids = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
-    const d = sliceFor(all, ids, terr.id, all.left)
+    const d = all.kept.get(terr.id) ?? sliceFor(all, ids, terr.id, all.left)
     return {
       terr,
       ids,
@@ -36,14 +36,14 @@ function entriesOf(
       R: salesRows(d, names.ACCTS, names.INTERNAL),
       sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null,
       doesOem:
+        d.done.some(({ kind }) => kind === 'oem') ||
         totOf(
           slips.filter(({ account_id }) => ids.has(account_id)),
           'n',
         ) > 0,
     }
   }
-  const nowhere = entryOf({ id: null, name: 'No territory' })
-  return [...page.TERRS.map(entryOf), ...(nowhere.R.rows.length || nowhere.R.orphanPaid.length ? [nowhere] : [])]
+  return [...page.TERRS, { id: null, name: 'No territory' }].map(entryOf)
 }
 
 /** Answers null where the closes can't be told. */
@@ -52,7 +52,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const distributor_id = page.ME!.distributor_id!
   const PER = rnPeriodFor(week)
   const near = closesOf(PER)
-  const [internal, sheets, slips, { accounts, ...ORGALL }] = await Promise.all([
+  const [internal, sheets, slips, everybody] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -68,7 +68,8 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
-  if (!ORGALL.unread.includes('accounts')) known = accounts
+  const { accounts, unread } = everybody
+  if (!unread.includes('accounts')) known = accounts
   const names: Names = {
     ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
     INTERNAL: internal.error
@@ -81,11 +82,16 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     ['oemEver', slips],
   ]
   const ofWeek = sheets.data.filter(({ week_ending }) => week_ending === week)
+  const entries = known && entriesOf(everybody, known, ofWeek, slips.data, names)
   return {
     PER,
-    ORGALL,
+    ORGALL: joined(
+      everybody,
+      (entries ?? []).map(({ d }) => d),
+    ),
     ...names,
-    ORGDATA: known && entriesOf(ORGALL, known, ofWeek, slips.data, names),
-    UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...ORGALL.unread],
+    // Who is on none shows where something was sold or paid.
+    ORGDATA: entries && entries.filter(({ terr, R }) => terr.id || R.rows.length || R.orphanPaid.length),
+    UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...unread],
   }
 }

@@ -1,4 +1,4 @@
-// Reads a period: one territory's by its accounts, or everybody's at once.
+// Reads a period: one territory's, or everybody's at once.
 import { isLive, type Client, type Row } from '../../data/index.ts'
 import {
   filedWithin,
@@ -69,15 +69,38 @@ function within(period: CheckinPeriod, found: Found) {
   }
 }
 
+type Kept = Found & { prices: Price[]; hidden: string[]; isKept?: boolean }
+type Told = PeriodReading & Pick<Found, 'accounts'>
+
+const toldIn = (period: CheckinPeriod, { prices, hidden, ...found }: Kept): Told => ({
+  ...within(period, found),
+  ...priceTable(found.lists, prices, hidden),
+  unread: [],
+})
+
 const all: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
-/** All that the login may see, but for the lost sales, and its accounts. */
-export async function readEverybody(
-  client: Client,
-  period: CheckinPeriod,
-): Promise<PeriodReading & Pick<Found, 'accounts' | 'left'>> {
-  const { data, error } = await client.rpc('rn_checkin_period', asked(period), { get: true })
-  const found = within(period, error ? nothing : (data as unknown as Found))
+/** Everybody's period: the territories whose sheet it is turned in with, and all else that the login may see. */
+export interface Everybody extends PeriodReading, Pick<Found, 'accounts' | 'left'> {
+  kept: Map<string | null, Told>
+}
+
+/** A sheet may have been turned in for other weeks, too. */
+function partOf(period: CheckinPeriod, sheet: Kept): Told {
+  const [from] = filedWithin(period)
+  const told = toldIn(period, sheet)
+  const agree = told.agree.filter(({ sheet_date }) => sheet_date >= sinceOf(period) && sheet_date <= period.end)
+  const before = sheet.pays.filter(({ week_ending }) => week_ending! < from)
+  return { ...told, agree, earlier: [...told.earlier, ...before] }
+}
+
+/** Without the lost sales. */
+export async function readEverybody(client: Client, period: CheckinPeriod): Promise<Everybody> {
+  const { data, error } = await client.rpc('rn_checkin_all', asked(period), { get: true })
+  const { kept, ...rest } = (data ?? { ...nothing, kept: null }) as unknown as Found & {
+    kept: Record<string, Kept> | null
+  }
+  const found = within(period, rest)
   const slips = found.done.filter(({ kind }) => kind === 'oem')
   const {
     isWhole,
@@ -86,27 +109,18 @@ export async function readEverybody(
   } = await readPrices(client, slips, Promise.resolve(told(found.lines)), told(found.lists))
   const unread: Unread[] = error ? ['accounts', ...all] : []
   if (!isWhole) unread.push('oemPrice')
-  return { ...found, ...prices, unread }
+  const sheets = Object.entries(kept ?? {}).map(([territory, sheet]): [string, Told] => [
+    territory,
+    partOf(period, sheet),
+  ])
+  return { ...found, ...prices, unread, kept: new Map(sheets) }
 }
 
 /** A territory's sheet: as it was turned in or, while it is open, as things stand. */
-export async function readSheet(
-  client: Client,
-  period: CheckinPeriod,
-  p_territory: string,
-): Promise<PeriodReading & Pick<Found, 'accounts'>> {
+export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string): Promise<Told> {
   const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...asked(period) }, { get: true })
-  const { prices, hidden, ...found } = {
-    ...nothing,
-    prices: [],
-    hidden: [],
-    ...(answer.data as unknown as (Found & { prices: Price[]; hidden: string[]; isKept: boolean }) | null),
-  }
-  return {
-    ...within(period, found),
-    ...priceTable(found.lists, prices, hidden),
-    unread: isLive(answer) ? [] : [...all],
-  }
+  const told = toldIn(period, { ...nothing, prices: [], hidden: [], ...(answer.data as unknown as Kept | null) })
+  return { ...told, unread: isLive(answer) ? [] : [...all] }
 }
 
 /** A check may settle a document of an earlier period. */

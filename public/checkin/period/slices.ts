@@ -26,6 +26,14 @@ export function sliceWeek(d: Sold, week: string): Sold {
   }
 }
 
+const parts = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
+
+/** A reading that has what its slices have, once. */
+export const joined = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
+  ...d,
+  ...Object.fromEntries(parts.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]])),
+})
+
 /** Until which week a territory had turned in its sheets when an account left it. */
 export interface Left {
   account_id: string
