@@ -384,6 +384,45 @@ describe('a product that another admin changes meanwhile', () => {
     )
     expect([await save(other), await kitOf('K12')]).toEqual(['Saved', ['411 1', '900 1', '901 1', '205 7']])
   })
+
+  test('keeps the parts that were added while somebody types on, and a quantity stays with its part', async () => {
+    const parts = ['A1', 'B1']
+    const kit = await aProduct('K13', { is_kit: true })
+    const ofKit = { distributor_id: distributor, parent_id: kit.id }
+    for (const [position, component_part_no] of parts.entries())
+      await aRow(site.backend, 'rn_product_components', { ...ofKit, component_part_no, position })
+    const page = await open()
+    await choose(page, 'K13')
+    await site.backend.sql('delete from rn_product_components where parent_id = $1', [kit.id])
+    expect((await stored('K13')).is_kit).toBe(false)
+    await aRow(site.backend, 'rn_product_components', { ...ofKit, component_part_no: 'C1', position: 0 })
+    await page.locator('[data-add]').click()
+    await page.locator('[data-part]').last().fill('D1')
+    const answer = gate()
+    site.line.by(async (call, pass) => {
+      const answered = await pass()
+      if (call.path.includes('rn_rows_save') && call.body.includes('rn_product_components')) await answer.opened
+      return answered
+    })
+    await page.locator('#save').click()
+    await settles(() => kitOf('K13')).toEqual(['C1 1', 'D1 1'])
+    await page.locator('[data-qty]').last().fill('3')
+    answer.open()
+    site.line.by()
+    await settles(() => text(page, '#saveMsg')).toBe('Saved')
+    expect([await save(page), await kitOf('K13'), (await stored('K13')).is_kit]).toEqual([
+      'Saved',
+      ['C1 1', 'D1 3'],
+      true,
+    ])
+
+    await settles(() => page.locator('[data-part]').count()).toBe(2)
+    // As an import of the master sheet does.
+    await site.backend.sql(`update rn_product_components set component_part_no = 'E1' where component_part_no = 'D1'`)
+    await page.locator('[data-qty]').last().fill('4')
+    expect(await save(page)).toContain('D1: Part number is E1 now. Save again to put yours in its place.')
+    expect([await save(page), await kitOf('K13')]).toEqual(['Saved', ['C1 1', 'D1 4']])
+  })
 })
 
 describe('prices', () => {

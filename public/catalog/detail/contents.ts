@@ -1,5 +1,25 @@
 // What a kit is made of, as it stands on file.
-import { client } from '../../page/index.ts'
+import { client, newest } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page, type Component } from '../state.ts'
+import { detailDirty, drawKit } from './form.ts'
 
-export const readContents = async (id: string) =>
+const read = async (id: string) =>
   client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
+
+export const openContents = newest(read, ({ data, error }, id) => {
+  drawKit(data, error?.message)
+  page.FORM_OF = id
+  return !error
+})
+
+const asText = (kit: Component[]) =>
+  kit.map(({ id, component_part_no, qty }) => `${id} ${component_part_no} ${qty}`).join()
+
+/** What colleagues have made of it meanwhile, unless somebody is at work there. */
+export async function showTheirs(id: string): Promise<void> {
+  const { data } = await read(id)
+  if (!data || page.FORM_OF !== id || page.SAVING || detailDirty() || $('kit').contains(document.activeElement)) return
+  page.SEL!.is_kit = data.length > 0
+  if (asText(data) !== asText(page.KIT!.toSorted((a, b) => a.position - b.position))) drawKit(data)
+}

@@ -1,12 +1,12 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
-import { inDoubt, saveRows, standsNow, type Telling } from '../../data/index.ts'
+import { asSeen, changesOf, inDoubt, saveRows, standsNow, type Telling } from '../../data/index.ts'
 import { client, pressed, refusal, tell, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { addRows, newPrice, type NewPrice } from '../prices.ts'
-import { changed, page, type Component, type Product } from '../state.ts'
-import { readContents } from './contents.ts'
-import { detailDirty, drawKit, readDetail, showSaved } from './form.ts'
+import { changed, page, type Product } from '../state.ts'
+import { showTheirs } from './contents.ts'
+import { readDetail, showSaved } from './form.ts'
 import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
 import { columnsOf, kitRows, numberOrNull, type Typed } from './typed.ts'
 
@@ -53,17 +53,14 @@ async function saveOnce(): Promise<boolean> {
     'save',
     null,
     async () =>
-      (await saveDetails(product, typed, known, kit)) ??
-      (await saveContents(product, kit)) ??
-      savePrices(product, prices),
+      (await saveDetails(product, typed, known)) ?? (await saveContents(product, kit)) ?? savePrices(product, prices),
   )
   if (failure) {
     sayOfSave(failure)
     return false
   }
   showSaved(typed)
-  // What a colleague has made of the kit meanwhile shows.
-  if (kit && asText(kit) !== asText(page.KIT!) && !detailDirty()) drawKit(page.KIT)
+  if (kit) void showTheirs(product.id)
   void changed('saved')
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
   if (added) settlePrices()
@@ -82,18 +79,10 @@ function contentsToWrite({ kit }: Typed, known: Typed[]) {
   }))
 }
 
-const asText = (kit: Pick<Component, 'component_part_no' | 'qty'>[]) =>
-  kit.map(({ component_part_no, qty }) => `${component_part_no} ${qty}`).join()
-
 type KitRows = NonNullable<ReturnType<typeof contentsToWrite>>
 
-async function saveDetails({ id }: Product, typed: Typed, known: Typed[], kit: KitRows | null): Promise<string | null> {
-  const { is_kit } = page.SEL!
-  const row = {
-    key: { id },
-    now: { ...columnsOf(typed), ...(kit && { is_kit: kit.length > 0 }) },
-    known: { ...known.map(columnsOf).reduce(inDoubt), is_kit: known.length > 1 ? inDoubt(is_kit, !is_kit) : is_kit },
-  }
+async function saveDetails({ id }: Product, typed: Typed, known: Typed[]): Promise<string | null> {
+  const row = { key: { id }, now: columnsOf(typed), known: known.map(columnsOf).reduce(inDoubt) }
   const answer = await saveRows(client, 'rn_products', [row])
   const refused = refusal(answer, 0)
   if (refused) return `Failed: ${refused}`
@@ -108,6 +97,11 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     const row = page.KIT!.find(row => row.id === id)
     return row && { component_part_no: row.component_part_no, qty: row.qty }
   }
+  /** A quantity is that of its part: an import of the master sheet puts another one into the same place. */
+  const ofItsPart = (now: { component_part_no: string; qty: number }, known: ReturnType<typeof knownAs>) =>
+    known && 'qty' in changesOf(now, known)
+      ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
+      : known
   // Of an earlier save without an answer more may stand than was read.
   const all = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
   const gone = [...all].filter(id => !kit.some(row => row.id === id))
@@ -116,8 +110,8 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     ...kit.map(({ id, resolved_id, ...now }) => ({
       key: { id },
       now,
-      known: knownAs(id),
-      along: { resolved_id },
+      known: ofItsPart(now, knownAs(id)),
+      along: { component_part_no: now.component_part_no, resolved_id },
       rest: { parent_id, distributor_id },
     })),
   ]
@@ -127,8 +121,11 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
   )
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
-  const stands = await readContents(parent_id)
-  page.KIT = stands.data ?? [...page.KIT!.filter(({ id }) => !answer.data!.some(row => row.id === id)), ...answer.data!]
+  const written = new Map(answer.data!.map(row => [row.id, row]))
+  // What a colleague has added shows later: what this form has never shown, its next save can't take off.
+  const stays = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
+  page.KIT = [...stays, ...written.values()]
+  page.SEL!.is_kit = page.KIT.length > 0
   return null
 }
 

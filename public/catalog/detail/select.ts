@@ -1,17 +1,11 @@
 // Going from one product to the next without losing what was typed.
-import { guard, newest } from '../../page/index.ts'
+import { guard } from '../../page/index.ts'
 import { rnConfirm, $ } from '../../theme/index.ts'
 import { edgesOf, oneColumn } from '../list/rows.ts'
 import { changed, page } from '../state.ts'
-import { readContents } from './contents.ts'
-import { detailDirty, drawKit } from './form.ts'
+import { openContents } from './contents.ts'
+import { detailDirty } from './form.ts'
 import { save, sayOfSave } from './save.ts'
-
-const openContents = newest(readContents, ({ data, error }, id) => {
-  drawKit(data, error?.message)
-  page.FORM_OF = id
-  return !error
-})
 
 export async function selectProduct(id: string): Promise<void> {
   if (page.SEL?.id !== id) {
