@@ -132,8 +132,8 @@ interface Sent {
   /** None where it is taken off. */
   changes: Fields | undefined
   seen: Fields[]
-  /** The form has shown it. */
-  there?: true
+  /** Whether the form has shown it. */
+  there?: boolean
   gone?: true
   rest?: Fields
 }
@@ -169,8 +169,8 @@ function toSend<Name extends keyof Tables>(
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
   const isGone = [there.stands, ...there.sent].includes(false)
-  const row: Sent = { key, changes, seen, ...(rest && { rest: { ...now, ...rest } }) }
-  return { ...sending, row: !isGone && wasThere(key, stood) ? { ...row, there: true } : row }
+  const row = { key, changes, seen, there: !isGone && wasThere(key, stood), ...(rest && { rest: { ...now, ...rest } }) }
+  return { ...sending, row }
 }
 
 /** It stands as it was sent, and its form knows. */

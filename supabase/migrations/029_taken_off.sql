@@ -9,8 +9,11 @@ declare
 begin
   for owner in
     select k.confrelid::regclass as rows_of, a.attname as link
-    from pg_constraint k join pg_attribute a on a.attrelid = k.conrelid and a.attnum = k.conkey[cardinality(k.conkey)]
+    from pg_constraint k, unnest(k.conkey, k.confkey) pair (own, theirs)
+    join pg_attribute a on a.attnum = own
+    join pg_attribute id on id.attnum = theirs and id.attname = 'id'
     where k.conrelid = quote_ident(is_left_over.rows_of)::regclass and k.contype = 'f' and k.confdeltype = 'c'
+      and a.attrelid = k.conrelid and id.attrelid = k.confrelid
   loop
     execute format('select exists (select from jsonb_array_elements($1) one
                       where one ->> %1$L is not null and not exists (select from %2$s where id = (one ->> %1$L)::uuid))', owner.link, owner.rows_of)
@@ -22,8 +25,8 @@ end $$;
 
 -- Saves what was changed on a form, and nothing else of its rows: two people at one record both keep theirs. Of each row `key` finds it on
 -- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
--- that never came. `rest` is what the row needs besides where it is not on file; without it none is made. A row that was `there` on the form and is
--- gone counts as changed by somebody else: blank `field`, nothing that `stands`. A row with `gone` is taken off.
+-- that never came. `rest` is what the row needs besides where it is not on file; without it none is made. `there` says whether the form has shown
+-- it: such a row that is gone counts as changed by somebody else, with a blank `field` and nothing that `stands`. A row with `gone` is taken off.
 -- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
 -- What has a status, a call, paper, a request, is no form: it has acts of its own.
 create or replace function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
@@ -60,7 +63,12 @@ begin
       continue when sent ? 'gone';
       if not sent ? 'rest' then return '{"deleted": true}'; end if;
       made := made || ((sent -> 'rest') || (sent -> 'key'));
-      if sent ? 'there' then others := others || jsonb_build_object('key', sent -> 'key', 'field', ''); end if;
+      -- Pages of 1.0.0, open since before the update, don't say it: of a row by an id they have shown something unless `seen` holds an empty state.
+      others := others || (
+        select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field)), '[]')
+        from jsonb_object_keys(case when sent ? 'there' then '{"": null}' else sent #> '{seen,0}' end) field
+        where coalesce((sent ->> 'there')::boolean,
+          sent -> 'key' ? 'id' and not exists (select from jsonb_array_elements(seen) one where jsonb_strip_nulls(one) = '{}')));
       continue;
     end if;
     others := others || (

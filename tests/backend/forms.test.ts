@@ -172,6 +172,25 @@ test('what one has taken off comes back only by whoever was told, and by name', 
   }
 })
 
+test('a page of 1.0.0 that is open through the update is answered as before', async () => {
+  const { id: account_id, distributor_id } = await aStore(backend, territory)
+  const save = async (table: string, key: Row, changes: Row, seen: Row[]) => {
+    const rows = [{ key, changes, seen, rest: { distributor_id, ...changes } }]
+    return (await people[0]!.rpc('rn_rows_save', { p_table: table, p_rows: rows as never })).data
+  }
+  const bo = { key: { id: randomUUID() }, now: { account_id, name: 'Bo', role_label: 'Owner' } }
+  const seen = { name: 'Bo' }
+  expect(await save('rn_account_contacts', bo.key, bo.now, [seen])).toEqual({
+    others: [{ key: bo.key, field: 'name' }],
+  })
+  // It has told that, and says so.
+  expect(await save('rn_account_contacts', bo.key, bo.now, [seen, {}])).toMatchObject({ rows: [{ name: 'Bo' }] })
+  const week = { territory_id: territory.id, week_ending: '2026-05-08' }
+  expect(await save('rn_sales_weeks', week, { sales: 7, source: 'typed' }, [{ sales: 5 }])).toMatchObject({
+    rows: [{ sales: 7 }],
+  })
+})
+
 test('where the store itself was deleted that is said, whatever was changed', async () => {
   const { stands, save } = await aStoreWith(null)
   await backend.sql(`delete from accounts a where not exists (select from rn_account_settings where account_id = a.id)`)
