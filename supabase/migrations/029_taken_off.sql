@@ -160,6 +160,34 @@ begin
   return null;
 end $$;
 
+create function private.is_deleted(rows_of regclass, one uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  execute format('select $1 where not exists (select from %s where id = $1)', rows_of) into one using one;
+  return one is not null;
+end $$;
+
+-- For acts that nobody does who works no store.
+create or replace function private.work_store(store uuid) returns void language plpgsql as $$
+begin
+  perform private.enter_store(store);
+  if (store = private.this_store()) is not true then
+    perform private.check(not private.is_deleted('accounts', store), 'That store has been deleted meanwhile.');
+    raise exception 'That store is outside your reach.';
+  end if;
+end $$;
+
+-- A manager moves people between the territories it oversees itself, however many more it may see.
+create or replace function private.guard_placing() returns trigger language plpgsql as $$
+declare
+  own uuid[] := case when private.is_admin() then private.worked_territories() else private.held_territories() end;
+begin
+  perform private.check(not private.is_deleted('territories', new.territory_id), 'That territory has been deleted meanwhile.');
+  perform private.check((old.territory_id <> all (own) or new.territory_id <> all (own)) is not true,
+    'You can only place people on territories you oversee.');
+  return new;
+end $$;
+
 -- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
 -- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
 create or replace function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb

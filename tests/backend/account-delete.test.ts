@@ -282,7 +282,10 @@ test('of two copies deleted for each other one stays, and nothing is written ont
       rep.client.rpc('rn_equipment_place', { p_account: bare.id, p_machines: [{ id: randomUUID(), part_no: '937' }] }),
     ]),
   )
-  expect(late.map(({ error }) => error?.message)).toEqual(Array(2).fill('That store is outside your reach.'))
+  expect(late.map(({ error }) => error?.message)).toEqual([
+    'That store is outside your reach.',
+    'That store has been deleted meanwhile.',
+  ])
   expect(await left('rn_visits', bare)).toBe(0)
 })
 

@@ -186,6 +186,7 @@ describe('people', () => {
     expect(await place('chief', 'rep', places.north!.id)).toBe(refused)
     expect(await place('chief', 'rep', coast.id)).toEqual([coast.id])
     expect(await place('chief', 'rep', west.id)).toEqual([west.id])
+    expect(await place('chief', 'rep', crypto.randomUUID())).toBe('That territory has been deleted meanwhile.')
   })
 
   test('pages write nothing else of a login', async () => {
