@@ -125,7 +125,7 @@ describe('the people of a store', () => {
     await page.keyboard.type('Kurt')
     for (const method of ['GET', 'POST']) {
       site.line.by(refusing('rn_account_employees', method))
-      expect(await save(page)).toBe('Saved, but the people list failed: out of order')
+      expect(await save(page)).toBe('The people list failed: out of order')
       expect(await people('name')).toEqual(['Lyle'])
     }
     site.line.by()

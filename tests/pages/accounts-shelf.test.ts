@@ -369,7 +369,7 @@ test('a product that stands twice is red on both lines, and keeps the shelf from
     '12 listed more than once — this list cannot save until that is fixed.',
   ])
   expect(await save(page)).toBe(
-    'Saved, but the shelf failed: this account lists "12" more than once. A part can only appear once — merge the lines or remove one.',
+    'The shelf failed: this account lists "12" more than once. A part can only appear once — merge the lines or remove one.',
   )
   await box(page, 'part_no', 1).fill('0013')
   expect(await red()).toBe(0)
@@ -394,7 +394,7 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   site.line.by(refusing('rn_account_products', 'POST'))
   await page.locator('[data-remove="1"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
-  expect(await save(page)).toBe('Saved, but the shelf failed: out of order')
+  expect(await save(page)).toBe('The shelf failed: out of order')
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
 })
 
@@ -531,7 +531,7 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   await page.locator('[data-sadd]').click()
   await box(page, 'part_no').fill('0310')
   expect(await save(page)).toBe(
-    'Saved, but the shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.',
+    'The shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.',
   )
   expect([await box(page, 'part_no', 1).inputValue(), await page.locator('#shelfList .dupe').count()]).toEqual([
     '310',
@@ -553,7 +553,7 @@ test('a part that somebody else puts on at the same moment shows as theirs', asy
     await aLine('310', { par: 4 })
     return pass()
   })
-  expect(await save(page)).toMatch(/^Saved, but the shelf failed: this account lists "310" more than once\./)
+  expect(await save(page)).toMatch(/^The shelf failed: this account lists "310" more than once\./)
   expect(await page.locator('#shelfList .dupe').count()).toBe(2)
 })
 
@@ -565,7 +565,7 @@ test('a part is put on again whose line was taken off before its save was answer
   }
   await add()
   site.line.by(losing('rn_account_products'))
-  expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+  expect(await save(page)).toBe('The shelf failed: No signal')
   site.line.by()
   // It has landed, and a call has set its level since.
   await site.backend.sql('update rn_account_products set par = 8, updated_at = now() where account_id = $1', [store.id])
@@ -591,7 +591,7 @@ test.each(['answered', 'lost'])(
     await box(page, 'advisor_incentive').fill('6')
     if (became === 'lost') {
       site.line.by(losing('rn_account_products'))
-      expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+      expect(await save(page)).toBe('The shelf failed: No signal')
       site.line.by()
     }
     expect(await save(page)).toBe(
@@ -614,7 +614,7 @@ test('a request that got no answer is withdrawn with its figure, and one that ca
   site.line.by(losing('rn_spiff_changes'))
   await box(page, 'advisor_incentive').fill('7')
   expect(await save(page)).toBe(
-    'Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal',
+    'The shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal',
   )
   site.line.by()
   await box(page, 'advisor_incentive').fill('5')

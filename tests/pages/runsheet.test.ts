@@ -100,7 +100,7 @@ describe('a workbook on the open account', () => {
     expect(await report().textContent()).not.toContain('came off')
     site.line.by(refusing('rn_visit_lines', 'POST'))
     await save().click()
-    await said().getByText('Saved, but the visit history failed').waitFor()
+    await said().getByText('The visit history failed').waitFor()
     site.line.by()
     await page.locator('#backBtn').click()
     await page.locator('#mUnsaved.on').getByRole('button', { name: 'Save', exact: true }).click()

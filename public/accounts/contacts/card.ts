@@ -12,6 +12,6 @@ export const contactsCard: RecordCard<Contact[]> = {
   state: () => liveContacts('f_'),
   async save({ id }, now, was) {
     const why = await saveContacts(id, now, was)
-    return why === null ? {} : { failed: `Settings saved, but the people failed: ${why}` }
+    return why === null ? {} : { failed: `The people failed: ${why}`, after: 'Settings saved' }
   },
 }

@@ -184,7 +184,7 @@ export const peopleCard: RecordCard<Written[]> = {
   waits: () => listedAgain(EMP, page.EMPLOYEES.get(page.CURRENT?.id ?? '') ?? []).length > 0,
   async save({ id }, now, was) {
     const why = await saveEmployees(id, now, was)
-    if (why !== null) return { failed: `Saved, but the people list failed: ${why}` }
+    if (why !== null) return { failed: `The people list failed: ${why}`, after: 'Saved' }
     // Whoever draws the saved people can't stop the save.
     await changed('people').catch(() => {})
     const gone = was.filter(({ id }) => !now.some(person => person.id === id))

@@ -6,8 +6,10 @@ import type { Account } from '../state.ts'
 
 /** What a step of the save comes to. */
 export interface Step {
-  /** Why it stopped, as a whole sentence that names what stands already. */
+  /** Why it stopped, as a whole sentence that names what stands of this card already. */
   failed?: string
+  /** How that sentence begins where this save has written an earlier card. */
+  after?: string
   /** How the card is known to stand on file after that, where a failure leaves no doubt of it. */
   known?: unknown
   /** What to say beside "Saved." */

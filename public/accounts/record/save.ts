@@ -113,12 +113,14 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   if (missing)
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   let stopped: string | undefined
+  let isLater = false
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
-    const { failed, note } = await saveCard(card, account)
+    const { failed, after, note } = await saveCard(card, account)
     wrote(account.id)
-    stopped = failed
+    stopped = failed && after && isLater ? `${after}, but ${failed[0]!.toLowerCase()}${failed.slice(1)}` : failed
     if (stopped) break
+    isLater = true
     if (note) notes.unshift(note)
   }
   // What was written before a refusal stands: a new name, say.

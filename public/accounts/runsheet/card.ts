@@ -29,7 +29,7 @@ export const runsheetCard: RecordCard<number> = {
   async save({ id }) {
     const { error } = await importVisits(id, held.visits)
     // They are held on: what has landed is not written again.
-    if (error) return { failed: `Saved, but the visit history failed: ${error}` }
+    if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])
     const settings = settingsOf(id)
     if (set[0] && settings) settings.call_frequency_weeks = set[0].weeks

@@ -334,5 +334,5 @@ export async function saveShelf(account: Account, now: Stand[], known: Stand[], 
   const why = listedTwice()
   const outcome = why ? { why, known } : await write(account, now, known, redraw)
   if ('note' in outcome) return outcome
-  return { failed: `Saved, but the shelf failed: ${outcome.why}`, known: outcome.known }
+  return { failed: `The shelf failed: ${outcome.why}`, after: 'Saved', known: outcome.known }
 }
