@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { discard, unsaved } from '../../public/accounts/incentives/draft.ts'
 import { headingOf, inOrder } from '../../public/accounts/incentives/headings.ts'
 import { oemBrand } from '../../public/accounts/incentives/makers.ts'
 import { columnsOf, proposeColumns, type Shelved } from '../../public/accounts/incentives/propose.ts'
@@ -20,7 +21,7 @@ import {
 } from '../../public/accounts/incentives/state.ts'
 import { linesNow } from '../../public/accounts/incentives/save/lines.ts'
 import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
-import { takeWeek, textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
+import { takeWeek, textsOf, typeIn, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
 import { isInPot, potCollected } from '../../public/session/index.ts'
 import type { Markup } from '../../public/theme/index.ts'
@@ -269,6 +270,11 @@ describe('a saved week', () => {
     expect(paid()).toEqual([13, 1, [1, 12]])
     spiff.COUNTS.set('Bo|flush', '1.0')
     expect(paid()).toEqual([6, 1, [1, 5]])
+    // Somebody has typed the same figure.
+    typeIn('Bo|flush', '1')
+    expect([paid(), unsaved()]).toEqual([[7, 1, [1, 6]], ['Bo|flush']])
+    discard()
+    expect([paid(), unsaved()]).toEqual([[6, 1, [1, 5]], []])
     spiff.ANEW = true
     expect([told(), paid()]).toEqual([[], [7, 0, [1, 6]]])
     // What was in people's hands already is corrected the same way.

@@ -50,7 +50,9 @@ export function dropDraft(): void {
 
 /** Boxes that hold something else than the backend has. */
 export const unsaved = (): string[] =>
-  [...spiff.COUNTS.keys()].filter(key => textAt(key) !== textAt(key, spiff.BASE) && hasBox(key))
+  [...spiff.COUNTS.keys()].filter(
+    key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
+  )
 
 export function writeDraft(): void {
   const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
@@ -76,6 +78,7 @@ export function writeDraft(): void {
 export function discard(): void {
   dropDraft()
   assign(spiff, { DIRTY: false, ANEW: false, COUNTS: new Map(spiff.BASE) })
+  spiff.RETYPED.clear()
 }
 
 /** A quarter of a second after the last key. */

@@ -25,7 +25,7 @@ import {
   type PotDocument,
   type Week,
 } from './state.ts'
-import { sharedPot, takeWeek } from './week.ts'
+import { sharedPot, takeWeek, typeIn } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
@@ -168,7 +168,7 @@ export function compose(account: string): void {
   // First of all: a column, or somebody retired, stays for what is typed there.
   if (typed) {
     fresh = null
-    for (const [key, text] of [...Object.entries(draft?.counts ?? {}), ...typed]) spiff.COUNTS.set(key, text)
+    for (const [key, text] of [...Object.entries(draft?.counts ?? {}), ...typed]) typeIn(key, text)
   }
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
   const labelled = shelf.filter(({ line, product }) => product && line.service_label)

@@ -25,7 +25,9 @@ function paintRows(group: Counted, person?: string): void {
   for (const [i, row] of now.rows.entries()) {
     const before = was?.rows[i]
     if (row === before) continue
-    const changed = row.counts.flatMap((count, j) => (count === before?.counts[j] ? [] : j))
+    const changed = row.counts.flatMap((count, j) =>
+      count === before?.counts[j] && row.amounts[j] === before.amounts[j] ? [] : j,
+    )
     if (!changed.length) continue
     const cells = [...rows[i]!.cells]
     for (const j of changed) {

@@ -143,6 +143,8 @@ const noWeek = () => ({
   BASE: new Map<string, string>(),
   /** Counts that nobody has changed are to be paid as set today, too. */
   ANEW: false,
+  /** The same for boxes that somebody has typed in, and that read as before. */
+  RETYPED: new Set<string>(),
   /** The ids of the lines that each save has sent since, while none was answered: they may have landed, or land yet. */
   SENT: [] as string[][],
   /** Values that were typed on this device and never saved, and are on screen again. */
@@ -306,8 +308,8 @@ export function paysOf(group: Counted): (person: string, column: Column) => Pay 
   return (person, { id, rate }) => {
     const key = countKey(person, id)
     const there = lines.get(key) ?? []
-    if (there.length && !spiff.ANEW && valueAt(key) === figure(textAt(key, spiff.BASE)))
-      return { kept: there, more: null }
+    const isPaid = !spiff.ANEW && !spiff.RETYPED.has(key) && valueAt(key) === figure(textAt(key, spiff.BASE))
+    if (there.length && isPaid) return { kept: there, more: null }
     const kept = there.filter(isClaimed)
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
     const qty = sum([valueAt(key), -count])

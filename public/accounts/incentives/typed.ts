@@ -12,14 +12,14 @@ import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { saveCounts } from './save/save.ts'
 import { figure, heldCounts, isPast, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
-import { outdatedWords } from './week.ts'
+import { outdatedWords, typeIn } from './week.ts'
 
 function typed({ target }: Event): void {
   const box = target as HTMLInputElement
   const { key, find: group } = box.dataset
   if (group) return find(group as Group, box.value)
   if (key) {
-    spiff.COUNTS.set(key, box.value)
+    typeIn(key, box.value)
     touched()
     return paintBox(key)
   }

@@ -33,6 +33,7 @@ export function textsOf(lines: Line[]): Map<string, string> {
 export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
   assign(spiff, { RUNS: runs, LINES: lines, CLAIM_WEEK, SENT: [], BASE, COUNTS: new Map(BASE), ANEW: false })
+  spiff.RETYPED.clear()
 }
 
 /** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */
@@ -60,17 +61,28 @@ function kept(): string {
   return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
+const worthNow = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
+
 /** A saved count keeps its money when a rate changes, or how the group is paid. */
+const isOutdated = (line: Line, column: Column | undefined): column is Column =>
+  !!column &&
+  !isClaimed(line) &&
+  (worthNow(line, column) !== Number(line.paid) ||
+    (!isPast() && !!line.method && line.method !== colMethod(column, column.staff_group as Counted)))
+
+/** What is typed anew is paid as set today, also where it reads as before. */
+export function typeIn(key: string, text: string): void {
+  spiff.COUNTS.set(key, text)
+  const column = spiff.COLUMNS.find(({ id }) => key.endsWith(`|${id}`))
+  if (column && spiff.LINES.some(line => keyOfLine(line) === key && isOutdated(line, column))) spiff.RETYPED.add(key)
+}
+
 export function outdatedWords(): string {
   if (spiff.ANEW) return ''
-  const now = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
-  const isPaidSo = (line: Line, column: Column) =>
-    now(line, column) === Number(line.paid) &&
-    (isPast() || !line.method || line.method === colMethod(column, column.staff_group as Counted))
   const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
   const old = savedLines().shown.flatMap(line => {
-    const column = !isClaimed(line) && columns.get(line.column_id ?? '')
-    return column && !isPaidSo(line, column) ? { line, now: now(line, column) } : []
+    const column = columns.get(line.column_id ?? '')
+    return isOutdated(line, column) ? { line, now: worthNow(line, column) } : []
   })
   if (!old.length) return ''
   const [saved, today] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]

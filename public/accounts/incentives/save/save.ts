@@ -21,7 +21,7 @@ import {
   type Run,
   type Week,
 } from '../state.ts'
-import { takeWeek, textsOf } from '../week.ts'
+import { takeWeek, textsOf, typeIn } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
 /** `moved`: somebody else has written the week since it was read, so that nothing was saved. `elsewhere`: what they took to another week. */
@@ -121,7 +121,7 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
   const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
   takeWeek(week)
-  for (const [key, text] of texts) spiff.COUNTS.set(key, text)
+  for (const [key, text] of texts) typeIn(key, text)
   rosterPeople()
   if (isHolding()) touched()
   else forget()
