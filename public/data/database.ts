@@ -2732,6 +2732,54 @@ referencedColumns: ["distributor_id"]
 }
 ]
 },
+"rn_payout_copies": {
+Row: {
+"copied_at": string,
+"distributor_id": string,
+"id": string,
+"payouts": NonNullable<Json>,
+"territory_id": string | null,
+"week_ending": string
+}
+ComputedFields: never
+Insert: {
+"copied_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"payouts": NonNullable<Json>,
+"territory_id"?: string | null,
+"week_ending": string
+}
+Update: {
+"copied_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"payouts"?: NonNullable<Json>,
+"territory_id"?: string | null,
+"week_ending"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_payout_copies_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payout_copies_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_payout_copies_distributor_id_territory_id_fkey"
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["distributor_id","id"]
+}
+]
+},
 "rn_planned_calls": {
 Row: {
 "account_id": string,
@@ -6647,6 +6695,10 @@ Functions: {
 "rn_payouts":
 { Args: { "p_from": string,
 "p_to": string }; Returns: Json
+},
+"rn_payouts_copied":
+{ Args: { "p_lists": Json,
+"p_week": string }; Returns: undefined
 },
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string

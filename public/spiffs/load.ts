@@ -3,7 +3,7 @@ import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, usDate } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
-import { readCash, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
+import { readCash, readCopies, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page, scopeWords } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory. */
@@ -22,8 +22,9 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
   const ids = ACCTS.map(({ id }) => id)
-  const [lines, cash, runs, earlier] = await Promise.all([
+  const [lines, copies, cash, runs, earlier] = await Promise.all([
     readPayouts(client, week, ids),
+    readCopies(client, week, territory),
     readCash(client, week, ids),
     readRuns(client, week, ids),
     readEarlier(client, week, ids),
@@ -31,6 +32,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   ])
   const unread = {
     'the payouts': lines,
+    'what the bank has had': copies,
     'the cash to claim': cash,
     'the accounts': accounts,
     'the throw-away accounts': internal,
@@ -41,6 +43,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ACCTS,
     INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
+    COPIES: copies.error ? [] : copies.data,
     CASH: cash.error ? [] : cash.data,
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
@@ -53,13 +56,22 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 }
 
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const [answer] = await Promise.all([readEveryPayout(client, week), rnLoadPeriods(client, page.ME?.distributor_id)])
+  const [answer, copies] = await Promise.all([
+    readEveryPayout(client, week),
+    readCopies(client, week),
+    rnLoadPeriods(client, page.ME?.distributor_id),
+  ])
   const { accounts, lines } = answer.data
   return {
     ACCTS: answer.error ? page.ACCTS : accounts,
     LINES: lines,
+    COPIES: copies.error ? [] : copies.data,
     FAILED: answer.error?.message ?? null,
-    UNREAD: [...(isLive(answer) ? [] : ['the payouts']), ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : [])],
+    UNREAD: [
+      ...(isLive(answer) ? [] : ['the payouts']),
+      ...(isLive(copies) ? [] : ['what the bank has had']),
+      ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
+    ],
   }
 }
 

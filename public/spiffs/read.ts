@@ -35,6 +35,12 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
+/** What of it was copied for the bank. */
+export function readCopies(client: Client, week: string, territory?: string) {
+  const copies = () => client.from('rn_payout_copies').select('id, territory_id, payouts').eq('week_ending', week)
+  return rnFetchAll(() => (territory ? copies().eq('territory_id', territory) : copies()))
+}
+
 /** The cash that is claimed with this week's check-in: its own, and what was counted after an earlier one had been turned in. */
 export function readCash(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })

@@ -61,6 +61,8 @@ export const page = {
   /** What is claimed back with this week's check-in. */
   CASH: [] as Cash[],
   RUNS: [] as Run[],
+  /** As somebody has copied them for the bank. */
+  COPIES: [] as Pick<Row<'rn_payout_copies'>, 'territory_id' | 'payouts'>[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */

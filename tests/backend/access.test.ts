@@ -394,6 +394,12 @@ const lines: Line[] = [
     row: p => ({ ...store(p), run_id: p.rows.rn_spiff_runs!.id, payee_name: 'X' }),
     change: () => ({ payee_name: 'Y' }),
   },
+  {
+    on: 'rn_payout_copies',
+    may: '*--- o--- o--- ---- ---- ----',
+    row: p => ({ ...territory(p), week_ending: day, payouts: '[]' }),
+    change: () => ({ copied_at: day }),
+  },
   { on: 'rn_spiff_pot', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   { on: 'rn_sheet_payouts', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   {

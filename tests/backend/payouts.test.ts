@@ -9,7 +9,8 @@ import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
 import { readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
-import { testBackend } from './kit.ts'
+import { testBackend, type Login } from './kit.ts'
+import { aDistributor, aTerritory } from './make.ts'
 
 test('payouts page, bank paste, check-in and plain SQL agree on each week of a month, to the cent', async () => {
   const backend = await testBackend({ seeded: true })
@@ -97,6 +98,33 @@ test('after a change of the day that closes the week, everybody still counts pay
       }
   } finally {
     rnSetWeekEnd(5)
+    await backend.stop()
+  }
+})
+
+test('what was copied for the bank is noted by whoever works the territory, the last copy in place of the one before', async () => {
+  const backend = await testBackend()
+  try {
+    const { id: distributor_id } = await aDistributor(backend)
+    const [north, south] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
+    const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: String(north.id) })
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    const copy = async ({ client }: Login, territories: unknown[], amt: number) => {
+      const p_lists = territories.map(territory_id => ({ territory_id, payouts: [{ key: 'Bo', amt }] })) as never
+      return (await client.rpc('rn_payouts_copied', { p_week: '2026-10-09', p_lists })).error?.message
+    }
+    const had = async ({ client }: Login) =>
+      (await client.from('rn_payout_copies').select('territory_id, payouts')).data!.map(
+        ({ territory_id, payouts }) => `${territory_id} ${(payouts as { amt: number }[])[0]!.amt}`,
+      )
+    expect([await copy(admin, [north.id, south.id, null], 5), await copy(rep, [north.id, null], 6)]).toEqual([
+      undefined,
+      undefined,
+    ])
+    expect(await copy(rep, [south.id], 7)).toBe('That territory is outside your reach.')
+    expect((await had(admin)).sort()).toEqual([`${north.id} 6`, `${south.id} 5`, 'null 5'].sort())
+    expect(await had(rep)).toEqual([`${north.id} 6`])
+  } finally {
     await backend.stop()
   }
 })

@@ -201,6 +201,15 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
   expect(await inClipboard('text/plain')).toContain('Amy Lee\t5555444433332222\t6.00')
+
+  // Corrected before the week is turned in: the bank has the list as it was.
+  await site.backend.sql('update rn_spiff_lines set paid = 7.5 where employee_id = $1', [amy.id])
+  await site.backend.sql('delete from rn_spiff_lines where employee_id = $1', [bo.id])
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const changed = 'Changed since this list was copied: Amy Lee at Alder Ford from $6.00 to $7.50, Bo Ray at Alder Ford'
+  await settles(() => words('#cPaste')).toContain(`${changed} from $19.00 to $0.00.`)
+  await button.click()
+  await settles(() => words('#cPaste')).not.toContain('Changed since')
 })
 
 test('a run moves whole, unless somebody has changed it since it was read', async () => {

@@ -2,11 +2,14 @@
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
+import { changedNote, setLists } from './copies.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
 import { filedNote, heldNote, pasteTable } from './table.ts'
 
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
+  const lists = [{ territory_id: page.TERR!.id, rows }]
+  setLists(lists)
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   const figure = (words: string, amount: number) => html`<span>${words} <b>${money(amount)}</b></span>`
   return html`<div class="head">
@@ -15,7 +18,7 @@ function pasteCard(week: string): Markup {
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
       <p class="sub">One line per person per type. Copies as tab-separated, ready to paste.</p>
     </div>
-    ${filedNote(page.LINES, week)}
+    ${filedNote(page.LINES, week)}${changedNote(lists)}
     <div class="scroll">${pasteTable(rows, week)}</div>
     <div class="totals">
       <div class="figures">

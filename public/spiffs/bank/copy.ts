@@ -5,6 +5,7 @@ import { toClipboard, type Pasted } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isCurrent, load } from '../load.ts'
 import { page } from '../state.ts'
+import { noteCopy } from './copies.ts'
 
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
@@ -65,6 +66,11 @@ async function mayCopy(): Promise<boolean> {
 /** The table that the button names; of one that it stands in, its row alone. */
 async function readRows(button: HTMLElement): Promise<Copied | null> {
   if (!(await mayCopy())) return null
+  const why = button.dataset.copy === 'payTable' && (await noteCopy())
+  if (why) {
+    await rnSay('Nothing was copied', `What is copied could not be noted: ${why}`)
+    return null
+  }
   const table = $<HTMLTableElement>(button.dataset.copy!)
   return rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
 }

@@ -4,6 +4,8 @@ import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'
 
 export interface PayRow {
+  /** The payee, the type and the method. */
+  key: string
   deal: string
   name: string
   /** The number of the card that the money goes to; none, and the bank can't pay it. */
@@ -46,6 +48,7 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
     .map((own): PayRow => {
       const [first] = own as [Payout]
       return {
+        key: JSON.stringify([payeeOf(first), first.payout_type, first.method]),
         deal: nameOf(first.account_id),
         name: first.payee_name,
         acct: accountOf(first.rn_account_employees),

@@ -1,0 +1,59 @@
+// What of a week somebody has copied for the bank, and what has become of it since.
+import { client } from '../../page/index.ts'
+import { money, sum, toCents } from '../../session/index.ts'
+import { grouped, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import type { PayRow } from './rows.ts'
+
+/** One payee, type and method, as it was copied. */
+type Copied = Pick<PayRow, 'key' | 'name' | 'deal' | 'amt'>
+
+export interface List {
+  /** None: of stores that are on no territory. */
+  territory_id: string | null
+  rows: PayRow[]
+}
+
+/** What can't be paid is held back from the copy. */
+const copiedOf = ({ rows }: List): Copied[] =>
+  rows.filter(({ acct }) => acct).map(({ key, name, deal, amt }) => ({ key, name, deal, amt }))
+
+/** What is copied next. */
+let shown: List[] = []
+export const setLists = (lists: List[]): void => {
+  shown = lists
+}
+
+/** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
+export async function noteCopy(): Promise<string | null> {
+  const p_lists = shown.map(list => ({ territory_id: list.territory_id, payouts: copiedOf(list) }))
+  const { error } = await client.rpc('rn_payouts_copied', { p_week: page.WEEK, p_lists })
+  if (!error) document.getElementById('changedSince')?.remove()
+  return error && error.message
+}
+
+const amountOf = (rows: Copied[]) => toCents(sum(rows.map(({ amt }) => amt)))
+
+/** Who gets another amount by now than the bank was told. Of a territory that nobody has copied nothing is said. */
+export function changedSince(lists: List[], copies: typeof page.COPIES): (Copied & { was: number })[] {
+  const copied = new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as unknown as Copied[]]))
+  const now = lists.filter(({ territory_id }) => copied.has(territory_id)).flatMap(copiedOf)
+  const before = grouped([...copied.values()].flat(), ({ key }) => key)
+  const after = grouped(now, ({ key }) => key)
+  return [...new Set([...before.keys(), ...after.keys()])].flatMap(key => {
+    const [was, is] = [before.get(key) ?? [], after.get(key) ?? []]
+    const [row] = [...is, ...was]
+    return amountOf(was) === amountOf(is) ? [] : { ...row!, was: amountOf(was), amt: amountOf(is) }
+  })
+}
+
+export function changedNote(lists: List[]): Markup | false {
+  const changed = changedSince(lists, page.COPIES)
+  return (
+    changed.length > 0 &&
+    html`<p class="gold" id="changedSince">Changed since this list was copied: ${changed.map(
+      ({ name, deal, was, amt }, i) =>
+        html`${i > 0 && ', '}<b>${name}</b> at ${deal} from ${money(was)} to ${money(amt)}`,
+    )}. The bank may have had it as it was: see to the difference before you copy it again.</p>`
+  )
+}

@@ -1,0 +1,28 @@
+-- The payouts of a territory's week as somebody has copied them for the bank. What is corrected afterwards shows beside that: the bank has the old figures.
+create table rn_payout_copies (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  -- None: of stores that are on no territory.
+  territory_id uuid,
+  week_ending date not null,
+  copied_at timestamptz not null default now(),
+  payouts jsonb not null,
+  unique nulls not distinct (distributor_id, territory_id, week_ending),
+  foreign key (distributor_id, territory_id) references territories (distributor_id, id) on delete cascade
+);
+alter table rn_payout_copies enable row level security;
+create policy reads on rn_payout_copies for select using (distributor_id = (select private.my_distributor())
+  and (territory_id = any ((select private.worked_territories())::uuid[]) or territory_id is null and (select private.is_admin())));
+call private.guard_figures('rn_payout_copies');
+
+-- Notes the lists of a week that are about to be copied, each in place of the territory's earlier one: a `territory_id` and its `payouts`.
+create function rn_payouts_copied(p_week date, p_lists jsonb) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(((list ->> 'territory_id')::uuid = any (private.worked_territories())) is not false, 'That territory is outside your reach.')
+  from jsonb_array_elements(p_lists) list;
+  insert into rn_payout_copies (distributor_id, territory_id, week_ending, payouts)
+  select private.my_distributor(), (list ->> 'territory_id')::uuid, p_week, list -> 'payouts' from jsonb_array_elements(p_lists) list
+  where list ->> 'territory_id' is not null or private.is_admin()
+  on conflict (distributor_id, territory_id, week_ending) do update set copied_at = now(), payouts = excluded.payouts;
+end $$;
