@@ -6615,6 +6615,9 @@ Functions: {
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
 },
+"rn_left_to_claim":
+{ Args: { "p_territory": string }; Returns: Json
+},
 "rn_line_figures":
 { Args: { "additional_parts": number,
 "advisor": number,

@@ -267,12 +267,23 @@ describe('a territory', () => {
     await sheet('2026-09-25', { exp_gas: 99, submitted_at: '2026-09-26T15:00:00Z' })
     const { id: checkin_id } = await sheet('2026-10-02', { exp_gas: 40 })
     await aRow(site.backend, 'rn_week_checkin_items', { distributor_id, checkin_id, amount: 5.5 })
+    const { id: account_id } = await aStore(site.backend, t12)
+    for (const [week_ending, paid] of [
+      ['2026-09-25', 7],
+      ['2026-10-02', 30],
+      ['2026-10-09', 10],
+    ] as const) {
+      const of = { distributor_id, account_id }
+      const run = await aRow(site.backend, 'rn_spiff_runs', { ...of, run_date: week_ending, week_ending })
+      const token = { method: 'cash', payee_name: 'Bo', paid, claim_week: week_ending }
+      await aRow(site.backend, 'rn_spiff_lines', { ...of, run_id: run.id, ...token })
+    }
     const page = await open(admin, 'orgterr')
     await manage(page, t05)
     await tick(page, /^Rae/).check()
     await press(page, 'Save', '#mEdit')
     await soon(() => page.locator('#rnSay').innerText()).toMatch(
-      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026: saved there, and not turned in\. Rae can’t open it/,
+      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026 and \$40\.00 that was paid out in tokens: saved there, and not turned in\. Rae can’t open it/,
     )
     await page.locator('#rnSayOk').click()
     expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])

@@ -1,7 +1,7 @@
 // Who runs a territory, chosen in its dialog.
 import { saveRows } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
-import { money, sum, totOf, usDate } from '../../session/index.ts'
+import { money, usDate } from '../../session/index.ts'
 import { $, draw, grouped, html, listed, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { runsTerritories } from '../people/logins.ts'
@@ -95,17 +95,11 @@ const move = (person: Person, territory_id: string) =>
 /** Who has left which territory, until it is said what they have left there. */
 const gone: { name: string; from: string }[] = []
 
-/** Expenses on a sheet that is not turned in: whoever has saved them can't open it any more. */
+/** Expenses on a sheet that is not turned in, and tokens that it would claim: whoever they are owed to can't open it any more. */
 export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(gone.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
-    const { data, error } = await client
-      .from('rn_week_checkins')
-      .select('week_ending, exp_rings, exp_auto, exp_travel, exp_gas, exp_demo, rn_week_checkin_items(amount)')
-      .eq('territory_id', from)
-      .is('submitted_at', null)
-      .is('claim_week', null)
-      .order('week_ending')
+    const { data, error } = await client.rpc('rn_left_to_claim', { p_territory: from }, { get: true })
     if (error) {
       await rnSay(
         `Look at the check-in of ${place}`,
@@ -113,10 +107,11 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    const left = data.flatMap(({ week_ending, rn_week_checkin_items: receipts, ...expenses }) => {
-      const amount = sum([...Object.values(expenses), totOf(receipts, 'amount')])
-      return amount ? `${money(amount)} for the week ending ${usDate(week_ending)}` : []
-    })
+    const { weeks, cash } = data as unknown as { weeks: { week_ending: string; amount: number }[]; cash: number }
+    const left = [
+      ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
+      ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
+    ]
     const names = listed(people.map(({ name }) => name))
     if (left.length)
       await rnSay(
