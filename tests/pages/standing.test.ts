@@ -217,6 +217,18 @@ test('a special order that was never asked for stays above the signed invoice wi
   expect(await requests()).toEqual([{ part_no: 'S', status: 'requested' }])
 })
 
+test('Cancel names what keeps a call in progress whose documents are all signed', async () => {
+  const invoice = await aPaper({ kind: 'product' })
+  await ordered('A', 6, invoice)
+  await ordered('B', 14)
+  await signed(invoice)
+  await site.backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#v-sheet.on').waitFor()
+  await page.locator('#cancelVisit').click()
+  await settles(() => words('#askBody')).toMatch(/B × 14 is on no document yet: the visit stays in progress until/)
+})
+
 test('an order that may be with the warehouse is not invoiced a second time without signal', async () => {
   await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
   await ordered('A', 6)

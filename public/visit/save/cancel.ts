@@ -1,7 +1,7 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
 import { rnDropCall } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
-import { assign, counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
+import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
@@ -138,7 +138,18 @@ function askedFor(asked: VisitPaper['asked']): string {
   return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
 }
 
-function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, asked, lines, savedAt }: VisitPaper) {
+/** Why a call whose goods changed hands goes on. */
+function goesOn({ docs, live, owes }: VisitPaper): Markup {
+  // What waits on this device counts for nothing there yet.
+  if (live.length || !owes.length || docs.some(({ isHeld }) => isHeld))
+    return html`The visit stays in progress until every document is signed — or voided from its own page, if it was raised in error.`
+  const parts = owes.map(({ part_no, qty }) => `${part_no} × ${tidy(Math.abs(qty))}`).join(', ')
+  return html`<b>${parts}</b> ${owes.length === 1 ? 'is' : 'are'} on no document yet: the visit stays in progress until that is invoiced, or taken
+    off the order.`
+}
+
+function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
+  const { docs, live, handed, asked, lines, savedAt } = paper
   const { updated_at: known } = visit
   const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
   const since = html`${askedFor(asked)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
@@ -146,8 +157,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed, as
     return askChoice(
       'This call has paper on it',
       html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
-      visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}The visit stays in progress until every document
-      is signed — or voided from its own page, if it was raised in error.`,
+      visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}${goesOn(paper)}`,
       [open('go')],
     )
   }

@@ -32,6 +32,8 @@ export interface VisitPaper {
   /** Special orders that it has asked for, and nobody has brought yet. */
   asked: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
   lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
+  /** What it orders, and no paper has. */
+  owes: { part_no: string; qty: number }[]
   /** When the call itself was saved last; null where no save has landed. */
   savedAt: string | null
   error: string | null
@@ -40,7 +42,7 @@ export interface VisitPaper {
 export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 export async function visitPaper(visit: string): Promise<VisitPaper> {
-  const [{ data, error }, call, asked] = await Promise.all([
+  const [{ data, error }, call, asked, owes] = await Promise.all([
     client
       .from('rn_invoices')
       .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at')
@@ -52,6 +54,7 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
       .select('part_no, qty, status')
       .eq('visit_id', visit)
       .in('status', ['requested', 'approved']),
+    client.rpc('rn_call_owes', { p_visit: visit }, { get: true }),
     loadHeld(),
   ])
   const held = heldInvoiceFor(visit)?.payload.docs?.map(asDoc) ?? []
@@ -66,6 +69,7 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
     handed: standing.filter(isDone),
     asked: asked.data ?? [],
     lines: call.data?.[0]?.rn_visit_lines ?? [],
+    owes: (owes.data ?? []) as VisitPaper['owes'],
     savedAt: call.data?.[0]?.updated_at ?? null,
     error: (error ?? call.error ?? asked.error)?.message ?? null,
   }
