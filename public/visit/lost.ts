@@ -116,7 +116,7 @@ function record(lost: Lost[], reason: string | null): () => void {
   const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
   for (const line of lines) assign(line, { lost_qty: null, lost_unit_value: null })
   for (const { line, qty } of lost) {
-    assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line.part_no) })
+    assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line) })
     if (!lines.includes(line)) lines.push({ ...line, sort: lines.length })
   }
   if (reason) assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
@@ -144,7 +144,10 @@ async function saveLost(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
   tell('lostMsg', 'Saving…', 'busy')
   const saved = await still('mLost', async () => {
-    await loadAccountPricing(account.id)
+    await loadAccountPricing(
+      account.id,
+      lost.map(({ line }) => line),
+    )
     const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
     const answer = await persist(isStop ? 'complete' : 'open', 'lostMsg', { tells: true })
     if (!answer) undo()
@@ -153,7 +156,7 @@ async function saveLost(): Promise<void> {
   if (!saved) return renderSheet()
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
-  const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
+  const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line) ?? 0) * qty, 0)
   const said = units ? ` Lost: ${tidy(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
   if (isStop) {
     backToPick()

@@ -59,17 +59,17 @@ export function keepPricing({ account, prices, settings, isWhole }: Awaited<Retu
   PRICES_ACC = isWhole ? account : null
 }
 
-const isUnpriced = (line: Line): boolean =>
-  !!line.ordered && !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
+const isUnpriced = (line: Line): boolean => !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
 
-/** What the page has of the open account stays; what it lacks is read again. */
-export async function loadAccountPricing(account: string): Promise<void> {
+/** What the page has of the open account stays; what it lacks is read again. `lost`: lines that are worth something without being ordered. */
+export async function loadAccountPricing(account: string, lost: Line[] = []): Promise<void> {
   if (!isPriced(account)) {
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
   // Most calls order only what is on the shelf.
-  if (LIST && page.ACCOUNT?.id === account && page.LINES.some(isUnpriced))
+  const wanted = [...page.LINES.filter(({ ordered }) => ordered), ...lost]
+  if (LIST && page.ACCOUNT?.id === account && wanted.some(isUnpriced))
     await loadThrowPrices(account, LIST).catch(() => {})
 }
 
@@ -85,7 +85,8 @@ const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {
 export const eachOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.gross ?? null
 export const netOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.cost ?? null
 
-export function unitValueOf(part_no: string): number | null {
-  const gross = page.SUMPRICE.get(keyOf(part_no))?.gross
-  return gross === undefined ? null : toCents(gross)
+/** What a lost sale of one would have billed at. */
+export function unitValueOf(line: Pick<Line, 'part_no' | 'product_id'>): number | null {
+  const gross = page.SUMPRICE.get(keyOf(line.part_no))?.gross ?? eachOf(line)
+  return gross === null ? null : toCents(gross)
 }

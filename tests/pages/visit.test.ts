@@ -495,6 +495,13 @@ test('what comes onto a call by merging outlives a sheet that had it open before
 })
 
 test('a stop where nothing was sold is closed with its reason and what the van lacked', async () => {
+  const { backend } = site
+  const { distributor_id } = territory
+  // On no shelf: it bills at what the store's list says.
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: '777' })
+  const [list] = await backend.sql('select price_list_id from rn_account_settings where account_id = $1', [store.id])
+  const price = { ...list, product_id: product.id, price: 18.2, effective_from: '2026-01-01' }
+  await aRow(backend, 'rn_price_list_items', price)
   await begin(`?a=${store.id}`)
   await box('002310', 'order').fill('6')
   await page.locator('#noSaleBtn').click()
@@ -524,9 +531,14 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   await page.locator('#noSaleBtn').click()
   await dialog.locator('#lostWhy').selectOption('Store closed')
   await dialog.locator('#lostMore').click()
-  for (const [i, qty] of ['2', '3'].entries()) {
-    await dialog.locator('[data-part]').nth(i).fill('002310')
-    await dialog.locator('[data-qty]').nth(i).fill(qty)
+  await dialog.locator('#lostMore').click()
+  for (const [i, [part, qty]] of [
+    ['002310', '2'],
+    ['002310', '3'],
+    ['777', '1'],
+  ].entries()) {
+    await dialog.locator('[data-part]').nth(i).fill(part!)
+    await dialog.locator('[data-qty]').nth(i).fill(qty!)
   }
   for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
     await leave()
@@ -535,15 +547,16 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   }
   await dialog.locator('#saveLost').click()
   await settles(() => words('#pickMsg')).toBe(
-    'Main St. Motors: no sale recorded and the call closed. Lost: 5 units, $106.25.',
+    'Main St. Motors: no sale recorded and the call closed. Lost: 6 units, $124.45.',
   )
   expect(
     await site.backend.sql(
-      'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1',
+      'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1 order by lost_qty desc',
       [store.id],
     ),
   ).toEqual([
     { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 },
+    { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 1, lost_unit_value: 18.2 },
   ])
 })
 

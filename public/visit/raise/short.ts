@@ -67,7 +67,7 @@ export async function settleShort(
       // What 1 less .7 leaves beyond .3 would be owed for good.
       ordered: exactly(Math.max(0, Number(line.ordered) - by)) || null,
       lost_qty: exactly(Number(line.lost_qty ?? 0) + by),
-      lost_unit_value: unitValueOf(part_no),
+      lost_unit_value: unitValueOf(line),
       edited: true,
     })
   }
