@@ -281,7 +281,9 @@ export const rnOutbox = {
     settle(job, stored => {
       const attempts = stored.attempts + 1
       const status = attempts >= patience ? 'failed' : 'held'
-      return { ...stored, attempts, lastError: message, status, refusedTo: rights }
+      const refused = { ...stored, attempts, lastError: message, status, refusedTo: rights } as Job
+      // It may be for the day that somebody has named: one that can't be is asked for again.
+      return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
   /** The same for one that was set aside, and is not to blame. */
   passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
