@@ -568,18 +568,20 @@ describe('deleting', () => {
     await add('rn_payments', { method: 'check', amount: 5, received_on: '2026-10-14' })
     await add('rn_special_orders', { part_no: 'SO-1', qty: 4, requested_by: admin.id, approved_at: '2026-10-14' })
     await aCall(site.backend, acme, { status: 'open' })
+    await add('rn_invoices', { kind: 'product', doc_date: '2026-10-14', signed_on_paper: true })
     const page = await open()
     await press(page)
     expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()]).toEqual([
       expect.stringMatching(
-        /^Acme Motors has 1 machine, 1 payment, 1 special order\. Nothing else on file tells of that\./,
+        /^Acme Motors has 1 machine, 1 payment, 1 special order, 1 signed draft\. Nothing else on file tells of that\. .* and on the Invoices page, or/,
       ),
       false,
     ])
+    expect(await page.locator('#removeBody a').getAttribute('href')).toContain(`&a=${acme.id}`)
     await page.locator('#removeCancel').click()
     await page.locator('#retire').click()
     await settles(() => text(page, '#removeBody')).toContain(
-      'Still open there, and left open: 1 call, 1 machine, 1 special order.',
+      'Still open there, and left open: 1 call, 1 unsigned document, 1 machine, 1 special order.',
     )
   })
 

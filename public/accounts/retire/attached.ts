@@ -69,6 +69,8 @@ const equipment = 'on this account’s Equipment card'
 const places: Record<string, string> = {
   rn_payments: 'in the check-in of their week',
   turned_in_sales: 'in the check-in of their week',
+  signed_drafts: 'on the Invoices page',
+  open_orders: 'on the Visits page',
   rn_spiff_runs: 'on this account’s Incentives card',
   rn_account_equipment: equipment,
   rn_equipment_agreements: equipment,

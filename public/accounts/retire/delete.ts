@@ -49,7 +49,13 @@ async function deleteAccount(): Promise<void> {
     )
 }
 
-function refuse({ name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
+const testData = (
+  id: string,
+): Markup => html`Bogus test data is cleared on <a href="tools.html?t=${page.TERR?.id}&a=${id}"
+  target="_blank" rel="noopener">Test data</a> — clear its calls, documents, payments and payout runs there, and this account will then delete
+  cleanly.`
+
+function refuse({ id, name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
     const numbers = committed
@@ -80,7 +86,8 @@ function refuse({ name, archived_at }: Account, { committed, logins, needed }: A
       name,
       '',
       () => {},
-      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.`,
+      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.<br><br>
+      ${testData(id)}`,
       `has ${inWords(needed).join(', ')}.`,
       title,
     )
@@ -141,8 +148,7 @@ function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: 
         also.length > 0 &&
         html` What it has besides its calls isn't compared and goes, too, prices and payout accounts included: ${bold(also, ', ')}.`
       }</p>
-    <p>Bogus test data is cleared on <a href="tools.html?t=${page.TERR?.id}&a=${id}" target="_blank" rel="noopener">Test data</a> — clear its calls,
-      documents, payments and payout runs there, and this account will then delete cleanly.</p>
+    <p>${testData(id)}</p>
     ${pickKept(account, '— pick the account to keep —')}
     <p id="proof" class="msg" role="status"></p>`,
     'Delete',
