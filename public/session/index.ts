@@ -169,7 +169,7 @@ export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } fro
 export { rnVisitDateCheck, type VisitDateVerdict } from './dates/visit-date.ts'
 export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './mail/warehouse.ts'
 export { crc32 } from './workbook/archive.ts'
-export { custKey } from './workbook/customer.ts'
+export { custKey, holderOf } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
 export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn, type Unit } from './workbook/figure.ts'
 export { isPayoutAccount, isRemark, isTotal, lostZeros, wholeZip } from './workbook/named.ts'

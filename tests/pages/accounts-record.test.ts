@@ -135,6 +135,11 @@ describe('a save', () => {
       await text(page, '#detailName'),
       await one('select name from accounts where id = $1'),
     ]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
+    await add('rn_account_settings', { account_no: '0083800' }, birch)
+    await page.reload()
+    await page.locator('#v-detail.on').waitFor()
+    await type(page, { account_no: '83800' })
+    expect(await save(page)).toBe('Saved. Birch Auto has account # 83800, too.')
 
     // The new name stands, though nothing else was written.
     site.line.by(async (call, pass) => {

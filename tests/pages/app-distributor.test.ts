@@ -627,6 +627,8 @@ describe('requests', () => {
     })
     const request = await ask('rn_account_requests', marsh.rae, json(asked))
     await ask('rn_account_requests', marsh.sam, json({ ...asked, name: 'fern  AUTO', territory_id: marsh.t05.id }))
+    const number = { distributor_id: marsh.id, account_id: marsh.alder.id, account_no: '83800' }
+    await aRow(site.backend, 'rn_account_settings', number)
     const page = await open(marsh.ann, 'orgreq')
     const other = await openPage('app.html?v=orgreq', page.context())
     await row(other, '12 Fern Auto').waitFor()
@@ -639,6 +641,8 @@ describe('requests', () => {
     })
     answer(page, '0083800')
     await pressIn(page, '12 Fern Auto', 'Approve')
+    await page.locator('#rnConfirm', { hasText: 'Alder Ford has account # 0083800, too.' }).waitFor()
+    await page.locator('#rnConfYes').click()
     await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
     expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()

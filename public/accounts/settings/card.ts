@@ -1,11 +1,11 @@
 // The record's first card: the account's name and its settings.
 import { changesOf, isHeard, saveRows, standsNow, type FormRow, type Telling } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
-import { norm } from '../../session/index.ts'
+import { holderOf, norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { refill, type RecordCard, type Step } from '../record/cards.ts'
-import { page, settingsOf, whenChanged, type Account } from '../state.ts'
+import { accountWith, page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
 import { CHECKS, FIELDS, rnPct, type Typed } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
@@ -50,6 +50,12 @@ async function saveSettings({ id: account_id, distributor_id }: Account, now: Ty
   return null
 }
 
+/** Whoever sees a number on paper takes it for one store. */
+function sharedNumber({ id }: Account, { account_no }: Typed): string | undefined {
+  const other = accountWith(holderOf(account_no as string | null, page.SETTINGS.values(), id))
+  return other && `${other.name} has account # ${account_no}, too.`
+}
+
 export const settingsCard: RecordCard<State> = {
   at: 'f_form',
   async read(account) {
@@ -74,7 +80,9 @@ export const settingsCard: RecordCard<State> = {
     const known = isHeld ? { ...was.settings, terms } : was.settings
     const refused = await saveSettings(account, now.settings, known)
     if (refused) return { failed: refused.failed, ...(refused.isHeard && { known: { ...was, name: now.name } }) }
-    return isHeld ? sendTerms(account, terms) : {}
+    const shared = 'account_no' in changesOf(now.settings, was.settings) && sharedNumber(account, now.settings)
+    const step = isHeld ? await sendTerms(account, terms) : {}
+    return { ...step, note: [shared, step.note].filter(Boolean).join(' ') }
   },
 }
 

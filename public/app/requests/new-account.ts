@@ -1,6 +1,8 @@
 // Approving a new account makes it, with the settings and the people that were asked for.
 import { asJson } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
+import { holderOf } from '../../session/index.ts'
+import { rnConfirm } from '../../theme/index.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { contactsAsked, settingsAsked } from './account.ts'
@@ -22,6 +24,14 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
   )
   if (typed === null) return
   const account_no = typed.trim() || asked
+  const holder = holderOf(account_no, page.SETT_BY.values())
+  const other = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
+  const ok = 'Approve it as a second one'
+  if (
+    other &&
+    !(await rnConfirm(`${other.name} has account # ${account_no}, too.\n\nIs this another store under it?`, { ok }))
+  )
+    return
   const answer = await client.rpc('rn_account_approve', {
     p_id: id,
     p_seen: seen,
