@@ -36,7 +36,10 @@ export async function askShift(grabbed: string, target: string): Promise<void> {
     <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`,
     [
       { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },
-      { answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` },
+      // No series begins earlier than it did.
+      ...(plan.dir > 0
+        ? [{ answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` }]
+        : []),
     ],
     'Cancel',
   )
