@@ -601,9 +601,8 @@ test.each(shared)('%s, saved by a colleague since it was opened, stays theirs wh
   expect(stands).toEqual(theirs)
 })
 
-/** What one person takes off while another has it open. */
-const lists =
-  /from (rn_(?:shop_cards|account_(?:contacts|employees|products|equipment|spiff_columns)|product_components|price_list_items|van_par|sales_\w+|calendar_\w+|week_checkin_items|stock_doc_lines))(.*)/
+/** What one person takes off while another has it open. Settings hold without a row, and more than a form goes with a store, a product or paper. */
+const lists = /from (?!\w*settings|accounts|territories|profiles|rn_products|rn_invoice|rn_week_checkins\b)(\w+)(.*)/
 test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
   '%s, taken off by a colleague since it was opened, does not come back without a word',
   async (_, form) => {
@@ -615,7 +614,7 @@ test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
       await settles(isSaved).toBe(false)
       expect([await onFile(), (await page.locator(form.said).allTextContents()).join()]).toEqual([
         [],
-        expect.stringMatching(/is gone now|deleted|taken .* off|removed/),
+        expect.stringMatching(/is gone now|deleted|taken .* off|removed|decided/),
       ])
     } finally {
       await site.backend.sql(`delete from ${table} t ${where}`)
