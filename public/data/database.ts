@@ -6519,6 +6519,9 @@ Functions: {
 "p_id": string,
 "p_seen"?: string }; Returns: Json
 },
+"rn_call_carry":
+{ Args: { "p_visit": string }; Returns: undefined
+},
 "rn_call_owes":
 { Args: { "p_visit": string }; Returns: Json
 },

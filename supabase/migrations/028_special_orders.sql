@@ -2,6 +2,13 @@
 -- shelf has each of them hands over his own, and the store is served all the same.
 set local check_function_bodies = off;
 
+-- Its rep brings himself what a driver would have brought.
+create function private.is_carried(store uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
+end $$;
+
 -- Whether it lies with whoever hands over: on the van that serves its store, or in the building, on no ticket, for a driver. Without `delivered` either
 -- will do. What was sold without signal was on the van whose seal it brings. The page has the same rule in `requests/known.ts`.
 drop function private.is_at_hand(rn_special_orders);
@@ -12,7 +19,7 @@ begin
     and (delivered is not true and (special.van_id is not distinct from private.van_of(special.account_id)
         or exists (select from rn_stock_locations where id = special.van_id and territory_id = private.giving_territory(null, special.account_id)))
       or delivered is not false and special.van_id is null and special.loaded_at is null
-        and (delivered or private.is_driven_to(special.account_id)));
+        and coalesce(delivered, private.is_driven_to(special.account_id)));
 end $$;
 
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over.
@@ -64,12 +71,57 @@ begin
     where s.special or not u.awaited;
 end $$;
 
+-- Whether a call has more to bill on paper of this kind than stands. What only others can hand over is none of its matter.
+create or replace function private.is_owed(call uuid, paper rn_invoices) returns boolean language plpgsql stable as $$
+begin
+  return exists (
+    select from private.order_of(call) o left join rn_products p on p.id = o.product_id
+    where (o.kind, o.product_kind) = (paper.kind, coalesce(paper.product_kind, 'product'))
+      and (p.special_order is not true or o.qty < 0 or private.is_thrown_away(paper.account_id) or exists (
+        select from rn_special_orders s
+        where s.account_id = paper.account_id and s.invoice_id is null and private.is_at_hand(s, paper.status is not distinct from 'ordered')
+          and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part)));
+end $$;
+
+-- A call that was opened for goods which came in orders no more of them than still wait: it would ask for them anew. One that somebody has worked on
+-- since is theirs.
+create function private.trim_opened_calls(store uuid, parts text[], besides uuid default null) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  opened uuid[];
+begin
+  if parts = '{}' then return; end if;
+  with gone as (
+    update rn_visit_lines l set ordered = nullif(least(l.ordered, (
+      select coalesce(sum(o.qty), 0) from rn_special_orders o
+      where o.account_id = store and o.status = 'fulfilled' and o.refused_at is null and o.invoice_id is null
+        and private.part_of(o.product_id, o.part_no, o.distributor_id) = private.part_of(l.product_id, l.part_no, l.distributor_id))), 0)
+    from rn_visits v
+    where v.id = l.visit_id and v.account_id = store and v.id is distinct from besides
+      and v.status = 'open' and v.source = 'app' and v.visited_by is null
+      and private.part_of(l.product_id, l.part_no, l.distributor_id) = any (parts)
+    returning l.visit_id
+  )
+  select array_agg(visit_id) into opened from gone;
+  delete from rn_visits v
+  where id = any (opened) and not exists (select from rn_visit_lines where visit_id = v.id and ordered is not null)
+    and not exists (select from rn_invoices where visit_id = v.id);
+end $$;
+
+-- What a store has turned down nobody brings it any more.
+create or replace function private.turndown_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_special_orders set refused_at = now() where id = new.special_order_id and refused_at is null;
+  perform private.trim_opened_calls(new.account_id, array(
+    select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where id = new.special_order_id));
+  return null;
+end $$;
+
 -- Of the special orders of a part a line serves those first that lie with whoever hands it over.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   d record;
-  opened uuid[];
 begin
   select i.distributor_id, i.account_id, visit_id, i.status = 'ordered' as delivered, coalesce(carried_by_rep, false) as carried into d
   from rn_invoices i left join rn_visits v on v.id = visit_id where i.id = document;
@@ -111,39 +163,28 @@ begin
   from settled s
   where o.id = s.id and o.invoice_id is distinct from s.carrier and (o.invoice_id is null or o.invoice_id = document);
 
-  -- The call that was opened for them would ask for them anew, unless somebody has worked on it since.
-  with special_order as (
-    select o.invoice_id, o.qty, private.part_of(o.product_id, o.part_no, o.distributor_id) as part
-    from rn_special_orders o where o.account_id = d.account_id and o.status = 'fulfilled' and o.refused_at is null
-  ), gone as (
-    update rn_visit_lines l set ordered = nullif(least(l.ordered, (select coalesce(sum(qty), 0) from special_order where part = p.part and invoice_id is null)), 0)
-    from rn_visits v, (select distinct part from special_order where invoice_id = document) p
-    where v.id = l.visit_id and v.account_id = d.account_id and v.id is distinct from d.visit_id
-      and v.status = 'open' and v.source = 'app' and v.visited_by is null
-      and private.part_of(l.product_id, l.part_no, l.distributor_id) = p.part
-    returning l.visit_id
-  )
-  select array_agg(visit_id) into opened from gone;
-  delete from rn_visits v
-  where id = any (opened) and not exists (select from rn_visit_lines where visit_id = v.id and ordered is not null)
-    and not exists (select from rn_invoices where visit_id = v.id);
+  perform private.trim_opened_calls(d.account_id, array(
+    select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where invoice_id = document), d.visit_id);
 end $$;
 
--- What a document takes from the place that gives its goods: all that it says, wherever special orders lie.
-create or replace function private.given_by(place uuid, document uuid) returns table (product_id uuid, part_no text, part text, qty numeric)
+-- What a document gives its store, line by line, wherever special orders lie. A number that only the accounting system knows would stand beside the
+-- stock of the part, so such goods move under the catalogue's own.
+drop function private.given_by(uuid, uuid);
+create function private.given_by(document uuid) returns table (product_id uuid, part_no text, part text, qty numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return query
-  select i.product_id,
+  select l.product_id,
     -- The catalogue is asked only about the few that differ: as a join's condition it would be for every line.
-    case when p.part_no <> i.part_no and private.part_of(null, i.part_no, i.distributor_id) <> p.id::text then p.part_no else i.part_no end,
-    private.part_of(i.product_id, i.part_no, i.distributor_id), i.qty
-  from rn_invoice_lines i left join rn_products p on p.id = i.product_id
-  where i.invoice_id = document and i.qty <> 0;
+    case when p.part_no <> l.part_no and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text then p.part_no else l.part_no end,
+    private.part_of(l.product_id, l.part_no, l.distributor_id), l.qty
+  from rn_invoice_lines l left join rn_products p on p.id = l.product_id
+  where l.invoice_id = document and l.qty <> 0;
 end $$;
 
 -- Goods leave as they are handed over: the rep's from his van, a driver's from the building. Only where there is no such place do special orders come
--- from where they lie.
+-- from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that
+-- place has it on its books.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -164,10 +205,11 @@ begin
   perform private.serve_special_orders(new.id);
   -- The store has got them off this shelf. What was set aside elsewhere is anybody's.
   van := case new.status when 'issued' then place end;
-  update rn_special_orders set van_id = van, loaded_at = null where invoice_id = new.id and place is not null and van_id is distinct from van;
+  update rn_special_orders set van_id = van, loaded_at = null
+  where invoice_id = new.id and place is not null and (van_id is distinct from van or van is null and loaded_at is not null);
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
   with moved as (
-    select place as lies, product_id, part_no, qty from private.given_by(place, new.id)
+    select place as lies, product_id, part_no, qty from private.given_by(new.id)
     where new.kind <> 'oem' or private.stock_of(place, part, new.distributor_id) is not null
     union all
     select coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), o.qty
@@ -178,6 +220,120 @@ begin
   )
   select new.distributor_id, lies, product_id, part_no, -qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
   from moved where lies is not null and qty <> 0;
+  return null;
+end $$;
+
+-- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them, or a count has
+-- gone by without them; and what a load or a delivery leaves of a special order stays set aside.
+create or replace function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return coalesce(private.stock_of(warehouse, part, distributor), 0)
+    - (select coalesce(sum(o.qty - coalesce(b.goes, l.goes, 0)), 0)
+       from rn_special_orders o
+       left join rn_invoices i on i.id = o.invoice_id and i.pulled_at is not null
+       left join lateral private.brought(i.id, array(select id from rn_special_orders where invoice_id = i.id)) b on b.id = o.id
+       left join lateral (
+         select least(o.qty, coalesce(l.qty_received, l.qty_requested)) as goes
+         from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id and d.status = 'draft'
+         where l.special_order_id = o.id and private.left_at(d, l) is not null) l on true
+       where o.distributor_id = distributor and o.status = 'fulfilled' and private.is_set_aside(o)
+         and private.part_of(o.product_id, o.part_no, o.distributor_id) = part)
+    - (select coalesce(sum(coalesce(l.qty_received, l.qty_requested)), 0)
+       from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id
+       where d.counterparty_location_id = warehouse and d.kind = 'load' and d.status = 'draft' and private.left_at(d, l) is not null
+         and private.part_of(l.product_id, l.part_no, l.distributor_id) = part
+         and private.count_after(private.left_at(d, l), warehouse, l.product_id, l.part_no, distributor) is null)
+    - (select coalesce(sum(g.qty), 0) from rn_invoices i cross join lateral private.given_by(i.id) g
+       where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null and g.part = free_stock.part
+         and private.count_after(i.pulled_at, warehouse, g.product_id, g.part_no, distributor) is null);
+end $$;
+
+-- What is between two places while somebody counts one of them, by `part_no` and `qty`: `gone` has left it and may still stand about, and of what is
+-- `coming` nobody can know whether it is there already.
+create or replace function rn_on_the_way(p_location uuid) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  return (
+    with line as (
+      select l.part_no, coalesce(l.qty_received, l.qty_requested) as qty, gives,
+             case when gives then private.left_at(d, l) is not null when d.kind = 'load' then not private.awaits_pull(d) else d.sent_at is not null end as away
+      from rn_stock_docs d
+      join rn_stock_doc_lines l on l.stock_doc_id = d.id,
+      lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
+      where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
+      union all
+      select g.part_no, g.qty, true, true
+      from rn_stock_locations w
+      join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null
+      cross join lateral private.given_by(i.id) g
+      where w.id = p_location and w.kind = 'warehouse'
+    ), part as (
+      select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2
+    )
+    select jsonb_build_object(
+      'gone', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where gives), '[]'),
+      'coming', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where not gives), '[]'))
+    from part);
+end $$;
+
+-- A delivery that isn't made puts back what was pulled for it. The ledger has it there still, unless somebody has counted without it meanwhile.
+create or replace function private.bring_delivery_back() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by)
+  select old.distributor_id, w.id, l.product_id, l.part_no, l.qty, 'return', 'Back from a delivery that was not made', auth.uid()
+  from rn_stock_locations w cross join lateral private.given_by(old.id) l
+  where w.distributor_id = old.distributor_id and w.kind = 'warehouse' and w.active
+    and l.qty > 0 and not exists (select from rn_stock_moves where invoice_id = old.id)
+    and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, old.distributor_id) is not null;
+  return null;
+end $$;
+
+-- A load puts its goods on the van, and the special orders among them.
+create or replace function private.post_load() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  -- Whoever has served a store with his own meanwhile has it back by this: that is stock like any other.
+  specials constant uuid[] := array(
+    select o.id from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id where l.stock_doc_id = new.id and private.is_set_aside(o));
+  missed record;
+begin
+  -- Of one that came short the rest waits in the warehouse, for the van's next ticket.
+  perform private.split_special_order(special_order_id, qty_received)
+  from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id = any (specials) and qty_received > 0;
+  update rn_special_orders o set van_id = new.location_id
+  from rn_stock_doc_lines l where l.stock_doc_id = new.id and l.special_order_id = o.id and o.id = any (specials) and l.qty_received > 0;
+  perform private.open_calls((
+    select coalesce(jsonb_agg(jsonb_build_object('id', special_order_id, 'qty', qty_received)), '[]')
+    from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id = any (specials) and qty_received > 0));
+
+  -- A special order of which nobody has said anything came onto the ticket while it was being signed. One that was not there waits in the
+  -- warehouse for the van's next ticket.
+  for missed in
+    select special_order_id as id, qty_received is null as is_unseen from rn_stock_doc_lines
+    where stock_doc_id = new.id and special_order_id = any (specials) and coalesce(qty_received, 0) <= 0
+    order by is_unseen
+  loop
+    if missed.is_unseen then
+      perform private.send_special_order(missed.id);
+    else
+      update rn_special_orders set loaded_at = null where id = missed.id;
+    end if;
+  end loop;
+
+  -- Stock moves last: nobody who waits for a van or the warehouse may have what is still wanted here.
+  -- A rep's receipt has written its own movements by now; a verify has not.
+  if not private.has_moved(new.id) then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+    select distributor_id, new.location_id, product_id, part_no, qty_received, 'load', new.id, auth.uid()
+    from rn_stock_doc_lines where stock_doc_id = new.id and qty_received > 0 order by sort;
+  end if;
+  -- What the van takes on, the warehouse gives.
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+  select distributor_id, new.counterparty_location_id, product_id, part_no, -qty, 'load', new.id, created_by
+  from rn_stock_moves where stock_doc_id = new.id and new.counterparty_location_id is not null;
   return null;
 end $$;
 
@@ -196,6 +352,42 @@ end $$;
 create trigger rn_visits_40_carried after update on rn_visits for each row
   when (new.carried_by_rep and not old.carried_by_rep) execute function private.load_carried();
 
+-- Keeps a store for somebody who changes who serves it: goods that arrive at this moment wait, and go the new way.
+create function private.keep_store(store uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform from profiles where id = auth.uid() for share;
+  perform from accounts where id = store for no key update;
+end $$;
+
+-- The rep brings himself what a call has ordered, in place of a driver. Its paper for the warehouse is void by then.
+create function rn_call_carry(p_visit uuid) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_visits where id = p_visit);
+begin
+  perform private.keep_store(store);
+  perform private.work_store(store);
+  update rn_visits set carried_by_rep = true, status = 'open' where id = p_visit;
+  perform private.check(found, 'Your login may not change this call.');
+end $$;
+
+-- The special orders that somebody still has to buy, and those whose goods are set aside in the warehouse: nobody else may have them. What a call that
+-- was taken over from a driver has ordered is asked for by its van, and counts there.
+create or replace function rn_stock_order_specials() returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
+  return (
+    select coalesce(jsonb_agg(jsonb_build_object(
+      'id', id, 'product_id', product_id, 'part_no', part_no, 'description', description, 'qty', qty, 'status', status,
+      'account_name', account_name, 'needed_by', needed_by) order by requested_at, id), '[]')
+    from rn_special_orders o
+    where distributor_id = private.my_distributor()
+      and (status = 'requested' or status = 'approved' and stock_order_id is null
+        or private.is_set_aside(o) and not (private.is_carried(account_id) and exists (
+          select from rn_products where id::text = private.part_of(o.product_id, o.part_no, o.distributor_id) and special_order is not true))));
+end $$;
+
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -213,9 +405,7 @@ language sql stable set search_path = public, pg_temp as $$
     join rn_stock_docs d on d.location_id = v.id and d.kind = 'load' and d.status = 'draft' and d.id is distinct from p_ticket
     join rn_stock_doc_lines l on l.stock_doc_id = d.id
       -- What comes for a store beside its call is nobody's stock; a call that was taken over from a driver has ordered it.
-      and (l.special_order_id is null or exists (
-        select from rn_special_orders o join rn_visits c on c.account_id = o.account_id and c.status = 'open' and c.carried_by_rep
-        where o.id = l.special_order_id))
+      and not exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o) and not private.is_carried(account_id))
     left join private.product_of(l.part_no) p on true
     where v.territory_id = p_territory
     group by 1

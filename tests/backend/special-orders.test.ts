@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, now, press, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+import { aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -16,7 +16,7 @@ beforeEach(async () => {
   at = await aShop(backend)
   const { distributor_id, territory, store, products } = at
   warehouse = await aWarehouse(backend, distributor_id)
-  const there = { distributor_id, location_id: warehouse.id, part_no: '002310', qty: 9, reason: 'count' }
+  const there = { distributor_id, location_id: warehouse.id, part_no: '002310', qty: 20, reason: 'count' }
   await aRow(backend, 'rn_stock_moves', there)
   await backend.sql('update rn_products set special_order = true where id = $1', [products[1]!.id])
   await backend.sql(
@@ -84,6 +84,24 @@ const waiting = () =>
      where o.account_id = $1 and refused_at is null and (i.id is null or i.status not in ('issued', 'signed')) order by 1, 2`,
     [at.store.id],
   )
+/** What the warehouse would order of the supplier now. */
+async function toBuy() {
+  await aGrant(backend, at.distributor_id, 'warehouse_manager', 'build_stock_order')
+  const buyer = await backend.login({ role: 'warehouse_manager', distributor_id: at.distributor_id })
+  const ahead = { p_territory: at.territory.id, p_from: '2026-10-14', p_days: 5, p_pct: 1 }
+  const [demand, specials] = await Promise.all([
+    ask(buyer, 'rn_stock_order_suggest', ahead),
+    ask(buyer, 'rn_stock_order_specials', {}),
+  ])
+  const [held] = await backend.sql(
+    `select sum(qty)::float as qty from rn_stock_moves where location_id = $1 and part_no = '002310'`,
+    [warehouse.id],
+  )
+  const aside = specials
+    .filter((one: Row) => one.part_no === '002310')
+    .reduce((sum: number, { qty }: Row) => sum + qty, 0)
+  return demand.filter(({ committed, on_hand }: Row) => committed - on_hand > held!.qty - aside)
+}
 const statusOf = async (call: string) =>
   (await backend.sql('select status from rn_visits where id = $1', [call]))[0]!.status
 
@@ -176,7 +194,7 @@ test.each([
     expect([await moved(), await waiting(), await free()]).toEqual([
       [gave],
       [{ part_no: '002310', qty: 2 }],
-      van ? 6 : 7,
+      van ? 17 : 18,
     ])
     // Taken back, it lies where it came from.
     await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.p_visit])
@@ -207,8 +225,7 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   for (const [part_no, qty] of Object.entries(order)) await arrived(part_no, qty)
   const call = await bill(order, 'delivered')
   await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.p_visit])
-  const carry = { carried_by_rep: true, status: 'open' }
-  await at.rep.client.from('rn_visits').update(carry).eq('id', call.p_visit).throwOnError()
+  await at.rep.client.rpc('rn_call_carry', { p_visit: call.p_visit }).throwOnError()
   const lines = await backend.sql(
     `select location_id, status, part_no, qty_requested::float as qty from rn_stock_doc_lines l join rn_stock_docs d on d.id = stock_doc_id
      where d.distributor_id = $1 order by part_no desc`,
@@ -218,10 +235,34 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   expect(lines).toEqual(Object.entries(order).map(([part_no, qty]) => ({ ...ticket, part_no, qty })))
   const ahead = { p_territory: at.territory.id, p_from: '2026-10-14', p_days: 5, p_pct: 1 }
   expect(await ask(at.rep, 'rn_suggest_load', ahead)).toEqual([])
-  // Whoever doesn't wait for the load has served the store with his own.
+  // Nobody buys for them again either.
+  expect(await toBuy()).toEqual([])
+  // Whoever doesn't wait for the load has served the store with his own. What comes short of it then is owed to nobody.
   await bill(order, 'own', call)
   await sign(call.p_visit)
-  expect([await moved(), await waiting()]).toEqual([['territory North 002310 -15'], [{ part_no: '77A', qty: 5 }]])
+  const still = [['territory North 002310 -15'], [{ part_no: '77A', qty: 5 }]]
+  expect([await moved(), await waiting()]).toEqual(still)
+  await backend.sql(
+    `update rn_stock_doc_lines set qty_received = least(qty_requested, 10) where stock_doc_id in (select id from rn_stock_docs where location_id = $1)`,
+    [at.van.id],
+  )
+  await backend.sql(`update rn_stock_docs set status = 'posted' where location_id = $1 and kind = 'load'`, [at.van.id])
+  expect([await moved(), await waiting()]).toEqual(still)
+})
+
+test('a second set of paper by consent is made, whatever waits for a driver', async () => {
+  await arrived('77A', 5)
+  const order = { '002310': 1, '77A': 5 }
+  const call = await bill(order, 'own')
+  await sign(call.p_visit)
+  const again = press(at, at.rep, order, call)
+  for (const doc of again.p_docs) doc.lines = doc.lines.filter(({ part_no }) => part_no !== '77A')
+  const { docs } = await ask(at.rep, 'rn_paper_raise', { ...again, p_beside: call.docs })
+  expect(docs).toMatchObject([{ made: true }])
+  expect(await billed(call.p_visit)).toMatchObject([
+    { status: 'signed' },
+    { status: 'draft', part_no: '002310', qty: 1 },
+  ])
 })
 
 test('what a van sells in passing serves no special order that is still to be loaded', async () => {
@@ -230,4 +271,15 @@ test('what a van sells in passing serves no special order that is still to be lo
   const call = await bill({ '002310': 3 }, 'own')
   await sign(call.p_visit)
   expect([await moved(), await waiting()]).toEqual([['territory North 002310 -3'], [{ part_no: '002310', qty: 5 }]])
+})
+
+test('a call that was opened for goods goes when these are turned down', async () => {
+  const { distributor_id, store, rep, van } = at
+  const { id } = await arrived('77A', 5, { van_id: van.id })
+  await backend.sql(`select private.open_calls(jsonb_build_array(jsonb_build_object('id', $1::uuid, 'qty', 5)))`, [id])
+  const calls = () => backend.sql('select status from rn_visits where account_id = $1', [store.id])
+  expect(await calls()).toEqual([{ status: 'open' }])
+  const turnDown = { distributor_id, account_id: store.id, special_order_id: id, requested_by: rep.id }
+  await aRow(backend, 'rn_special_order_turndowns', { ...turnDown, approved_at: now() })
+  expect(await calls()).toEqual([])
 })

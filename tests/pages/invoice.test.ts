@@ -352,7 +352,7 @@ test('a void goes on where its answers got lost', async () => {
   await answer('Yes')
   await settles(said).toMatch(/^Could not void: /)
   expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 ordered'])
-  site.line.by(refusing('rn_visits', 'PATCH'))
+  site.line.by(refusing('rpc/rn_call_carry', 'POST'))
   await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
   await more('Take this delivery myself')
   await answer('Yes')

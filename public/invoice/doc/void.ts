@@ -1,5 +1,5 @@
 // Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
-import { askKeptOn, client, pressed, refusal } from '../../page/index.ts'
+import { askKeptOn, client, pressed } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
@@ -97,16 +97,14 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
 
 /** After the void: a call is never the rep's to carry while its paper is still with the warehouse. */
 async function carryCall(visit: string): Promise<Said> {
-  const problem = refusal(
-    await client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', visit).select('id'),
-  )
-  if (!problem)
+  const { error } = await client.rpc('rn_call_carry', { p_visit: visit })
+  if (!error)
     return [
       ' The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
       'ok',
     ]
   return [
-    html` <b>But the call could not be marked as carried by you: ${problem}</b>
+    html` <b>But the call could not be marked as carried by you: ${error.message}</b>
     <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`,
     'busy',
   ]
