@@ -12,7 +12,8 @@ import { loadAccountPricing } from '../pricing.ts'
 import { refuse, type Outcome } from '../raise/outcome.ts'
 import { papers } from '../raise/papers.ts'
 import { settleShort } from '../raise/short.ts'
-import { isAwaited } from '../requests/known.ts'
+import { otherNote } from '../raise/specials.ts'
+import { isAwaited, leftTo } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
 import { orderSnap } from './order.ts'
@@ -70,12 +71,20 @@ interface Sent {
   paperOf: ReturnType<typeof papers>
 }
 
+/** Ordered from the distributor, who has not been asked. */
+const isToAsk = (line: Line): boolean => isAwaited(line, false) && leftTo(line, false) < line.ordered!
+
 /** What paper can be made from without signal, and for what the rep is content with. */
 async function prepare(ordered: Line[]): Promise<Sent> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   const lines = ordered.filter(line => !isAwaited(line, false))
-  if (!lines.length)
-    throw refuse('Only special orders are on this call, and requesting them needs signal. They are saved here.')
+  if (!lines.length) {
+    throw refuse(
+      ordered.every(isToAsk)
+        ? 'Only special orders are on this call, and requesting them needs signal. They are saved here.'
+        : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} That needs signal. They are saved here.`,
+    )
+  }
   // What is lost changes the count, which is saved once more: another tab may have laid something onto it meanwhile.
   const accepted = new Set<string>()
   for (;;) {
@@ -129,7 +138,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   if (!kept) throw refuse('This device could not keep the documents, so none were made. The count is saved here.')
   await loadHeld()
   await openHeldDocs()
-  const left = ordered.filter(line => isAwaited(line, false)).map(({ part_no }) => part_no)
+  const left = ordered.filter(isToAsk).map(({ part_no }) => part_no)
   const unpriced = docs
     .flatMap(doc => doc.lines)
     .filter(({ oem, qty, unit_price }) => !oem && qty > 0 && unit_price === null).length
@@ -138,6 +147,7 @@ async function make(sent?: Sent): Promise<Outcome> {
     [
       `No signal — made ${counted(docs.length, 'document')} on this device. Sign and submit them here.`,
       left.length && `Special orders left off (they need signal to request): ${left.join(', ')}.`,
+      otherNote(ordered, false).trim(),
       unpriced && `${unpriced} ${unpriced === 1 ? 'line has' : 'lines have'} no price on this account.`,
     ]
       .filter(Boolean)

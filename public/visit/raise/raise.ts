@@ -10,7 +10,7 @@ import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { toRaise } from '../paper/standing.ts'
 import { wordsOf } from '../paper/sync.ts'
-import { isAwaited } from '../requests/known.ts'
+import { isAwaited, leftTo } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
@@ -20,7 +20,7 @@ import { openStanding } from './open.ts'
 import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort } from './short.ts'
-import { requestNote, requestsFor } from './specials.ts'
+import { otherNote, requestNote, requestsFor } from './specials.ts'
 import { settleStanding } from './stands.ts'
 import { openedOutcome, outcomeOf } from './words.ts'
 
@@ -149,7 +149,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const before = page.PAPER
   if (open) {
     const raised = await openStanding(open, forDelivery, requests)
-    return openedOutcome(raised, before, requestNote(asked, raised))
+    return openedOutcome(raised, before, requestNote(asked, raised) + otherNote(ordered(), forDelivery))
   }
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
@@ -179,10 +179,14 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   // Whoever stays on the summary sees there what was asked for.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? ended()
-  const note = requestNote(
-    ordered().flatMap(line => asked.find(one => one.line === line) ?? (awaited.includes(line) ? { line, qty: 0 } : [])),
-    raised,
-  )
+  const unbilled = awaited.filter(line => leftTo(line, forDelivery) < line.ordered!)
+  const note =
+    requestNote(
+      ordered().flatMap(
+        line => asked.find(one => one.line === line) ?? (unbilled.includes(line) ? { line, qty: 0 } : []),
+      ),
+      raised,
+    ) + otherNote(ordered(), forDelivery)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
     const { note: fixed, failed } = wordsOf(raised.followed)

@@ -4,9 +4,9 @@ import { rnCanonRow, tidy } from '../../session/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { keyOf } from '../catalogue.ts'
 import type { Owed } from '../paper/standing.ts'
-import { arrivedFor } from '../requests/known.ts'
+import { leftTo } from '../requests/known.ts'
 import { wordsFor } from '../requests/words.ts'
-import { distributorOf, page, type Visit } from '../state.ts'
+import { distributorOf, page, type Line, type Visit } from '../state.ts'
 
 /** What is ordered beyond what was asked for: the database lets an open request grow by it. */
 export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
@@ -25,19 +25,26 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
     }
   })
 
+/** Parts that have arrived where this paper doesn't get them from, and what does. */
+export function otherNote(lines: Line[], forDelivery: boolean): string {
+  const goes = forDelivery
+    ? 'on your van: that goes on your own invoice.'
+    : 'in the warehouse: Submit for delivery sends that.'
+  return lines
+    .map(line => ({ line, qty: leftTo(line, forDelivery) }))
+    .filter(({ qty }) => qty > 0)
+    .map(({ line, qty }) => ` ${tidy(qty)} × ${line.part_no} ${goes}`)
+    .join('')
+}
+
 /** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
 export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }: Pick<Raised, 'requests'>): string {
-  const [there, away] = [awaited.filter(one => arrivedFor(one.line)), awaited.filter(one => !arrivedFor(one.line))]
-  const others = there.map(({ line }) => {
-    const { qty, van_id } = arrivedFor(line)!
-    return ` ${tidy(Number(qty))} × ${line.part_no} ${van_id ? 'on your van: that goes on your own invoice.' : 'in the warehouse: Submit for delivery sends that.'}`
-  })
-  if (!away.length) return others.join('')
-  const said = away.map(({ line, qty }) => {
+  if (!awaited.length) return ''
+  const said = awaited.map(({ line, qty }) => {
     const request = qty && requests.find(one => one.part_no === line.part_no)
     if (request) return `${tidy(qty)} × ${line.part_no} ${request.said}`
     const { qty: before = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
     return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
   })
-  return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.${others.join('')}`
+  return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }

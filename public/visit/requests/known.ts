@@ -1,4 +1,5 @@
 // Special orders that have arrived for the store: once they are at hand they are ordinary product, and go on its next invoice.
+import { exactly } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { isAgain, type Special } from '../paper/owed.ts'
@@ -59,4 +60,10 @@ export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[], forDelive
       return [key, { here: sum(isHereBy!.get(key)), asked: sum(comesBy!.get(key)) }]
     }),
   )
+}
+
+/** Of what no van carries, how many of a line only other paper brings: a delivery those in the building, the rep's own invoice those on his van. */
+export function leftTo(line: Pick<Line, 'part_no' | 'ordered'>, forDelivery: boolean): number {
+  const [own, all] = [forDelivery, undefined].map(by => specialsOf([line], by).get(keyOf(line.part_no))?.here ?? 0)
+  return exactly(Math.min(line.ordered!, all!) - Math.min(line.ordered!, own!))
 }
