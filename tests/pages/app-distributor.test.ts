@@ -484,16 +484,25 @@ describe('requests', () => {
 
   test('a special order that was turned down stays closed, and nobody is offered to take that back', async () => {
     const now = new Date().toISOString()
-    const arrival = await ask('rn_special_orders', marsh.rae, {
-      account_id: marsh.alder.id,
-      part_no: 'X-1',
-      qty: 1,
-      approved_at: now,
-      fulfilled_at: now,
-    })
+    const arrived = (part_no: string) =>
+      ask('rn_special_orders', marsh.rae, {
+        account_id: marsh.alder.id,
+        part_no,
+        qty: 1,
+        approved_at: now,
+        fulfilled_at: now,
+      })
+    const arrival = await arrived('X-1')
     await ask('rn_special_order_turndowns', marsh.rae, { account_id: marsh.alder.id, special_order_id: arrival.id })
+    await arrived('Y-2')
     const page = await open(marsh.ann, 'orgreq')
-    await pressIn(page, 'turned down', 'Approve')
+    // The office closes one, too, wherever it lies. Somebody else has to agree.
+    answer(page, 'wrong pump')
+    await pressIn(page, 'Y-2', 'Turn down…', 'reqDecided')
+    await soon(() => says(page, 'reqMsg')).toBe('Turn-down asked — 1 × Y-2 for Alder Ford closes when it is approved.')
+    expect(await row(page, 'Y-2', 'reqDecided').getByRole('button').count()).toBe(0)
+    expect(await row(page, 'Y-2').getByRole('button', { name: 'Approve' }).isDisabled()).toBe(true)
+    await pressIn(page, 'X-1', 'Approve')
     const decided = row(page, 'Special order turned down', 'reqDecided')
     await soon(() => decided.count()).toBe(1)
     expect(await decided.getByRole('button').count()).toBe(0)

@@ -124,13 +124,21 @@ test('an order is open until the store has signed for it, and what could not be 
       )
   const outstanding = [
     `P2: filled · on invoice ${unsigned.document_no ?? ''}, not signed yet`,
-    'P4: filled · in the warehouse, to deliver',
+    'P4: filled · in the warehouse, to deliver Turn down…',
   ]
   await settles(rows).toEqual(outstanding)
   expect(await words(page, '#soAll')).toBe('Show finished and declined too (3)')
   await page.locator('#soAll').click()
   await settles(rows).toEqual(
     ['P1: filled · signed for', ...outstanding, 'P3: declined', 'P5: filled · turned down by the customer'].sort(),
+  )
+  page.on('dialog', dialog => void dialog.accept('no more trucks'))
+  await page.getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words(page, '#soMsg')).toBe(
+    'Turn-down asked — 1 × P4 for Main St. Motors closes when it is approved in Requests.',
+  )
+  await settles(async () => (await rows()).find(row => row.startsWith('P4'))).toBe(
+    'P4: filled · turned down, waiting for approval in Requests',
   )
   expect(await page.locator('#soRows button').count()).toBe(0)
 })

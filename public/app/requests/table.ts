@@ -1,6 +1,6 @@
 // The Requests view: what waits, what was decided lately, and the buttons for it.
 import type { Row } from '../../data/index.ts'
-import { whileOff } from '../../page/index.ts'
+import { tell, turnDown, whileOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -8,8 +8,19 @@ import { page, whenChanged } from '../state.ts'
 import { decide, nameOf } from './decide.ts'
 import { approveNewAccount } from './new-account.ts'
 import { approveLoginRequest } from './new-login.ts'
-import { isKind, mayDecide, mayDecideNothing, queue } from './queue.ts'
-import { accountOf, dateOf, dayOf, outcome, REQ_KIND, whatIsAsked, type Act, type Kind, type Request } from './words.ts'
+import { isKind, loadRequests, mayDecide, mayDecideNothing, queue } from './queue.ts'
+import {
+  accountOf,
+  dateOf,
+  dayOf,
+  inWords,
+  outcome,
+  REQ_KIND,
+  whatIsAsked,
+  type Act,
+  type Kind,
+  type Request,
+} from './words.ts'
 
 const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
 const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
@@ -23,7 +34,7 @@ interface Named {
 }
 
 /** `barred` says why this person can't press it. */
-function act(does: Act, words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
+function act(does: Act | 'close', words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
   return html`<button type="button" class="btn sm${isMain && ' go'}"
@@ -52,6 +63,15 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
 /** What an approval has made is not unmade here, and a special order that was turned down stays closed. */
 const FINAL: Kind[] = ['new_account', 'login_request', 'turn_down']
 
+/** It has come in, is on no paper yet, and its store still wants it. */
+const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_orders'>): boolean =>
+  status === 'fulfilled' &&
+  !refused_at &&
+  !invoiced_at &&
+  !queue.byKind
+    .get('turn_down')
+    ?.some(one => one.kind === 'turn_down' && one.special_order_id === id && one.status === 'requested')
+
 function decidedRow(request: Request): Markup {
   const { kind, status } = request
   const [what, more] = whatIsAsked(request, person)
@@ -59,6 +79,7 @@ function decidedRow(request: Request): Markup {
   const isApproved = status === 'approved'
   const mayFill = isApproved && kind === 'special_order' && mayDecide(kind)
   const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && !FINAL.includes(kind)
+  const mayClose = kind === 'special_order' && mayDecide(kind) && isToDeliver(request)
   return html`<tr>
     <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
     <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
@@ -66,7 +87,7 @@ function decidedRow(request: Request): Markup {
     <td data-label="By">${by(request)}</td>
     <td class="came">${came}${further.map(small)}</td>
     <td class="acts">${mayFill && act('fulfil', 'Mark filled', request)}
-      ${mayTakeBack && act('revoke', 'Take back', request)}</td>
+      ${mayTakeBack && act('revoke', 'Take back', request)}${mayClose && act('close', 'Turn down…', request)}</td>
   </tr>`
 }
 
@@ -103,11 +124,29 @@ function drawRequests(): void {
   $('reqDecided').hidden = !decided.length
 }
 
+/** Its store doesn't want it any more, wherever it lies. */
+async function close(id: string): Promise<void> {
+  const order = queue.byKind.get('special_order')?.find(one => one.id === id)
+  if (order?.kind !== 'special_order') return
+  const turndown = await turnDown({ ...order, ids: [id] }, page.ME!.id!)
+  if (!turndown) return
+  await loadRequests()
+  const what = inWords(order, 'decline', nameOf)
+  tell(
+    'reqMsg',
+    turndown.status === 'approved'
+      ? `Turned down — ${what} is closed.`
+      : `Turn-down asked — ${what} closes when it is approved.`,
+    'ok',
+  )
+}
+
 async function press(button: HTMLButtonElement): Promise<void> {
-  const { act: does, kind, id, seen } = button.dataset as { act: Act; kind: string; id: string; seen: string }
+  const { act: does, kind, id, seen } = button.dataset as { act: Act | 'close'; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
   await whileOff([button], async () => {
-    if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
+    if (does === 'close') await close(id)
+    else if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
     else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id, seen)
     else await decide(does, kind, id, seen)
   })

@@ -1,6 +1,6 @@
 // Every special order of the territory's stores, and where it stands.
 import { rnFetchAll } from '../../data/index.ts'
-import { client, newest, tell } from '../../page/index.ts'
+import { client, newest, tell, turnDown } from '../../page/index.ts'
 import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -12,7 +12,10 @@ async function read() {
   const { data: orders, error } = await rnFetchAll(() =>
     client
       .from('rn_special_orders')
-      .select('*, accounts!inner(name), rn_invoices(document_no, signed_at, signed_on_paper, delivered_at)')
+      .select(
+        `*, accounts!inner(name), rn_invoices(document_no, signed_at, signed_on_paper, delivered_at),
+        rn_special_order_turndowns(status)`,
+      )
       .eq('accounts.territory_id', page.TERR!.id)
       .is('accounts.archived_at', null)
       .order('requested_at', { ascending: false }),
@@ -36,11 +39,18 @@ const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
 const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
+const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
+  asked.some(({ status }) => status === 'requested')
+/** It has come in, and is on no paper: there the rep takes it off. */
+const mayTurnDown = (order: SpecialOrder): boolean =>
+  order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
+
 function whereItIs(order: SpecialOrder): string {
   const { status, refused_at, invoiced_at, loaded_at, van_id, stock_order_id, rn_invoices: paper } = order
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
   if (status !== 'fulfilled') return ''
   if (refused_at) return ' · turned down by the customer'
+  if (isAskedToClose(order)) return ' · turned down, waiting for approval in Requests'
   if (invoiced_at)
     return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
   const whose = rnIsAdmin(page.ME!.role) ? "the rep's" : 'your'
@@ -76,6 +86,10 @@ function row(order: SpecialOrder): Markup {
       html`
       <button type="button" class="btn sm" value="${id}"
         title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`
+    }${
+      mayTurnDown(order) &&
+      html`
+      <button type="button" class="btn sm" value="${id}" title="The customer does not want it: the order closes once approved">Turn down…</button>`
     }</td></tr>`
 }
 
@@ -122,6 +136,20 @@ async function change(order: SpecialOrder): Promise<void> {
   )
 }
 
+async function refuse({ id, part_no, qty, account_id, distributor_id, accounts }: SpecialOrder): Promise<void> {
+  const turndown = await turnDown({ ids: [id], part_no, qty, account_id, distributor_id }, page.ME!.id!)
+  if (!turndown) return
+  await renderSpecialOrders()
+  const what = `${tidy(qty)} × ${part_no} for ${accounts.name}`
+  tell(
+    'soMsg',
+    turndown.status === 'approved'
+      ? `Turned down — ${what} is closed.`
+      : `Turn-down asked — ${what} closes when it is approved in Requests.`,
+    'ok',
+  )
+}
+
 export function wireList(): void {
   $('soAll').addEventListener('click', event => {
     event.preventDefault()
@@ -130,6 +158,6 @@ export function wireList(): void {
   })
   $('soRows').addEventListener('click', event => {
     const order = SO_ROWS.get((event.target as Element).closest('button')?.value ?? '')
-    if (order) void change(order)
+    if (order) void (order.status === 'requested' ? change : refuse)(order)
   })
 }

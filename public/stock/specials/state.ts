@@ -5,8 +5,12 @@ import { assign } from '../../theme/index.ts'
 
 type Paper = Pick<Row<'rn_invoices'>, 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
-/** With its store as it is called now, and the document that it is billed on. */
-export type SpecialOrder = Row<'rn_special_orders'> & { accounts: { name: string }; rn_invoices: Paper | null }
+/** With its store as it is called now, the document that it is billed on, and whether the store still wants it. */
+export type SpecialOrder = Row<'rn_special_orders'> & {
+  accounts: { name: string }
+  rn_invoices: Paper | null
+  rn_special_order_turndowns: { status: string }[]
+}
 
 /** The stores that are not retired, by name. */
 export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()

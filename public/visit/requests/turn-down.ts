@@ -1,7 +1,6 @@
 // On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
-import { client, tell } from '../../page/index.ts'
-import { tidy } from '../../session/index.ts'
-import { $, assign, rnSay } from '../../theme/index.ts'
+import { tell, turnDown } from '../../page/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { isSpecial } from '../catalogue.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
@@ -21,49 +20,24 @@ function order(line: Line, qty: number): void {
     ?.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
-async function turnDown(line: Line): Promise<void> {
+async function refuse(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
-  const reason = prompt(
-    `Turn down the special order: ${tidy(Number(arrival.qty))} × ${line.part_no}?\n\n` +
-      'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)',
-    '',
+  const turndown = await turnDown(
+    {
+      ids: arrival.all.map(({ id }) => id),
+      part_no: line.part_no,
+      qty: Number(arrival.qty),
+      account_id: account.id,
+      distributor_id: distributorOf(account),
+    },
+    page.ME!.id!,
+    {
+      first: 'It comes off this invoice now. ',
+      offline: 'Set it to 0 for now and turn it down when you are back in signal.',
+    },
   )
-  if (reason === null) return
-  const orders = arrival.all.map(({ id }) => id)
-  const table = () => client.from('rn_special_order_turndowns')
-  const file = (ids: string[]) =>
-    table()
-      .insert(
-        ids.map(special_order_id => ({
-          special_order_id,
-          account_id: account.id,
-          distributor_id: distributorOf(account),
-          requested_by: page.ME!.id!,
-          reason: reason.trim() || null,
-        })),
-      )
-      .select('special_order_id, status')
-  let made = await file(orders)
-  // One that is turned down already, by a first try whose answer was lost or on another device, keeps the others from being filed.
-  if (made.error && made.status) {
-    const there = await table()
-      .select('special_order_id, status')
-      .in('special_order_id', orders)
-      .in('status', ['requested', 'approved'])
-    const ids = new Set(there.data?.map(({ special_order_id }) => special_order_id))
-    const rest = orders.filter(id => !ids.has(id))
-    if (ids.size) made = rest.length ? await file(rest) : there
-  }
-  const { data, error, status } = made
-  if (!status) {
-    return rnSay(
-      'No signal',
-      'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.',
-    )
-  }
-  const turndown = data?.[0]
-  if (!turndown) return rnSay('Not turned down', error?.message)
+  if (!turndown) return
   for (const one of arrival.all) one.turndown = turndown
   if (!page.LINES.includes(line)) return
   // What the shelf wants of an ordinary part stays ordered.
@@ -89,7 +63,7 @@ export function wireArrived(): void {
     if (!button || !arrival) return
     if (button.dataset.arrived !== undefined) return order(line, Number(arrival.qty))
     button.disabled = true
-    void turnDown(line).finally(() => {
+    void refuse(line).finally(() => {
       button.disabled = false
     })
   }

@@ -1,0 +1,60 @@
+// A store doesn't want what has come in for it: closing that is a request, wherever the goods lie.
+import { tidy } from '../session/index.ts'
+import { rnSay } from '../theme/index.ts'
+import { client } from './client.ts'
+
+/** Special orders of one part, for one store. */
+interface Unwanted {
+  ids: string[]
+  part_no: string
+  qty: number
+  account_id: string
+  distributor_id: string
+}
+
+export interface TurnDown {
+  special_order_id: string
+  status: string
+}
+
+/** `first`: what else happens at once. Answers null where the person thought better of it, or where it was refused, which they have been told. */
+export async function turnDown(
+  { ids, part_no, qty, account_id, distributor_id }: Unwanted,
+  me: string,
+  { first = '', offline = 'Try again when you are back in signal.' } = {},
+): Promise<TurnDown | null> {
+  const reason = prompt(
+    `Turn down the special order: ${tidy(qty)} × ${part_no}?\n\n${first}Closing the order may need approval in Requests.\n\nWhy? (optional)`,
+    '',
+  )
+  if (reason === null) return null
+  const table = () => client.from('rn_special_order_turndowns')
+  const file = (orders: string[]) =>
+    table()
+      .insert(
+        orders.map(special_order_id => ({
+          special_order_id,
+          account_id,
+          distributor_id,
+          requested_by: me,
+          reason: reason.trim() || null,
+        })),
+      )
+      .select('special_order_id, status')
+  let made = await file(ids)
+  // One that is turned down already, by a first try whose answer was lost or on another device, keeps the others from being filed.
+  if (made.error && made.status) {
+    const there = await table()
+      .select('special_order_id, status')
+      .in('special_order_id', ids)
+      .in('status', ['requested', 'approved'])
+    const known = new Set(there.data?.map(({ special_order_id }) => special_order_id))
+    const rest = ids.filter(id => !known.has(id))
+    if (known.size) made = rest.length ? await file(rest) : there
+  }
+  const { data, error, status } = made
+  if (data?.[0]) return data[0]
+  if (status) await rnSay('Not turned down', error?.message)
+  else await rnSay('No signal', `Turning a special order down is a request, so it needs a signal. ${offline}`)
+  return null
+}
