@@ -262,6 +262,55 @@ test('a special order that waits in the warehouse joins the ticket as it is save
   ])
 })
 
+test('a ticket of nothing but what waits for the stores of its van can be saved, and no empty one is left behind', async () => {
+  const { id: account_id } = await aStore(site.backend, territory, { name: 'Ridge Auto' })
+  const arrived = {
+    distributor_id,
+    account_id,
+    part_no: 'C',
+    qty: 2,
+    requested_by: admin.id,
+    fulfilled_at: '2026-10-12',
+  }
+  await aRow(site.backend, 'rn_special_orders', arrived)
+  await aRow(site.backend, 'rn_account_settings', { distributor_id, account_id, is_delivery: true })
+  const drives = (delivery_mode: string) =>
+    site.backend.sql(
+      `insert into rn_territory_settings (distributor_id, territory_id, delivery_mode) values ($1, $2, $3)
+       on conflict (territory_id) do update set delivery_mode = $3`,
+      [distributor_id, territory.id, delivery_mode],
+    )
+  await drives('rep_orders')
+  await enter()
+  await page.locator('#loadBtn').click()
+  await shows('load')
+  await page.locator('#loadSave').click()
+  await says('Nothing to ask for.')
+  expect(await tickets()).toEqual([])
+  await drives('none')
+  await save()
+  expect(await box('C').inputValue()).toBe('2')
+  expect(await tickets()).toHaveLength(1)
+})
+
+test('a quantity is typed key by key, and reads the same on the ticket and in the list above it', async () => {
+  await enter()
+  await ask({})
+  for (const typed of ['1.5', '2.5', '12.75']) {
+    await box('B', '#lpBody').focus()
+    await page.keyboard.press('ControlOrMeta+A')
+    await page.keyboard.type(typed)
+    expect([await box('B', '#lpBody').inputValue(), await box('B').inputValue()]).toEqual([typed, typed])
+  }
+  await box('B').focus()
+  await page.keyboard.press('ControlOrMeta+A')
+  await page.keyboard.type('7')
+  expect([await box('B', '#lpBody').inputValue(), await words('#v-load .figures')]).toEqual([
+    '7',
+    expect.stringMatching(/ 7 units /),
+  ])
+})
+
 test('a later save takes off what the rep took off, and nothing that others put on', async () => {
   await enter()
   await ask({ A: '12', B: '3', C: '2' })

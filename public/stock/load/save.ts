@@ -213,11 +213,25 @@ async function readJoined({ id, had }: Load): Promise<LoadLine[]> {
   return joined.map(line => lineOf(line, false))
 }
 
+/** Whether something may have come in for the stores of this van. Only a ticket that stands tells what of it a driver brings. */
+async function mayCarry({ isSaved }: Load): Promise<boolean> {
+  if (isSaved) return false
+  const { count } = await client
+    .from('rn_special_orders')
+    .select('id, accounts!inner(id)', { count: 'exact', head: true })
+    .eq('accounts.territory_id', page.TERR!.id)
+    .eq('status', 'fulfilled')
+    .is('refused_at', null)
+    .is('van_id', null)
+    .is('loaded_at', null)
+  return !!count
+}
+
 async function write(load: Load): Promise<boolean> {
   const before = new Map(page.LROWS.map(line => [line, signature(line)]))
   const said = page.LROWS.filter(isSaid)
   const blank = page.LROWS.filter(line => !isSaid(line) && line.from === 'manual')
-  if (!said.length) {
+  if (!said.length && !(await mayCarry(load))) {
     tell('loadMsg', 'Nothing to ask for.')
     return false
   }
@@ -244,6 +258,13 @@ async function write(load: Load): Promise<boolean> {
   }
   const removed = await removeLines(load, wanted)
   const joined = load.isFilled ? [] : await readJoined(load)
+  if (!said.length && !joined.length) {
+    await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
+    load.isSaved = false
+    void changed('waiting')
+    if (page.LOAD === load) tell('loadMsg', 'Nothing to ask for.')
+    return false
+  }
   load.isFilled = true
   void changed('waiting')
   if (page.LOAD !== load) return true
