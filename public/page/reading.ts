@@ -20,13 +20,16 @@ export function newest<Given extends unknown[], Read>(
   let last = Promise.resolve()
   let again: Given | null = null
   let written = 0
+  let returned = 0
 
   async function go(mine: number, given: Given): Promise<void> {
-    const before = written
+    const [before, since] = [written, returned]
     const answer = await read(...given)
     if (mine !== asked) return last
     if (before !== written) return go(mine, given)
     again = (await draw(answer, ...given)) === false ? given : null
+    // What left without signal may fail when there is some, and nobody tells of that once more.
+    if (again && since !== returned && mine === asked) return go(mine, given)
   }
   const load = (...given: Given) => {
     again = null
@@ -34,6 +37,7 @@ export function newest<Given extends unknown[], Read>(
   }
 
   window.addEventListener('rn-data-again', () => {
+    returned += 1
     if (again) void load(...again)
   })
   return Object.assign(load, {
@@ -53,7 +57,7 @@ interface Early<Given extends unknown[], Read> {
 
 /**
  * A reading that may leave before its page knows whether it is needed. The first to ask for the same gets the answer that is on its way;
- * everybody later reads anew.
+ * everybody later reads anew, and so does whoever asks after an outage.
  */
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
@@ -64,6 +68,9 @@ export function early<Given extends (string | null)[], Read>(
     begun = null
     return was?.what === given.join() ? was.answer : read(...given)
   }
+  window.addEventListener('rn-data-again', () => {
+    begun = null
+  })
   return Object.assign(ask, {
     begin(...given: Given) {
       const answer = read(...given)

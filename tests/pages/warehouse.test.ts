@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -116,12 +116,35 @@ test('a queue that could not be read says so, and comes by itself later', async 
 
 test('whoever comes in without signal finds their cards as soon as there is some', async () => {
   const driver = await worker('driver', 'deliver')
-  site.line.by(async (call, pass) => (call.method === 'GET' && call.path.includes('/rn_can?') ? undefined : pass()))
+  site.line.by(async (call, pass) =>
+    call.method === 'GET' && /\/rn_(can|delivery_queue)\?/.test(call.path) ? undefined : pass(),
+  )
   await enter(driver)
   expect(await cards()).toBe('')
   site.line.by()
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await settles(cards).toBe('roundCard')
+  expect(await words('#roundSub')).toMatch(/^Nothing waiting\./)
+})
+
+test('a reading that left without signal is made again, though it fails after the signal has come back', async () => {
+  await aLoad()
+  const puller = await worker('warehouse_manager', 'pull_bulk')
+  const { open: fail, opened } = gate()
+  let asked = 0
+  site.line.by(async (call, pass) => {
+    if (!call.path.includes('/rn_pull_queue?') || asked++) return pass()
+    await opened
+    return refusing('rn_pull_queue')(call, pass)
+  })
+  page = await open('warehouse.html', { who: puller, now: '2026-09-28T09:00' })
+  await settles(() => asked).toBe(1)
+  await page.waitForLoadState('load')
+  // By now it waits for this answer alone.
+  await settles(() => page.locator('#pullCard').isVisible()).toBe(true)
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  fail()
+  await settles(() => words('#pullCount')).toBe('1 waiting')
 })
 
 test('on a tablet Back leads from a load to the list that it was opened from, then to the cards, then away', async () => {

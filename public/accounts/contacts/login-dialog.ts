@@ -83,13 +83,14 @@ function showCreate({ name }: Typed, email: string): void {
   sayOthers(email)
 }
 
-/** The store roles that this login may issue; asked once. */
+/** The store roles that this login may issue; asked until they are known. */
 let LG_ROLES: Promise<GrantableRole[]> | null = null
 
 const loadGrantableRoles = () =>
-  (LG_ROLES ??= callAdmin(client, { action: 'grantable' }).then(({ roles = [] }) =>
-    roles.filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank),
-  ))
+  (LG_ROLES ??= callAdmin(client, { action: 'grantable' }).then(({ roles }) => {
+    if (!roles) LG_ROLES = null
+    return (roles ?? []).filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank)
+  }))
 
 async function offerRoles(contact: Typed): Promise<void> {
   go().disabled = true

@@ -5,6 +5,7 @@ import { readPaid, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 const out = new Map<string, Promise<unknown>>()
+addEventListener('rn-data-again', () => out.clear())
 
 /** One read for all who ask under the same key while it is out, and for a moment after. */
 function once<T>(key: string, make: () => Promise<T>): Promise<T> {

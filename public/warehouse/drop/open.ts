@@ -18,10 +18,12 @@ const load = newest(
   async ([doc, lines, letterhead], id) => {
     const before = page.DROP?.id === id ? page.DROP : null
     const listed = page.ROUND.find(one => one.id === id)
+    const said = unread()
     page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null, mark: null } : null)) : doc.data
     page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
     page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
     page.LETTERHEAD = letterhead
+    if (!page.DROP_UNREAD) unsay(said)
     if (page.DROP) await changed('drop')
     return !page.DROP_UNREAD
   },
@@ -36,7 +38,7 @@ export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
 const unsay = (words: string) => {
-  if ($('dropMsg').textContent === words) tell('dropMsg', '')
+  for (const line of ['dropMsg', 'roundMsg', 'sheetMsg']) if ($(line).textContent === words) tell(line, '')
 }
 
 /** Takes words back when they have been seen: they are about what stood there before. */
