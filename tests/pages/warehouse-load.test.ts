@@ -177,6 +177,15 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
     distributor_id,
   ])
+  await aRow(site.backend, 'rn_stock_doc_lines', {
+    distributor_id,
+    stock_doc_id: id,
+    part_no: 'K-100',
+    product_id: products.get('K-100')!.id,
+    qty_requested: 2,
+    added_at: '2026-09-28T14:00Z',
+    sort: 9,
+  })
   await second.reload()
   await openLoad(second)
   await second.locator('#sheetVerify').click()
@@ -185,8 +194,10 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   )
   await yes(second)
   await says(second, 'Verified — it is on the van.')
+  // What was added and signed for is no errand any more.
+  expect([await second.locator('#addedCard').isVisible(), await rows(second, 'K-100').count()]).toEqual([false, 1])
   expect(await words(second, '#sheetSub')).toBe('Posted — this load is on the van.')
-  expect([await moved(van), await moved(warehouse)]).toEqual(['A 36, B 10', 'A -36, B -10'])
+  expect([await moved(van), await moved(warehouse)]).toEqual(['A 36, B 10, K-100 2', 'A -36, B -10, K-100 -2'])
   await second.locator('#sheetBack').click()
   await settles(() => words(second, '#pullCount')).toBe('nothing waiting')
   expect(await words(second, '#pullRows [data-group]')).toMatch(/^▸ .+ · 1$/)
@@ -510,6 +521,8 @@ describe('deliveries that ride along', () => {
     await page.locator('#sheetPull').click()
     await says(page, 'Pulled — somebody else verifies it. 1 delivery riding along marked pulled too.')
     expect([await pulled(), await page.locator('#sheetPull').isVisible()]).toEqual([[null, pia.id], false])
+    // Nothing of it is left on the shelves to be fetched.
+    expect(await page.locator('#riderParts').isVisible()).toBe(false)
     await page.locator('#riderRows button').first().click()
     await page.locator('#v-drop.on').waitFor()
   })

@@ -204,6 +204,8 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await pull.click()
   await settles(() => said(page)).toBe('Marked pulled.')
   expect([(await stands(rider)).pulled_by, await page.locator('#dropSign').isEnabled()]).toEqual([driver.id, true])
+  expect(await words(page, '#dropSub')).toMatch(/^It goes out on the rep’s van, with his load\. Hand it over,/)
+  expect(await page.locator(`[data-drop="${rider.id}"] .pill`).textContent()).toBe('pulled with a load')
   await pull.click()
   await settles(() => said(page)).toBe('Pull taken back.')
   expect((await stands(rider)).pulled_by).toBe(null)
@@ -344,7 +346,7 @@ test('what is short is said before somebody signs, and the printed copy needs th
   await page.locator('#signPaper').click()
   await settles(() => said(page)).toBe('Signed on the printed copy. Complete delivery records the handover.')
   expect(await stands(doc)).toMatchObject({ status: 'ordered', received_by: 'Jo', signed_on_paper: true, drawn: false })
-  expect(await page.locator('#dropShort, #dropSign').filter({ visible: true }).count()).toBe(0)
+  expect(await page.locator('#dropShort, #dropSign, #dropPull').filter({ visible: true }).count()).toBe(0)
 })
 
 test('what landed unheard is no failure', async () => {

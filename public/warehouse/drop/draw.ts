@@ -18,7 +18,7 @@ function standOf({ status, signed, pulled_at, rides_on }: Drop): string {
   if (!pulled_at) return 'Waiting to be pulled — the warehouse stages it before it goes out.'
   if (signed)
     return 'Signed. Complete delivery records the handover — a PO can still go on before you do. Signed by mistake? The territory’s rep or your distributor admin clears the signature.'
-  return 'Hand it over, take a PO if they have one, then a signature.'
+  return `${rides_on ? 'It goes out on the rep’s van, with his load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
 }
 
 function facts(drop: Drop): Markup {
@@ -44,14 +44,21 @@ function facts(drop: Drop): Markup {
   return html`${pulled_at && html`<p class="muted">Pulled ${momentOf(pulled_at)}${by(pulled_by_name)}</p>`}${signed && html`<p>${ink}</p>`}`
 }
 
-function offers({ status, signed, kind, may_see_prices, warehouse_confirmed_at }: Drop): Record<string, boolean> {
+function offers({
+  status,
+  signed,
+  pulled_at,
+  kind,
+  may_see_prices,
+  warehouse_confirmed_at,
+}: Drop): Record<string, boolean> {
   const { deliver, pullOrders } = page.CAN
   const isOpen = status !== 'signed'
   // The lines themselves bear prices: who may not see these can't change a line either.
   const isShortable =
     status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
   return {
-    dropPull: pullOrders && isOpen,
+    dropPull: pullOrders && isOpen && !(signed && pulled_at),
     dropShort: pullOrders && isShortable,
     dropSign: deliver && isOpen && !signed,
     dropDone: deliver && isOpen && !!signed,

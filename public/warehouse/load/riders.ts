@@ -76,10 +76,10 @@ function riderRows(rider: Rider): Markup {
     <tr${opens}><td colspan="4" class="muted">${parts.length ? parts : page.RIDERS_UNREAD ? '—' : 'no lines'}</td></tr>`
 }
 
-/** Each part once, for one walk along the shelves. */
+/** Each part once, for one walk along the shelves: what is boxed already isn't on it. */
 function inAll(): Markup[] {
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
-  for (const rider of page.RIDERS) {
+  for (const rider of page.RIDERS.filter(isToPull)) {
     for (const { part_no, description, qty } of rider.lines) {
       const key = part_no.toUpperCase()
       const part = parts.get(key) ?? { part_no, description, qty: 0, on: [] }

@@ -7,8 +7,11 @@ import { totals } from './figures.ts'
 import { countOf, dropTyped, isOutstanding, isShort, type PullLine } from './lines.ts'
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
+const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Nobody counts any more once a second person has signed. */
-export const isEditable = (): boolean => page.CAN.pull && page.DOC!.status !== 'posted' && !page.DOC!.verified_at
+export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
+/** What was signed for has been fetched. */
+const isToFetch = (line: PullLine): boolean => isOutstanding(line) && !isSigned(page.DOC!)
 
 /** Who wants the load thrown away; null when nobody does, or it is too late. */
 export function askedBy({ id, status }: Load): string | null {
@@ -107,7 +110,7 @@ export function drawControls(): void {
   for (const id of ['sheetSave', 'extraRow', 'addedPull']) $(id).hidden = !isEditable()
   $('sheetDiscard').hidden = !page.CAN.pull || !askedBy(load)
   const verify = $<HTMLButtonElement>('sheetVerify')
-  verify.hidden = load.status === 'posted' || !!load.verified_at
+  verify.hidden = isSigned(load)
   verify.disabled = !may
   verify.title = title
   // One button leads.
@@ -130,9 +133,9 @@ export function render(): void {
   if (!isEditable()) page.LINES.forEach(dropTyped)
   const sum = sums()
   const rows = (lines: PullLine[]) => html`${lines.map(line => row(line, sum.get((line.part_no ?? '').toUpperCase())))}`
-  const added = page.LINES.filter(isOutstanding)
+  const added = page.LINES.filter(isToFetch)
   draw($('sheetSub'), standfirst(page.DOC!))
-  drawRows($('sheetRows'), rows(page.LINES.filter(line => !isOutstanding(line))))
+  drawRows($('sheetRows'), rows(page.LINES.filter(line => !isToFetch(line))))
   drawRows($('addedRows'), rows(added))
   rnKeypad.claim($('v-sheet'))
   drawAdditions(added.length)

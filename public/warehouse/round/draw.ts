@@ -12,7 +12,8 @@ const isDone = ({ status }: Delivery) => status === 'signed'
 
 function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
   if (status === 'signed') return html`<span class="pill good">delivered</span>`
-  if (pulled_at) return html`<span class="pill">pulled</span>`
+  // Its boxes have left with the rep's van, or will: nobody finds them here.
+  if (pulled_at) return html`<span class="pill">pulled${rides_on && ' with a load'}</span>`
   return html`<span class="pill gold">${rides_on ? 'with a load' : 'to pull'}</span>`
 }
 
