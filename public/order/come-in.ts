@@ -2,7 +2,7 @@
 import { client, noAccess, readTerritories, readWarehouse, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'
-import { page, paintPct } from './state.ts'
+import { isOfBuilding, page, paintPct } from './state.ts'
 import { suggest } from './suggest.ts'
 import { loadOpen } from './waiting.ts'
 import { weeks } from './weeks.ts'
@@ -20,7 +20,7 @@ function describe(): void {
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   rnNav('app.html', role, null, territory_id)
-  const home = role === 'warehouse_manager' || role === 'driver' ? 'warehouse.html' : 'app.html?v=orginv'
+  const home = isOfBuilding() ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
   const [may, territories, warehouse] = await Promise.all([
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),

@@ -26,4 +26,7 @@ export const page = {
   WAITING: null as string[] | null,
 }
 
+/** Home and its requests are none of theirs. */
+export const isOfBuilding = (): boolean => ['warehouse_manager', 'driver'].includes(page.ME?.role ?? '')
+
 export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

@@ -1,10 +1,10 @@
 // Suggest: what every territory's loads will ask the warehouse for, as lines to buy.
 import { rnFetchAll } from '../data/index.ts'
-import { client, newest, tell, whileOff } from '../page/index.ts'
+import { client, newest, planAhead, tell, whileOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { orderLines, type Demand, type Special } from './lines.ts'
-import { page, pctNow, wirePadding } from './state.ts'
+import { isOfBuilding, page, pctNow, wirePadding } from './state.ts'
 import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
@@ -30,6 +30,8 @@ async function read() {
   off.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, ahead] = [pctNow(), weeks()]
+  // Without a plan nobody would be expected to need anything.
+  await Promise.all(page.TERRS.map(({ id }) => planAhead(id)))
   const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {
       const answers = await Promise.all(
@@ -83,12 +85,10 @@ function outcome({ stop, ahead, territories, specials }: Read): string {
     `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, ` +
     `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
   if (!waiting) return said
-  return (
-    said +
-    (waiting === 1
-      ? ' 1 request is still waiting for approval and is not in these figures — approve it on Home › Requests and it joins the next Suggest.'
-      : ` ${waiting} requests are still waiting for approval and are not in these figures — approve them on Home › Requests and they join the next Suggest.`)
-  )
+  const [is, it, joins] = waiting === 1 ? ['request is', 'it', 'it joins'] : ['requests are', 'them', 'they join']
+  // Whose page it isn't can't go there.
+  const approve = isOfBuilding() ? `your distributor admin approves ${it}` : `approve ${it} on Home › Requests`
+  return `${said} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
 }
 
 const ask = newest(read, answer => {

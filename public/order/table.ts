@@ -48,8 +48,15 @@ const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`
 
-const nothing =
-  'Nothing to order: no territory load needs more than it has for the next three weeks, and no approved special order is waiting.'
+/** What an approved special order waits for may be on the warehouse's books, while a pulled load still has it there. */
+function nothing(): string {
+  const waiting = page.SOS.filter(({ status }) => status === 'approved').length
+  return `Nothing to order: no territory load needs more than it has for the next three weeks, and ${
+    waiting
+      ? `the warehouse's books have what ${waiting === 1 ? '1 approved special order is' : `${waiting} approved special orders are`} waiting for. If it was pulled for somebody else, press Suggest again once it has left.`
+      : 'no approved special order is waiting.'
+  }`
+}
 
 export function render(): void {
   const text = typedIn('oq').toLowerCase()
@@ -64,7 +71,7 @@ export function render(): void {
   $('orderTable').hidden = !page.LINES.length
   // Where something could not be read, the message line says so, and nobody knows that nothing is needed.
   $('orderEmpty').hidden = page.LINES.length > 0 || !page.isWhole
-  $('orderEmpty').textContent = nothing
+  $('orderEmpty').textContent = nothing()
   totals()
 }
 

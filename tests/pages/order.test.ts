@@ -1,6 +1,7 @@
 // The distributor's stock order: what every territory lacks, what somebody makes of it, and what is placed. Weeks end on Friday.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { rnAddDays, rnMidday } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, type Device, words as wordsOn } from './frame.ts'
@@ -89,6 +90,38 @@ async function press(isSure = true): Promise<void> {
   await page.locator('#orderPlace').click()
   await page.locator(isSure ? '#rnConfYes' : '#rnConfNo').click()
 }
+
+test('the plan is written ahead for whoever buys by it, and an empty order tells what still waits', async () => {
+  const { backend } = site
+  const [{ account_id }] = (await backend.sql(
+    'delete from rn_planned_calls where distributor_id = $1 returning account_id',
+    [distributor_id],
+  )) as [Row]
+  // The database plans by its own clock, so this is about the weeks ahead of today.
+  const tomorrow = rnAddDays(new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' }), 1)
+  const weekly = { call_frequency_weeks: 1, call_dow: rnMidday(tomorrow).getDay(), call_anchor: tomorrow }
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id, ...weekly })
+  await wish({ id: account_id }, { qty: 1 })
+  page = await open('order.html', { who: keeper })
+  await says(
+    /^1 line .* 1 request is still waiting for approval and is not in these figures — your distributor admin approves it and it joins the next Suggest\.$/,
+  )
+  // Of the 7 on the van the 4 that were ordered go first. Three calls take 6 each.
+  expect((await figures('P')).split('|').slice(0, 3)).toEqual(['3', '6', '6'])
+
+  await backend.sql('delete from rn_visits where distributor_id = $1', [distributor_id])
+  await aRow(backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: warehouse.id,
+    part_no: 'P',
+    qty: 10,
+    reason: 'count',
+  })
+  await page.locator('#orderSuggest').click()
+  await settles(() => words('#orderEmpty')).toBe(
+    "Nothing to order: no territory load needs more than it has for the next three weeks, and the warehouse's books have what 1 approved special order is waiting for. If it was pulled for somebody else, press Suggest again once it has left.",
+  )
+})
 
 test('typed figures stay, and a line at nothing goes until the next suggestion', async () => {
   await enter({ permissions: ['clipboard-read', 'clipboard-write'] })

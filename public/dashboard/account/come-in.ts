@@ -1,5 +1,5 @@
 // One account's figures: the same weeks and the same reckoning, and what only makes sense for one store.
-import { newest, readTerritories, startLater } from '../../page/index.ts'
+import { inTime, newest, planAhead, readTerritories, startLater } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../../theme/index.ts'
 import { chosenWeeks, followSpan } from '../load.ts'
@@ -32,6 +32,8 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
       const weeks = chosenWeeks()
       rnLoading(true)
       $('period').ariaBusy = 'true'
+      // Its next call is among them.
+      if (account.territory_id) await inTime(planAhead(account.territory_id))
       const figures = await readFigures(id, weeks).finally(() => rnLoading(false))
       return { weeks, figures }
     },
