@@ -800,6 +800,14 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: other.id, part_no: 'D', qty_requested: 8 })
   await page.locator('#loadRestock').click()
   await settles(() => box('D').inputValue()).toBe('5')
+  await site.backend.sql('update rn_stock_doc_lines set qty_requested = 13 where stock_doc_id = $1', [other.id])
+  await page.locator('#loadRestock').click()
+  await says(
+    'Everything below its stock level is already on the ticket; 1 part at or above stock level; another ticket brings what 1 part lacks. Restock reads the van; Suggest reads the calls ahead.',
+  )
+  await site.backend.sql('update rn_stock_doc_lines set qty_requested = 8 where stock_doc_id = $1', [other.id])
+  await page.locator('#loadRestock').click()
+  await settles(() => box('D').inputValue()).toBe('5')
 
   // Through yesterday there are no calls: it becomes today. An answer that fails changes nothing.
   await page.locator('#loadThru').fill('2026-10-12')

@@ -67,14 +67,14 @@ function withMissing(sold: Sold | null, coming: Map<string, number>) {
   const there = new Set(own.map(({ part_no }) => keyOf(part_no)))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...own]
-  const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, gone: 0 }
+  const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
     const comes = coming.get(key) ?? 0
     const need = exactly(level - have - comes)
     counts.gone += gone
     if (need <= 0) {
-      counts.full += 1
+      counts[have < level ? 'comes' : 'full'] += 1
     } else if (there.has(key)) {
       counts.kept += 1
     } else {
@@ -100,14 +100,22 @@ function withMissing(sold: Sold | null, coming: Map<string, number>) {
   return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }
 }
 
-function outcome({ added, again, kept, full, gone }: ReturnType<typeof withMissing>, sold: Sold | null): string {
+function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof withMissing>, sold: Sold | null): string {
+  const rest = [
+    full && `${counted(full, 'part')} at or above stock level`,
+    comes && `another ticket brings what ${counted(comes, 'part')} ${comes === 1 ? 'lacks' : 'lack'}`,
+  ]
+    .filter(Boolean)
+    .join('; ')
   const said = added
     ? `${counted(added, 'line')} to bring the van back to its stock levels${again ? `, ${again} re-proposed` : ''}${
         kept ? `, ${kept} already on the ticket and left alone` : ''
-      }${full ? `; ${counted(full, 'part')} at or above stock level` : ''}.`
+      }${rest && `; ${rest}`}.`
     : kept
-      ? `Everything below its stock level is already on the ticket; ${counted(full, 'part')} at or above stock level.`
-      : `Nothing to restock: all ${counted(full, 'part')} with a stock level are at or above it.`
+      ? `Everything below its stock level is already on the ticket; ${rest || '0 parts at or above stock level'}.`
+      : comes
+        ? `Nothing to restock: ${rest}.`
+        : `Nothing to restock: all ${counted(full, 'part')} with a stock level are at or above it.`
   const out = gone ? ` ${tidy(gone)} ${gone === 1 ? 'unit' : 'units'} sold off the van since ${sold!.since}.` : ''
   return `${said}${out} Restock reads the van; Suggest reads the calls ahead.`
 }

@@ -9,6 +9,7 @@ import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
 import { inPlaceOf, newLine, type LoadLine } from './ticket.ts'
+import { isAnyOther } from './waiting.ts'
 
 interface Suggested {
   part_no: string
@@ -72,6 +73,7 @@ function outcome(
   { added, again, kept, carried, covered }: ReturnType<typeof withSuggested>,
   { calls, unread }: Carried,
   through: string,
+  others: boolean,
 ): string {
   const day = weekDay(through)
   const said = added
@@ -80,10 +82,12 @@ function outcome(
       }${kept ? `, ${kept} of yours left alone` : ''}.`
     : kept
       ? 'Nothing to add — the rest of the ticket is yours and was left alone.'
-      : `Nothing to add for the calls through ${day}: the van already covers them, and there are no open orders to carry.`
+      : `Nothing to add for the calls through ${day}: ${
+          others ? 'the van and its other tickets already cover' : 'the van already covers'
+        } them, and there are no open orders to carry.`
   const own = calls
     ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
-        covered ? `, ${covered} already covered by it` : ''
+        covered ? `, ${covered} already covered by it${others ? ' or by another ticket' : ''}` : ''
       }.`
     : ''
   return said + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
@@ -117,5 +121,5 @@ export async function suggestLoad(): Promise<void> {
   page.LROWS = result.all
   boxOf('lq').value = ''
   renderLoad()
-  tell('loadMsg', outcome(result, carried, through), 'ok')
+  tell('loadMsg', outcome(result, carried, through, isAnyOther(load.id)), 'ok')
 }

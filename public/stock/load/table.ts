@@ -100,6 +100,7 @@ export function paintLine(line: LoadLine): void {
   const cell = rowOf(line)?.querySelector('.case')
   if (cell) paintCell(cell, line, line[boxField()])
   loadTotals()
+  followTicket(line.part_no)
 }
 
 /** The row that is worked on, until another one of its table is. */

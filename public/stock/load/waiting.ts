@@ -13,6 +13,9 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 
 let LOADS_WAITING: Ticket[] = []
 
+/** Besides this one: what they bring is counted as though the van had it. */
+export const isAnyOther = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
+
 const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isAsked(ticket)
 

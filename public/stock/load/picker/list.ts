@@ -100,13 +100,14 @@ export function renderPicker(): void {
   findInPicker(0, false)
 }
 
-/** Lines have come or gone on the ticket: the list says so too, but for the box in use. */
-export function followTicket(): void {
+/** Lines have come or gone on the ticket, or `only` this part's has changed: the list says so too, but for the box in use. */
+export function followTicket(only?: string): void {
   if ($('lPicker').hidden) return
   const onTicket = quantities()
   for (const one of $('lpBody').querySelectorAll<HTMLElement>('[data-part]')) {
-    const box = one.querySelector<HTMLInputElement>('[data-box]')!
     const part = one.dataset.part!
+    if (only !== undefined && keyOf(part) !== keyOf(only)) continue
+    const box = one.querySelector<HTMLInputElement>('[data-box]')!
     const value = onTicket.get(keyOf(part)) ?? ''
     if (box === document.activeElement || box.value === value) continue
     box.value = value

@@ -47,12 +47,14 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const line = addPartToLoad(part)
   const [oem, size] = [oemOf(part), line.cq ?? 0]
   const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
-  if (whole !== figure(typed))
+  const value = whole === figure(typed) ? typed : String(whole)
+  if (value !== typed)
     tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
-  box.value = whole === figure(typed) ? typed : String(whole)
-  assign(line, { request: box.value, from: 'manual' })
+  // Written anew at every key, a box loses what a number begins with.
+  if (box.value !== value) box.value = value
+  assign(line, { request: value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
-  if (own) own.value = box.value
+  if (own) own.value = value
   paintLine(line)
   paintCell(cell, line, box.value)
 }
