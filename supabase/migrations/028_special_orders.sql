@@ -167,19 +167,19 @@ begin
     select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where invoice_id = document), d.visit_id);
 end $$;
 
--- What a document gives its store, line by line, wherever special orders lie. A number that only the accounting system knows would stand beside the
--- stock of the part, so such goods move under the catalogue's own.
+-- What a document gives its store, line by line, wherever special orders lie, and what of it comes `back`. A number that only the accounting system
+-- knows would stand beside the stock of the part, so such goods move under the catalogue's own.
 drop function private.given_by(uuid, uuid);
-create function private.given_by(document uuid) returns table (product_id uuid, part_no text, part text, qty numeric)
+create function private.given_by(document uuid) returns table (product_id uuid, part_no text, part text, qty numeric, back numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return query
   select l.product_id,
     -- The catalogue is asked only about the few that differ: as a join's condition it would be for every line.
     case when p.part_no <> l.part_no and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text then p.part_no else l.part_no end,
-    private.part_of(l.product_id, l.part_no, l.distributor_id), l.qty
+    private.part_of(l.product_id, l.part_no, l.distributor_id), l.qty, coalesce(l.qty_back, 0)
   from rn_invoice_lines l left join rn_products p on p.id = l.product_id
-  where l.invoice_id = document and l.qty <> 0;
+  where l.invoice_id = document and (l.qty <> 0 or l.qty_back > 0);
 end $$;
 
 -- Goods leave as they are handed over: the rep's from his van, a driver's from the building. Only where there is no such place do special orders come
@@ -244,7 +244,7 @@ begin
        where d.counterparty_location_id = warehouse and d.kind = 'load' and d.status = 'draft' and private.left_at(d, l) is not null
          and private.part_of(l.product_id, l.part_no, l.distributor_id) = part
          and private.count_after(private.left_at(d, l), warehouse, l.product_id, l.part_no, distributor) is null)
-    - (select coalesce(sum(g.qty), 0) from rn_invoices i cross join lateral private.given_by(i.id) g
+    - (select coalesce(sum(g.qty + g.back), 0) from rn_invoices i cross join lateral private.given_by(i.id) g
        where i.distributor_id = distributor and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null and g.part = free_stock.part
          and private.count_after(i.pulled_at, warehouse, g.product_id, g.part_no, distributor) is null);
 end $$;
@@ -264,7 +264,7 @@ begin
       lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
       where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
       union all
-      select g.part_no, g.qty, true, true
+      select g.part_no, g.qty + g.back, true, true
       from rn_stock_locations w
       join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null
       cross join lateral private.given_by(i.id) g
@@ -276,19 +276,6 @@ begin
       'gone', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where gives), '[]'),
       'coming', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where not gives), '[]'))
     from part);
-end $$;
-
--- A delivery that isn't made puts back what was pulled for it. The ledger has it there still, unless somebody has counted without it meanwhile.
-create or replace function private.bring_delivery_back() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
-begin
-  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by)
-  select old.distributor_id, w.id, l.product_id, l.part_no, l.qty, 'return', 'Back from a delivery that was not made', auth.uid()
-  from rn_stock_locations w cross join lateral private.given_by(old.id) l
-  where w.distributor_id = old.distributor_id and w.kind = 'warehouse' and w.active
-    and l.qty > 0 and not exists (select from rn_stock_moves where invoice_id = old.id)
-    and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, old.distributor_id) is not null;
-  return null;
 end $$;
 
 -- A load puts its goods on the van, and the special orders among them.

@@ -757,6 +757,42 @@ describe('a stock order', () => {
     expect(held).toEqual({ qty: 9 })
   })
 
+  test.each([
+    ['comes back from the store', { qty: 14, qty_back: 6 }, 'signed', 26],
+    ['was never in the box', { qty: 14 }, 'signed', 20],
+    ['comes back, refused altogether', { qty: 0, qty_back: 20 }, 'void', 40],
+    ['was never there, and nothing was delivered', { qty: 0 }, 'void', 20],
+    ['comes back, all that is left of the box', { qty: 14 }, 'void', 34],
+  ] as const)(
+    'after a count without the box, what %s is on the books for what lies there',
+    async (_, short, end, lies) => {
+      const store = await aStore(backend, territory)
+      await stocked(warehouse, 'X1', 40)
+      const delivery = await aDocument(backend, store, {
+        status: 'ordered',
+        ordered_at: '2026-03-02',
+        pulled_by: keeper.id,
+      })
+      await backend.sql('update rn_invoices set pulled_at = now() where id = $1', [delivery.id])
+      const line = { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 20 }
+      const { id } = await aRow(backend, 'rn_invoice_lines', line)
+      await count({ part_no: 'X1', counted: 20, seen: { X1: 40 } })
+      const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+      await admin.client
+        .from('rn_invoice_lines')
+        .update({ ...short, qty_asked: 20 })
+        .eq('id', id)
+        .throwOnError()
+      const ink = { signed_on_paper: true, received_by: 'Pat' }
+      for (const change of end === 'signed' ? [ink, { status: end }] : [{ status: end }])
+        await admin.client.from('rn_invoices').update(change).eq('id', delivery.id).throwOnError()
+      const [held] = await backend.sql('select sum(qty)::float as qty from rn_stock_moves where location_id = $1', [
+        warehouse.id,
+      ])
+      expect(held).toEqual({ qty: lies })
+    },
+  )
+
   test('what a delivery leaves of a special order is set aside all along, and without its ink it takes nothing anew', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })

@@ -334,7 +334,19 @@ test('what is short is said before somebody signs, and the printed copy needs th
   await page.locator('#dropShort').click()
   await page.locator('#rnShort .mini').fill('4')
   await page.locator('#rnShort [name=record]').click()
+  await settles(() => words(page, '#rnShort .msg')).toBe(
+    'Does what they don’t get come back, or was it never in the box?',
+  )
+  await page.getByLabel('comes back to the warehouse').check()
+  await page.locator('#rnShort [name=record]').click()
   await settles(() => said(page)).toBe('Short pick recorded: K7 6 → 4.')
+  const back = () => sql('select qty::float, qty_back::float from rn_invoice_lines where invoice_id = $1', doc.id)
+  expect(await back()).toEqual([{ qty: 4, qty_back: 2 }])
+  // They take one more after all.
+  await page.locator('#dropShort').click()
+  await page.locator('#rnShort .mini').fill('5')
+  await page.locator('#rnShort [name=record]').click()
+  await settles(back).toEqual([{ qty: 5, qty_back: 1 }])
   expect(await words(page, '#dropSheet .lines tbody')).toContain('asked 6')
   await page.locator('#dropSign').click()
   await page.locator('#signBy').fill('  ')

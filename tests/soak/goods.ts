@@ -561,14 +561,31 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       delivered.next = [
         ['signed for', sign],
         ['signed for', sign],
+        ['refused in part', refuse],
         ['put back', putBack],
         ['followed by more', more],
       ]
       return delivered
     }
+    /** They don't take all of it at the door. */
+    let back: Goods = {}
+    const refuse = async () => {
+      const part = oneOf(Object.keys(goods))
+      const [was, qty_asked] = [goods[part]!, (asked[part] ??= goods[part]!)]
+      goods[part] = below(was + 1)
+      back[part] = (back[part] ?? 0) + was - goods[part]
+      await keeper.client
+        .from('rn_invoice_lines')
+        .update({ qty: goods[part], qty_asked, qty_back: back[part] })
+        .eq('invoice_id', id)
+        .eq('product_id', products[part])
+        .throwOnError()
+      return delivered
+    }
     const putBack = async () => {
       await of(keeper, { pulled_by: null })
       put(warehouse, pulled)
+      back = {}
       delivered.next = [['pulled', pull]]
       return delivered
     }
@@ -578,6 +595,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
     const sign = async () => {
       await signFor(driver, id)
+      put(warehouse, back)
+      for (const [part, qty] of Object.entries(back)) pulled[part]! -= qty
       if (hasSecond) return
       if (throws() < 0.3) return orderMore()
       if (throws() < 0.3) return takeBack()

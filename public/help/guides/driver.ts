@@ -25,6 +25,8 @@ export const driver: Guide = {
         'A PO that comes after Complete delivery is typed in by the rep or the office, on the Invoices page.',
         'You see prices only where your distributor lets drivers see them.',
         'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead.',
+        'They don’t take everything? Press Short pick before the signature, enter what they keep, and say that the rest comes back to the warehouse.',
+        'They take nothing at all? Take the boxes back and press Not pulled after all. The territory’s rep or your distributor admin voids the delivery, or it goes out another day.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
         'Tap your name at the top to change your password.',
       ],

@@ -11,7 +11,10 @@ export interface ShortPick {
   said: string
 }
 
-type Line = Pick<Row<'rn_invoice_lines'>, 'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note'>
+type Line = Pick<
+  Row<'rn_invoice_lines'>,
+  'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'qty_back'
+>
 
 /** A line as it stands now, beside the quantity that it had when the dialog opened. */
 interface Going {
@@ -20,6 +23,8 @@ interface Going {
   before: number
   qty: number
   note: string | null
+  /** Of what was in the box, how many come back. */
+  back: number | null
   /** A write of it got no answer, or met somebody else's: what was read of it says nothing any more. */
   unsure: boolean
 }
@@ -32,6 +37,7 @@ function goingOf(line: Line): Going {
     before: qty,
     qty,
     note: line.short_note,
+    back: line.qty_back,
     unsure: false,
   }
 }
@@ -54,21 +60,28 @@ function outcome(lines: Going[]): ShortPick {
   }
 }
 
-const telling: Telling = (field, stands) => standsNow(field === 'qty' ? 'Going' : 'the reason', stands)
+const names: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
+const telling: Telling = (field, stands) => standsNow(names[field] ?? 'the reason', stands)
+
+/** What a store has not taken is on its way back; what was never in the box still lies there. */
+function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): number | null {
+  const more = comesBack || qty > before ? before - qty : 0
+  return Math.max(0, (back ?? 0) + more) || null
+}
 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
 
-/** Answers null when nothing was recorded. */
+/** Answers null when nothing was recorded. `isPulled`: it is boxed, so what stays behind may have been in the box. */
 export async function rnShortPick(
   client: Client,
   invoiceId: string,
-  { label }: { label?: string } = {},
+  { label, isPulled = false }: { label?: string; isPulled?: boolean } = {},
 ): Promise<ShortPick | { error: string } | null> {
   const read = () =>
     client
       .from('rn_invoice_lines')
-      .select('id, part_no, description, qty, qty_asked, short_note')
+      .select('id, part_no, description, qty, qty_asked, short_note, qty_back')
       .eq('invoice_id', invoiceId)
       .order('sort')
   const { data, error, status } = await read()
@@ -93,6 +106,12 @@ export async function rnShortPick(
       </tr>`,
       )}</tbody>
     </table>
+    ${
+      isPulled &&
+      html`<fieldset><legend>What they don’t get</legend><div class="row">
+        <label class="tick"><input type="radio" name="left" value="back"> comes back to the warehouse</label>
+        <label class="tick"><input type="radio" name="left" value="never"> was never in the box</label></div></fieldset>`
+    }
     <label class="f">Why (optional)
       <input id="rnShortWhy" placeholder="what was short, or why" value="${lines.find(({ note }) => note)?.note}"></label>`,
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
@@ -101,13 +120,16 @@ export async function rnShortPick(
   const { box, part, say } = dialog
   const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
 
+  const left = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
+
   /** Answers what kept it from being written. */
   async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
+    const back = backOf(going, qty, left() === 'back')
     const row = {
       key: { id: line.id },
-      now: { qty, short_note: note },
-      known: { qty: going.qty, short_note: going.note },
+      now: { qty, short_note: note, ...(isPulled && { qty_back: back }) },
+      known: { qty: going.qty, short_note: going.note, qty_back: going.back },
       along: { qty_asked: asked },
     }
     going.unsure = true
@@ -125,7 +147,7 @@ export async function rnShortPick(
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
     // Left as somebody else has recorded it.
     if (!data!.length) return null
-    assign(going, { qty, note })
+    assign(going, { qty, note, back: isPulled ? back : going.back })
     // From here on there is news for the caller, even when something later fails and the person leaves it at that.
     dialog.result = outcome(lines)
     return null
@@ -137,7 +159,7 @@ export async function rnShortPick(
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
     const changed = lines.filter(going => {
       const line = now.find(({ id }) => id === going.line.id)
-      if (line) assign(going, { qty: Number(line.qty), note: line.short_note })
+      if (line) assign(going, { qty: Number(line.qty), note: line.short_note, back: line.qty_back })
       return going.qty !== going.before || going.note !== going.line.short_note
     })
     return changed.length ? outcome(lines) : null
@@ -162,6 +184,10 @@ export async function rnShortPick(
         changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
+    if (isPulled && !left() && changes.some(([going, qty]) => qty < going.qty)) {
+      say('Does what they don’t get come back, or was it never in the box?')
+      return box.querySelector<HTMLInputElement>('[name=left]')!.focus()
+    }
     const refused = await dialog.hold(async () => {
       for (const [going, qty] of changes) {
         const why = await write(going, qty, noteOf(going))
