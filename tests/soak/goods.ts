@@ -562,6 +562,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         ['signed for', sign],
         ['signed for', sign],
         ['refused in part', refuse],
+        ['taken over', takeOver],
         ['put back', putBack],
         ['followed by more', more],
       ]
@@ -593,6 +594,13 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       await of(store.van.by, { status: 'void' })
       put(warehouse, pulled)
     }
+    /** The rep brings it himself, while what waits for the store is still on its way to his van. */
+    const takeOver = async () => {
+      await of(store.van.by, { status: 'void' })
+      put(warehouse, pulled)
+      await sent(() => store.van.by.client.rpc('rn_call_carry', { p_visit: visit_id }))
+      await begin('taken over', await sale(false, store, undefined, call, true))
+    }
     const sign = async () => {
       await signFor(driver, id)
       put(warehouse, back)
@@ -612,6 +620,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       ['pulled', pull],
       ['changed', change],
       ['picked short', pickShort],
+      ['taken over', takeOver],
     ]
     return delivered
   }
@@ -630,8 +639,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     store = oneOf(stores),
     goods = onOnePaper(some(part => Math.min(5, has(store.van, part)))),
     before?: Call,
+    isCarried = false,
   ): Promise<Paper | undefined> {
-    if ((store.isDriven && !goods.S) || !Object.keys(goods).length) return
+    if ((store.isDriven && !isCarried && !goods.S) || !Object.keys(goods).length) return
     const { van } = store
     const call = paperFor(store, goods, before)
     const { id, visit_id, day, visit, rows, paper: drawn } = call

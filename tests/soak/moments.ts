@@ -223,6 +223,28 @@ const levelling = (at: Route, by: Login, lines: Row[]): Act => {
   return rpc(by, 'rn_visit_save', saving(press(at, by, { '002310': 1 }), { p_levels }))
 }
 
+/** What a store waits for comes in. */
+const supplying: Ready = async ({ backend, admin, rep, own, distributor_id }) => {
+  const asked = { part_no: '77A', qty: 2, requested_by: rep.id, raised_by: rep.id }
+  const approved = { approved_at: now(), approved_by: admin.id }
+  const warehouse = await aRow(backend, 'rn_stock_locations', { distributor_id, kind: 'warehouse', name: 'Main' })
+  const doc = { distributor_id, location_id: warehouse.id, kind: 'order', status: 'draft', created_by: admin.id }
+  const { id: stock_doc_id } = await aRow(backend, 'rn_stock_docs', doc)
+  const line = { distributor_id, stock_doc_id, part_no: '77A', qty_requested: 2 }
+  const { id } = await aRow(backend, 'rn_stock_doc_lines', line)
+  const special = await aRow(backend, 'rn_special_orders', { ...own, ...asked, ...approved })
+  await backend.sql('update rn_special_orders set stock_order_id = $1 where id = $2', [stock_doc_id, special.id])
+  return rpc(admin, 'rn_stock_order_receive', { p_doc: stock_doc_id, p_received: [{ id, qty: 2 }] })
+}
+
+/** A rep brings himself what a driver would have brought. */
+const takingOver: Ready = async at => {
+  const { backend, rep, own, before } = at
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [own.account_id])
+  await aRow(backend, 'rn_territory_settings', { ...weekOf(at), delivery_mode: 'rep_orders' })
+  return rpc(rep, 'rn_call_carry', { p_visit: before.p_visit })
+}
+
 /** What two reps do to the same goods, paper and shelf. */
 const couples: [words: string, one: Ready, other: Ready][] = [
   ['count the van | a colleague signs', counting, at => signing(at, at.mate)],
@@ -271,22 +293,9 @@ const couples: [words: string, one: Ready, other: Ready][] = [
     acts['approve a new store']!,
     ({ backend, admin }) => retiring(backend, admin),
   ],
-  [
-    'receive a stock order | the store of a special order moves',
-    async ({ backend, admin, rep, own, distributor_id }) => {
-      const asked = { part_no: '77A', qty: 2, requested_by: rep.id, raised_by: rep.id }
-      const approved = { approved_at: now(), approved_by: admin.id }
-      const warehouse = await aRow(backend, 'rn_stock_locations', { distributor_id, kind: 'warehouse', name: 'Main' })
-      const doc = { distributor_id, location_id: warehouse.id, kind: 'order', status: 'draft', created_by: admin.id }
-      const { id: stock_doc_id } = await aRow(backend, 'rn_stock_docs', doc)
-      const line = { distributor_id, stock_doc_id, part_no: '77A', qty_requested: 2 }
-      const { id } = await aRow(backend, 'rn_stock_doc_lines', line)
-      const special = await aRow(backend, 'rn_special_orders', { ...own, ...asked, ...approved })
-      await backend.sql('update rn_special_orders set stock_order_id = $1 where id = $2', [stock_doc_id, special.id])
-      return rpc(admin, 'rn_stock_order_receive', { p_doc: stock_doc_id, p_received: [{ id, qty: 2 }] })
-    },
-    changes['the store moves']!,
-  ],
+  ['receive a stock order | the store of a special order moves', supplying, changes['the store moves']!],
+  ['receive a stock order | its rep takes the delivery over', supplying, takingOver],
+  ['take a delivery over | the store moves', takingOver, changes['the store moves']!],
   ['count the van | a product on it is deleted', counting, at => deleting(at, '002310')],
   [
     'send a transfer | a product on it is deleted',
