@@ -3,7 +3,7 @@ import { isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $, assign } from '../theme/index.ts'
-import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
+import { accountWith, changed, DETAILS, isDistributor, noteMissing, page, type Detail } from './state.ts'
 
 export const askRequests = (territory = page.TERR!.id) =>
   client
@@ -37,6 +37,8 @@ export const loadList = newest(
     page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
     if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
     page.SETTINGS_READ ||= !settings.error
+    noteMissing('the account settings', !page.SETTINGS_READ)
+    noteMissing('the price lists', !!lists.error && !page.LISTS.length)
     page.LISTS = lists.data ?? page.LISTS
     page.CARRIED = carried.data?.map(({ price_list_id }) => price_list_id) ?? page.CARRIED
     page.ATYPES = types.data ?? page.ATYPES

@@ -44,6 +44,8 @@ export const page = {
   ORPHANS: [] as Account[],
   /** Why the accounts could not be read, as long as there are none. */
   UNREAD: '',
+  /** What else the list lacks because it could not be read. */
+  MISSING: new Set<string>(),
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
   /** They were answered at least once, from the device's copy perhaps. */
@@ -105,6 +107,10 @@ export const { changed, whenChanged } = changes<
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
+
+/** Notes whether the list still lacks this after a reading of it. */
+export const noteMissing = (what: string, isMissing: boolean): unknown =>
+  isMissing ? page.MISSING.add(what) : page.MISSING.delete(what)
 
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
 /** None are known of the open account, and nothing has answered that there are none. */

@@ -96,6 +96,17 @@ describe('the list', () => {
     )
   })
 
+  test('tells whose call is overdue only from what was read', async () => {
+    await store('Acme Motors', { call_frequency_weeks: 2 })
+    site.line.by(refusing('rn_account_settings'))
+    const page = await open()
+    await settles(() => text(page, '#needs')).toBe('Could not read the account settings.')
+    site.line.by(refusing('accounts'))
+    const other = await open()
+    await settles(() => text(other, '#listSub')).toContain('Could not read the accounts: out of order')
+    expect(await other.locator('#needs').innerText()).toBe('')
+  })
+
   test('says once what became of an account, and keeps the retired ones a press away', async () => {
     await store('Acme Motors', undefined, { archived_at: '2026-09-25T15:00:00Z' })
     await store('Birch Auto')

@@ -1,7 +1,7 @@
 // When each store was last called on, and which visits are still open. It lands behind the list.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { changed, page } from '../state.ts'
+import { changed, noteMissing, page } from '../state.ts'
 
 const askLast = (accounts: string[]) =>
   client.from('rn_last_visit').select('account_id, last_visit').in('account_id', accounts)
@@ -26,6 +26,8 @@ export const readCalls = newest(ask, ({ last, open }) => {
       page.OPENVIS.set(account_id, (page.OPENVIS.get(account_id) ?? 0) + 1)
     }
   }
+  noteMissing('the last calls', !page.LASTCALL)
+  noteMissing('the open visits', !page.OPENVIS)
   void changed('calls')
   return [...last, ...open].every(isRead)
 })

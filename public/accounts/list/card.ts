@@ -1,7 +1,7 @@
 // The territory's stores: what is sought among them, how they are ordered, and the line above them.
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
-import { $, assign, counted, device, draw, html } from '../../theme/index.ts'
+import { $, assign, counted, device, draw, html, listed } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
@@ -70,11 +70,15 @@ function drawNeeds(): void {
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
+  const missing = !page.UNREAD && page.MISSING.size > 0
+  const isKnown = !missing && page.LASTCALL && onShow().length > 0
   draw(
     $('needs'),
     html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
       begun > 0 && button('resume', `${begun} to resume`)
-    }${!overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`,
+    }${!overdue && !begun && isKnown && html`<span class="muted">No call is overdue.</span>`}${
+      missing && html`<span class="msg">Could not read ${listed([...page.MISSING])}.</span>`
+    }`,
   )
 }
 
