@@ -7,6 +7,8 @@ export interface Fold {
   label: string
   /** What it comes to, behind the label. */
   note: string
+  /** What in it waits for somebody. */
+  waits?: string | false
   columns: number
   /** How far in it stands. */
   depth?: number
@@ -14,9 +16,9 @@ export interface Fold {
 
 const caret = (isOpen: boolean) => (isOpen ? '▾' : '▸')
 
-export const foldHead = ({ key, label, note, columns, depth }: Fold, isOpen: boolean): Markup =>
+export const foldHead = ({ key, label, note, waits, columns, depth }: Fold, isOpen: boolean): Markup =>
   html`<tr class="group click" data-group="${key}"><td colspan="${columns}">
-    <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span></button></td></tr>`
+    <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span>${waits && html`<span class="gold"> · ${waits}</span>`}</button></td></tr>`
 
 /** Notes in `open` which headings of this table are open, and lets `turned` show it. */
 export function wireFolds(body: HTMLElement, open: Set<string>, turned: (key: string, isOpen: boolean) => void): void {

@@ -54,6 +54,7 @@ export {
   RN_INTERNAL,
   isHanded,
   isInked,
+  RN_UNSIGNED,
   rnCompleted,
   rnDocName,
   rnDocTitle,

@@ -82,23 +82,23 @@ test('the list folds by booked week, month and year, and a filter finds what is 
   const rows = async () =>
     (await page.locator('#listRows tr').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
   const folded = [
-    '▸ Week ending 10/23/2026 — upcoming · 1 document · $3.00',
+    '▸ Week ending 10/23/2026 — upcoming · 1 document · $3.00 · 1 unsigned',
     'This week — ending 10/16/2026',
     'WEDNESDAY 10/14/2026',
     '10/14/2026 Main St. Motors Invoice VOD-000004 1 $2.00 draft',
     'TUESDAY 10/13/2026',
     '10/13/2026 Main St. Motors Invoice VOD-000003 1 $1.00 draft',
-    '▸ Week ending 10/09/2026 · 2 documents',
-    '▸ September 2026 · 1 document · $5.00',
-    '▸ 2025 · 2 documents · $6.00',
+    '▸ Week ending 10/09/2026 · 2 documents · 2 unsigned',
+    '▸ September 2026 · 1 document · $5.00 · 1 unsigned',
+    '▸ 2025 · 2 documents · $6.00 · 1 unsigned',
   ]
   expect(await rows()).toEqual(folded)
   for (const group of ['2025', 'December 2025', 'Week ending 12/19/2025'])
     await page.locator('#listRows').getByRole('button', { name: group }).click()
   expect((await rows()).slice(8)).toEqual([
-    '▾ 2025 · 2 documents · $6.00',
-    '▾ December 2025 · 2 documents · $6.00',
-    '▾ Week ending 12/19/2025 · 2 documents · $6.00',
+    '▾ 2025 · 2 documents · $6.00 · 1 unsigned',
+    '▾ December 2025 · 2 documents · $6.00 · 1 unsigned',
+    '▾ Week ending 12/19/2025 · 2 documents · $6.00 · 1 unsigned',
     '12/16/2025 Main St. Motors Invoice VOD-000010 1 $50.00 void',
     '12/16/2025 Main St. Motors Invoice VOD-000009 1 $6.00 draft',
   ])

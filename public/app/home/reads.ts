@@ -1,7 +1,7 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, inTime, planAhead } from '../../page/index.ts'
-import { readPaid, rnPayWeek, rnToday } from '../../session/index.ts'
+import { readPaid, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 const out = new Map<string, Promise<unknown>>()
@@ -97,11 +97,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       ),
       forIds(stores, some =>
         rnFetchAll(() =>
-          client
-            .from('rn_invoices')
-            .select('id, status')
-            .in('account_id', some)
-            .in('status', ['draft', 'ordered', 'issued']),
+          client.from('rn_invoices').select('id, status').in('account_id', some).in('status', RN_UNSIGNED),
         ),
       ),
       readPaid(client, { list: [week] }, stores),

@@ -1,6 +1,6 @@
 // The documents folded by the week that they are booked in, and what lies further back by month and year.
 import { foldHead } from '../../page/index.ts'
-import { RN_DAYS, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
+import { RN_DAYS, RN_UNSIGNED, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import { page, wkOf, type ListRow } from '../state.ts'
 
@@ -20,8 +20,10 @@ function tally(docs: ListRow[]): string {
 /** A row that opens and folds; what it holds is drawn only while it is open. */
 function group(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
   const isOpen = page.OPEN.has(key)
-  const note = tally(weeks.flatMap(([, docs]) => docs))
-  return html`${foldHead({ key, label, note, columns: 6, depth }, isOpen)}${isOpen && inside()}`
+  const docs = weeks.flatMap(([, own]) => own)
+  const unsigned = docs.filter(({ status }) => RN_UNSIGNED.includes(status ?? '')).length
+  const waits = unsigned > 0 && `${unsigned} unsigned`
+  return html`${foldHead({ key, label, note: tally(docs), waits, columns: 6, depth }, isOpen)}${isOpen && inside()}`
 }
 
 function days(docs: ListRow[], row: Draw): Markup[] {

@@ -36,6 +36,9 @@ export const rnDocName = ({ kind, document_no }: Numbered): string =>
 export const rnVoid = (doc: DocumentState | null | undefined): boolean =>
   !!doc && (doc.status === 'void' || !!doc.voided_at)
 
+/** The statuses of paper that waits for its signature. */
+export const RN_UNSIGNED = ['draft', 'ordered', 'issued']
+
 /** A signature on the printed copy is one, too. */
 export const isInked = (doc: DocumentState): boolean => !!(doc.signature || doc.signed_at || doc.signed_on_paper)
 
