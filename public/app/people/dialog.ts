@@ -71,7 +71,11 @@ function showNew(): void {
   boxOf('u_pw').value = suggestPw()
   resetPicker()
   const roles = [...page.GRANTABLE].sort((a, b) => b.rank - a.rank)
-  draw(select('u_role'), html`${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`)
+  // A role can't be changed later, and the first one may do everything.
+  draw(
+    select('u_role'),
+    html`${roles.length > 1 && html`<option value="">Choose a role</option>`}${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`,
+  )
   syncUserScope()
 }
 
