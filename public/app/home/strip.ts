@@ -2,16 +2,20 @@
 import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { $, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
+import { $, device, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 import { readToday } from './reads.ts'
 import { planToday, todayHead, withWarehouse, type Stop, type Today } from './today.ts'
 
+const heightOf = ({ stops, carried, note }: Today): number =>
+  64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
+
 /** How many rows of tiles stand beside the strip where there is room beside it; they may stretch a little. */
-function rowsOf({ stops, carried, note }: Today): number {
-  const height = 64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
-  return Math.ceil(height / 142 - 0.35)
-}
+const rowsIn = (height: number): string => String(Math.ceil(height / 142 - 0.35))
+
+/** How high the last day was on this device: the next one is about as high. */
+const HEIGHT = 'rn.todayHeight'
+const expected = () => Number(device.read(HEIGHT) ?? 220)
 
 function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
   // Where the strip stands, which need not be what the address says while it is drawn.
@@ -41,9 +45,18 @@ function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
 const readDay = async (territory: Territory, accounts: Store[]) =>
   accounts.length ? readToday(territory, accounts) : null
 
+const reading = () => html`
+  <div class="head"><h2>Today</h2> <span class="muted">${todayHead(rnToday(), 0)}</span></div>
+  <p class="muted">Reading the calls…</p>`
+
 /** Draws the strip above a grid of tiles. It hides when the calls can't be told: an unread day is not a free one. */
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
   const host = element(html`<section class="card today" hidden></section>`)
+  /** The territory that it is about. */
+  let shown = ''
+  new ResizeObserver(() => {
+    if (host.offsetHeight && !host.style.minHeight) device.write(HEIGHT, String(host.offsetHeight))
+  }).observe(host)
   const load = newest(readDay, (read, territory, accounts) => {
     if (!read) {
       host.hidden = true
@@ -56,13 +69,22 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
       const away = withWarehouse(papers.error ? [] : papers.data)
       // A retired store's call can't be gone on with: the Visits page has none of it.
       const day = planToday(notRetired(accounts), calls.data, visits.data, away, rnToday())
+      // No tile that somebody sees already moves up, either.
+      if (!host.checkVisibility()) host.style.minHeight = ''
       draw(host, strip(territory, day))
-      host.style.setProperty('--rows', String(rowsOf(day)))
+      host.style.setProperty('--rows', rowsIn(Math.max(heightOf(day), parseInt(host.style.minHeight) || 0)))
     }
     return isLive(calls) && isLive(visits)
   })
   return async (territory, accounts) => {
     if (!host.isConnected) $(grid).before(host)
+    if (accounts.length && shown !== territory.id) {
+      shown = territory.id
+      host.style.minHeight = `${expected()}px`
+      host.style.setProperty('--rows', rowsIn(expected()))
+      draw(host, reading())
+      host.hidden = false
+    }
     rnLoading(true)
     await load(territory, accounts).finally(() => rnLoading(false))
   }

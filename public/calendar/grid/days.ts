@@ -1,6 +1,6 @@
 // The days of the view as boxes. What stands in them differs between a territory and the organisation; what frames them does not.
 import { rnToday } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, device, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { dayMin, inMonth, shownDays, viewCols } from '../view/days.ts'
 import { dated, shortDay, shortWeekdayOf } from '../words.ts'
@@ -31,6 +31,17 @@ interface DayParts {
   /** At the right of the head. */
   figure?: number | false
   hint?: string | false
+}
+
+const HEIGHT = 'rn.calendarHeight'
+
+/** Keeps the room that the days took here the last time. */
+export function wireDays(): void {
+  const grid = $('grid')
+  grid.style.setProperty('--height', `${device.read(HEIGHT) ?? 222}px`)
+  new ResizeObserver(() => {
+    if (grid.childElementCount) device.write(HEIGHT, String(grid.offsetHeight))
+  }).observe(grid)
 }
 
 /** Draws the grid, and the controls that say how it is set. */
