@@ -1,5 +1,6 @@
 // A click on a column's heading sorts the list under it: any table without boxes and spanning cells, on any page.
 import { element, html } from './html.ts'
+import { keepInSight } from './whole.ts'
 import { cellValue, isNumeric, sorted, type Value } from './order.ts'
 
 const unsorted = '.sheet, .rnPdf, .paper, [data-nosort]'
@@ -67,9 +68,9 @@ export function markSorted(heading: HTMLTableCellElement, direction: number): vo
 /** Lets the keyboard reach the headings that sort, and no others. */
 function offerHeadings(): void {
   // By their table heads: for the headings themselves the browser would look at every cell of a long list.
-  for (const cell of [...document.querySelectorAll('thead')].flatMap(head => [
-    ...head.querySelectorAll<HTMLTableCellElement>(headings),
-  ])) {
+  const heads = [...document.querySelectorAll('thead')]
+  heads.forEach(keepInSight)
+  for (const cell of heads.flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {
     const isOffered = cell.hasAttribute('tabindex')
     if (cell.dataset.sort !== undefined || sorts(cell) === isOffered) continue
     // Somebody may have sorted by it already.

@@ -51,7 +51,7 @@ function potLine(): Markup {
 
 function documentTable(): Markup {
   if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
-  return html`<div class="scroll"><table class="fit stacks">
+  return html`<div class="scroll boxed"><table class="fit stacks">
     <thead><tr><th>Document</th><th>Date</th><th class="wide600">Kind</th><th class="wide600">State</th><th class="n">Spiff billed</th><th class="below">Paid out before Fieldhand</th></tr></thead>
     <tbody>${spiff.POT_DOCS.map(
       ({ id, no, date, kind, status, inc, outside }) => html`<tr${outside && html` class="muted"`}>

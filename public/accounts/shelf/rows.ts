@@ -205,7 +205,7 @@ export function shelfTable(): Markup {
   const twice = shelfDupes()
   const share = (width: number, i: number) => (i === 2 && !prices ? 6 * width : width)
   const columns = widths[shelf.SHELF_VIEW].map((width, i) => `minmax(${width}px, ${share(width, i)}fr)`).join(' ')
-  return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" style="--columns: ${columns}" data-nosort>
+  return html`<div class="scroll boxed"><table class="emptbl shelftbl${prices && ' pricing'}" style="--columns: ${columns}" data-nosort>
     <thead>${prices ? pricingHead() : stockHead()}</thead>
     <tbody>${shelf.SHELF.map((line, i) => shelfRowHtml(line, i, twice))}</tbody>
   </table></div>`

@@ -1,0 +1,13 @@
+// A list that is no wider than its card needs no scroller of its own, which would take its headings along when the page is scrolled.
+const sizes = new ResizeObserver(changes => {
+  for (const { target } of changes) {
+    const isBox = getComputedStyle(target).maxHeight !== 'none'
+    target.classList.toggle('whole', !isBox && target.scrollWidth <= target.clientWidth)
+  }
+})
+
+/** Lets the headings of this table stay in sight for as long as it isn't pushed sideways. */
+export function keepInSight(head: Element): void {
+  const scroller = head.parentElement!.parentElement
+  if (scroller?.matches('.card .scroll')) sizes.observe(scroller)
+}
