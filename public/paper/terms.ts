@@ -30,6 +30,6 @@ export function terms(
     default:
       return html`<div class="terms"><b>TERMS AND CONDITIONS</b><br>
       Terms: Net 30 unless otherwise stated. Service Charge: 1.5% per month on unpaid balance.
-      This service charge represents an percentage rate (interest) of 18%</div>`
+      This service charge represents an annual percentage rate (interest) of 18%</div>`
   }
 }

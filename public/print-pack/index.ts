@@ -30,7 +30,7 @@ async function open(): Promise<void> {
   const pack = takePack()
   from = pack.from
   if (!Array.isArray(pack.ids) || !pack.ids.length) {
-    return nothing('Nothing to print.', 'Open this with the "Print all invoices" button on the check-in sheet.')
+    return nothing('Nothing to print.', 'On the check-in sheet press Print, then All invoices.')
   }
   $('what').textContent = pack.label ?? ''
   await show(pack.ids, me?.distributor_id ?? '')

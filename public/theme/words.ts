@@ -6,3 +6,6 @@ export const capital = (words: string): string => words.charAt(0).toUpperCase() 
 
 /** One, another and a third */
 export const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
+
+/** How often a store is called on. */
+export const everyWeeks = (weeks: number): string => (weeks === 1 ? 'every week' : `every ${weeks} weeks`)

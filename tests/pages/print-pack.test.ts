@@ -89,10 +89,7 @@ test('a pack prints by itself, once, in the order of its list', async () => {
   await settles(() => prints(page)).toBe(1)
   await page.reload()
   await page.getByText('Nothing to print.').waitFor()
-  expect(await says(page)).toEqual([
-    'Nothing to print.',
-    'Open this with the "Print all invoices" button on the check-in sheet.',
-  ])
+  expect(await says(page)).toEqual(['Nothing to print.', 'On the check-in sheet press Print, then All invoices.'])
 })
 
 test('a pack that is not whole says so and waits for the button', async () => {

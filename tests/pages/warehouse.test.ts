@@ -96,7 +96,10 @@ test('loads that wait stand in sight, those that are done fold under their day',
     '▸ Mon, 09/28/2026 · 1',
     '▸ Week ending 09/11/2026 · 1',
   ])
-  expect([await words('#pullCount'), await words('#pullSub')]).toEqual(['4 waiting', '4 loads waiting to be pulled.'])
+  expect([await words('#pullCount'), await words('#pullSub')]).toEqual([
+    '4 waiting',
+    '1 load waiting to be pulled, 2 to be verified and 1 to be received.',
+  ])
   await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
   expect((await rows()).slice(3, 5)).toEqual(['▾ Mon, 09/28/2026 · 1', '2026-09-23 12 0 0 verified'])
   await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()

@@ -63,7 +63,7 @@ const parties = 'Sold To: Main St. Boise Ship To: Main St. 12 Lane S4 ID'
 const signed = 'Received by: Dana Date: 10/14/2026, 2:15:07 PM Delivered by:'
 const terms =
   'TERMS AND CONDITIONS Terms: Net 30 unless otherwise stated. Service Charge: 1.5% per month on unpaid balance. ' +
-  'This service charge represents an percentage rate (interest) of 18%'
+  'This service charge represents an annual percentage rate (interest) of 18%'
 const loan = { bill_to_name: 'Main St.', customer_no: '0419', doc_date: '2026-03-02' }
 
 test.each<[string, PaperDocument, PaperLine[], PaperOptions, string]>([

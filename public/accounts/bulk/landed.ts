@@ -1,7 +1,6 @@
 // What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
-import { counted } from '../../theme/index.ts'
+import { everyWeeks, counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
-import { freqWords } from '../list/estimate.ts'
 import { payoutWords } from '../people/roster.ts'
 import type { PeopleImport } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
@@ -16,7 +15,7 @@ export function shelfNotes(
   if (!shelf.ok) return []
   const { items, repeats, trimmed } = shelf
   const lines = [
-    `${items.length} shelf lines`,
+    counted(items.length, 'shelf line'),
     repeats.length && `(${counted(repeats.length, 'repeated part')} merged: ${listed(repeats)})`,
     trimmed.length &&
       `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${listed(trimmed)})`,
@@ -60,14 +59,14 @@ export function visitNote({ added, repaired, skipped }: Imported, dates: Paramet
 }
 
 export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }): string =>
-  `calls ${freqWords(weeks)} (estimated from ${calls} calls)`
+  `calls ${everyWeeks(weeks)} (estimated from ${counted(calls, 'call')})`
 
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,
   withAccounts: boolean,
 ): string[] => [
-  `${advisors} advisors, ${technicians} technicians`,
+  `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
     ? [`took off ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`]
     : []),

@@ -26,5 +26,3 @@ export function estimateFrequency(dates: (string | null)[]): { weeks: number; ca
   const weeks = steps.reduce((best, step) => (Math.abs(step - rhythm) < Math.abs(best - rhythm) ? step : best))
   return { weeks, calls: calls.length }
 }
-
-export const freqWords = (weeks: number): string => (weeks === 1 ? 'every week' : `every ${weeks} weeks`)

@@ -1,7 +1,6 @@
 // Past calls that a workbook brought to the open account. They wait for its Save like everything else on the page.
-import { $, assign } from '../../theme/index.ts'
+import { everyWeeks, counted, $, assign } from '../../theme/index.ts'
 import type { CardVisit } from '../../workbook-reader/runsheet/visits.ts'
-import { freqWords } from '../list/estimate.ts'
 import { fillFrequency } from '../list/frequency.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
@@ -37,7 +36,7 @@ export const runsheetCard: RecordCard<number> = {
     if (unknown) return { failed: `Saved, but the call frequency could not be estimated: ${unknown}` }
     if (!set[0]) return {}
     return {
-      note: `Call frequency set to ${freqWords(set[0].weeks)}, estimated from ${set[0].calls} calls on the card.`,
+      note: `Call frequency set to ${everyWeeks(set[0].weeks)}, estimated from ${counted(set[0].calls, 'call')} on the card.`,
     }
   },
 }

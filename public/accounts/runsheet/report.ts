@@ -86,14 +86,23 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
     ['Service manager', joined([card.service_manager, card.service_manager_email], ' · ')],
     ['Parts manager', joined([card.parts_manager, card.parts_manager_email], ' · ')],
     ['Accounting', joined([card.accounting_contact, card.accounting_email], ' · ')],
-    ['Headcount', joined([advisors && `${advisors} advisors`, technicians && `${technicians} techs`], ' · ')],
+    [
+      'Headcount',
+      joined(
+        [advisors && counted(Number(advisors), 'advisor'), technicians && counted(Number(technicians), 'tech')],
+        ' · ',
+      ),
+    ],
     ['Labor rate', card.labor_rate],
     [
       'Parts markup',
       markup === null ? null : `${markup} — retail is cost + incentives, times ${(1 + markup).toFixed(2)}`,
     ],
     ['Pricing tab', pricingWords(taken)],
-    ['Spiff tab', spiff.ok ? `${spiff.advisors} advisors, ${spiff.technicians} technicians` : none(spiff)],
+    [
+      'Spiff tab',
+      spiff.ok ? `${counted(spiff.advisors, 'advisor')}, ${counted(spiff.technicians, 'technician')}` : none(spiff),
+    ],
     ['Visit history', visitWords(taken)],
   ]
 }

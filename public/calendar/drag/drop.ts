@@ -1,7 +1,7 @@
 // What comes of a card that was dropped: a call is placed, moved, put into another order or taken off. Where a series is concerned, it asks.
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { html } from '../../theme/index.ts'
+import { capital, everyWeeks, html } from '../../theme/index.ts'
 import { change, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
 import { mayPlan, say } from '../message.ts'
@@ -32,7 +32,7 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
     account && call.rule_date && weeks
       ? await askChoice(
           'Move this call',
-          html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(dropped)}.`,
+          html`${account.name} repeats ${everyWeeks(weeks)}. Moving it to ${dated(dropped)}.`,
           [
             { answer: 'one', words: 'This visit only' },
             { answer: 'following', words: 'This and following visits', cls: 'go' },
@@ -102,7 +102,7 @@ async function placeSeries(account: Account, day: string, position: number): Pro
     () => runsFrom(account.id, day),
   )
   if (isPlaced && (await settleAt(account.id, day, position)))
-    say(`${account.name} now calls every ${frequencyOf(account.id)} weeks from ${dated(day)}.`)
+    say(`${account.name} now calls ${everyWeeks(frequencyOf(account.id))} from ${dated(day)}.`)
 }
 
 async function planFromPool(account: Account, day: string, position: number): Promise<void> {
@@ -112,14 +112,14 @@ async function planFromPool(account: Account, day: string, position: number): Pr
   if (!weeks) return placeOnce(account, day, position)
   const series = page.SETTINGS.get(id)!
   const [stands, offer] = isAnchored(series)
-    ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — every']
-    : [' and is not on the calendar yet', 'Every']
+    ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — ']
+    : [' and is not on the calendar yet', '']
   const answer = await askChoice(
     'Put this call on the calendar',
-    html`${name} calls every ${weeks} weeks${stands}. Dropping it on ${dated(day)}.`,
+    html`${name} calls ${everyWeeks(weeks)}${stands}. Dropping it on ${dated(day)}.`,
     [
       { answer: 'once', words: 'Just this day' },
-      { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(startOf(day))}`, cls: 'go' },
+      { answer: 'series', words: capital(`${offer}${everyWeeks(weeks)} from ${dated(startOf(day))}`), cls: 'go' },
     ],
     'Cancel',
   )

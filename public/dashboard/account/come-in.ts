@@ -1,7 +1,7 @@
 // One account's figures: the same weeks and the same reckoning, and what only makes sense for one store.
 import { inTime, newest, planAhead, readTerritories, startLater } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
-import { $, assign, draw, html, rnLoading } from '../../theme/index.ts'
+import { everyWeeks, $, assign, draw, html, rnLoading } from '../../theme/index.ts'
 import { chosenWeeks, followSpan } from '../load.ts'
 import { page } from '../state.ts'
 import { drawAccount } from './draw.ts'
@@ -79,7 +79,7 @@ function drawHead(
     rn_price_lists?.name,
     terms,
     is_delivery && 'delivered',
-    call_frequency_weeks && `called every ${call_frequency_weeks} wk`,
+    call_frequency_weeks && `called ${everyWeeks(call_frequency_weeks)}`,
     internal_kind && `throw-away (${internal_kind}) — not revenue`,
   ]
   $('sub').textContent = facts.filter(Boolean).join(' · ') || 'No settings on this account yet.'

@@ -1,5 +1,5 @@
 // Where a territory's year stands: its tiles, its goals, and its quarters.
-import { html, type Markup } from '../../theme/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
 import { mmdd, muted, statsHtml } from '../figures.ts'
 import { pct, rateOf, usd } from './figures.ts'
 import {
@@ -62,7 +62,7 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
           ? ''
           : isMet(sales)
             ? past(sales)
-            : `${usd(sales.remaining!)} to go over ${sales.left} weeks`,
+            : `${usd(sales.remaining!)} to go over ${counted(sales.left, 'week')}`,
     },
     {
       label: 'Needed a week, bonus',

@@ -102,7 +102,7 @@ function setUpHtml(): Markup {
       <button type="button" class="btn go" data-year="${current + 1}">Set up fiscal ${current + 1}${begins(current + 1)}</button>
       <button type="button" class="btn" data-year="${current}">Set up fiscal ${current}${begins(current)} · in progress</button>
     </div>
-    <p class="sub">Fiscal ${current} was mostly billed before Fieldhand, so its weeks can be typed in, or read off a Sales Tracking workbook dropped on <b>Bring in a tracking workbook</b>. That is a bridge for this one year, not how the tracker is kept.</p>`
+    <p class="sub">The weeks of fiscal ${current} that were billed before Fieldhand can be typed in, or read off a Sales Tracking workbook dropped on <b>Bring in a tracking workbook</b>. That is a bridge for this one year, not how the tracker is kept.</p>`
 }
 
 /** Also after a year was saved or a workbook brought in; that year shows then. */

@@ -260,7 +260,6 @@ export const rep: Guide = {
       steps: [
         html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and what you save is kept on the tablet.`,
         html`A call that has not gone through stands on the Visits tab under “Saved on this device”. Press “Send” there. If the tablet’s clock was wrong, you are asked for the day; if you may not send it any more, it says who can. Discard it only if you have made the same call twice: it is gone then.`,
-        html`A grey button says why when you tap it, and so does anything with a dotted line under it.`,
         html`Still odd? Press <kbd>Sign out</kbd> and sign in again. Do that with signal, and after everything was sent.`,
       ],
     },

@@ -1,7 +1,7 @@
 // The Revenue Report: what sold of each product, by call or by month, and how that compares with the store's repair orders.
 import { drawRows } from '../../page/index.ts'
 import { rnKeypad, rnToday } from '../../session/index.ts'
-import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { counted as many, $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { MON, num1, usD, usd, usMD } from '../formats.ts'
 import { press, tile } from '../rungs/frame.ts'
 import { keepTyping, orderBox } from './orders.ts'
@@ -61,8 +61,8 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
   const entered = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
   const missing = html`<span class="muted">not entered</span>`
   return html`${[
-    tile('This visit', usD(closed), `${spans.length} products counted`),
-    tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${reading.days} days since the visit before`),
+    tile('This visit', usD(closed), `${many(spans.length, 'product')} counted`),
+    tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${many(reading.days, 'day')} since the visit before`),
     tile('Services sold', num1(services), 'off your shelf in the period'),
     tile('Revenue', dollars(revenue), revenue === null ? hidden : 'at your own prices'),
     tile(

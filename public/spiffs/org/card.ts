@@ -31,9 +31,13 @@ const detailTable = (rows: PayRow[]) => html`<table>
   )}</tbody>
 </table>`
 
+/** Somebody may be paid in several lines, one for each way and pot. */
+const peopleIn = (rows: PayRow[]): number =>
+  new Set(rows.map(({ deal, name, acct }) => [deal, name, acct].join('|'))).size
+
 const liveRow = (entry: Entry) => html`<tr>
     <td>${entry.rows.length ? opener : html`<i></i>`} ${terrCell(entry)}</td>
-    <td class="n${!entry.rows.length && ' muted'}">${entry.rows.length}</td>
+    <td class="n${!entry.rows.length && ' muted'}">${peopleIn(entry.rows)}</td>
     ${sumCells(entry.rows)}
     <td class="n cash">${entry.cash ? money(entry.cash) : '—'}</td>
   </tr>
@@ -69,7 +73,7 @@ function orgPayCard(entries: Entry[], week: string): Markup {
       </tr></thead>
       <tbody>${entries.filter(isLive).map(liveRow)}${entries.filter(entry => !isLive(entry)).map(emptyRow)}</tbody>
       <tfoot><tr>
-        <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${rows.length}</td>
+        <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${peopleIn(rows)}</td>
         ${sumCells(rows)}<td class="n cash">${money(sum(entries.map(({ cash }) => cash)))}</td>
       </tr></tfoot>
     </table></div>

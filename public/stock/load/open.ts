@@ -1,7 +1,7 @@
 // Brings a saved ticket onto the screen.
 import type { Row } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
-import { rnLoading } from '../../theme/index.ts'
+import { counted, rnLoading } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { caseOf, keyOf, loadProducts } from '../parts.ts'
 import { changed, page } from '../state.ts'
@@ -43,7 +43,7 @@ export function lineOf(
 export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
 
 const neverWritten = (noted: number, isPulled: boolean) =>
-  `This ticket was saved as ${noted} lines and holds NONE — the lines were never written ` +
+  `This ticket was saved as ${counted(noted, 'line')} and holds NONE — the lines were never written ` +
   '(the save that made it must have reported "Could not save the lines"). ' +
   `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
 

@@ -10,8 +10,8 @@ export function checkVisitYears(): void {
   const isOdd = days > 10 && date.slice(0, 4) !== week.slice(0, 4)
   $('yearWarn').hidden = !isOdd
   $('yearWarn').textContent = isOdd
-    ? `The call is dated ${date.slice(0, 4)} and the week ending is ${week.slice(0, 4)}, ${days} days apart. Worth checking the year — this will still save, ` +
-      'but a visit dated in the wrong year hides the account from the calendar and the load forecast.'
+    ? `The call is dated ${date.slice(0, 4)} and the week ending is ${week.slice(0, 4)}, ${days} days apart. Worth checking the year — ` +
+      'a visit dated in the wrong year hides the account from the calendar and the load forecast.'
     : ''
 }
 

@@ -29,18 +29,19 @@ export function pastCells({ part_no }: Line): Markup {
 /** What shows of what was read, and the ways to more. */
 function pastControls(): Markup {
   const read = page.PAST.length
-  const shown = isPhone() ? 0 : isNarrow() && !isFull() ? Math.min(3, read) : read
+  const shown = isNarrow() && !isFull() ? Math.min(3, read) : read
   const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - read)
   return html`<span>${shown === read ? `Showing ${read} of ${page.HISTORY_TOTAL}.` : `Showing ${shown} of the ${read} read of ${page.HISTORY_TOTAL}.`}</span>
-    ${isNarrow() && !isPhone() && read > 3 && html`<button type="button" class="btn sm" data-full>${isFull() ? 'Just 3 columns' : `All ${counted(read, 'column')}`}</button>`}
+    ${isNarrow() && read > 3 && html`<button type="button" class="btn sm" data-full>${isFull() ? 'Just 3 columns' : `All ${counted(read, 'column')}`}</button>`}
     ${more > 0 && html`<button type="button" class="btn sm" data-more="${HISTORY_STEP}">+ ${more} more</button>`}
     ${read > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
 }
 
 export function drawPastControls(): void {
   $('sheet').classList.toggle('histfull', isFull())
-  $('legend').hidden = !page.PAST.length
-  $('historyControls').hidden = !page.HISTORY_TOTAL
+  // A phone has no room for any of it.
+  $('legend').hidden = !page.PAST.length || isPhone()
+  $('historyControls').hidden = !page.HISTORY_TOTAL || isPhone()
   draw($('historyControls'), pastControls())
 }
 

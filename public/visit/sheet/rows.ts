@@ -54,7 +54,7 @@ function row(line: Line, i: number): Markup {
     }<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
       class="num parnum${line.parChanged && ' changed'}" value="${line.par_at_visit}" title="Stock level -- click to change it"
-      aria-label="Stock level ${about}"${off(page.READONLY)}></td>
+      placeholder=" " aria-label="Stock level ${about}"${off(page.READONLY)}></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" data-box="count" class="num" value="${line.counted}"
       title="What is on the shelf. Part of a container is fine — 0.5 is half a bottle." aria-label="Count ${about}"${off(page.READONLY)}></td>
     <td class="n fill">${fillOf(line)}</td>

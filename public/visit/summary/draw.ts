@@ -1,7 +1,7 @@
 // Draws the order summary, and repaints one row in place while somebody types.
 import { drawRows } from '../../page/index.ts'
-import { isInked, rnDocName, rnKeypad, tidy } from '../../session/index.ts'
-import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { isInked, rnDocName, rnKindWord, rnKeypad, tidy } from '../../session/index.ts'
+import { $, assign, counted, draw, html, listed, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { inOthersHands, inWords, isFixed, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
@@ -76,8 +76,14 @@ function onPaper(doc: Paper): Markup {
 }
 
 /** What is ordered of the same parts, and on no paper. */
-const beyond = () =>
-  inWords(owedOf().filter(({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line))))
+function beyond(): string {
+  const more = owedOf().filter(
+    ({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line)),
+  )
+  const papers = [...new Set(more.map(({ line }) => rnKindWord(kindOfLine(line))))]
+  const bill = papers.join() === 'invoice' ? 'bills' : papers.length > 1 ? 'take' : 'takes'
+  return more.length ? `Ordered beyond the paper below: ${inWords(more)}. A new ${listed(papers)} ${bill} that.` : ''
+}
 
 /** The customer or the warehouse has these: they are to look at. */
 function renderOnPaper(): void {
@@ -86,7 +92,7 @@ function renderOnPaper(): void {
   $('sumOnPaper').hidden = !kinds.size
   draw(
     $('sumOnPaper'),
-    html`${more && html`<p class="gold">Ordered beyond the paper below: ${more}. A new invoice bills that.</p>`}
+    html`${more && html`<p class="gold">${more}</p>`}
     ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(onPaper)}`,
   )
 }

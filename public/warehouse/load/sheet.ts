@@ -24,7 +24,7 @@ function standing({ status, verified_at, pulled_at, notes }: Load): Markup {
   const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
   if (!page.LINES.length && noted > 0) {
     return html`<span class="gold">${
-      `This ticket was saved as ${noted} lines and holds NONE — its lines were never written. There is nothing to pull; ` +
+      `This ticket was saved as ${counted(noted, 'line')} and holds NONE — its lines were never written. There is nothing to pull; ` +
       'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).'
     }</span>`
   }

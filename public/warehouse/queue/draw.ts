@@ -1,6 +1,6 @@
 // Loads to pull: those still to be worked in plain sight, the others folded away by the day they were done.
 import { tidy } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, html, listed, type Markup } from '../../theme/index.ts'
 import { foldedRows, wireGroups } from '../folds.ts'
 import { openDoc } from '../load/open.ts'
 import { page, whenChanged, type Load } from '../state.ts'
@@ -21,6 +21,15 @@ const loadRow = (load: Load, within?: Markup): Markup => html`<tr class="click" 
   <td class="when">${load.doc_date}</td><td><button type="button" class="plain">${load.location_name}</button></td>
   <td class="n">${load.line_count}</td><td class="n">${tidy(load.units_requested ?? 0)}</td><td>${stateOf(load)}</td></tr>`
 
+function whatFor(open: Load[]): string {
+  const next = ({ pulled_at, verified_at }: Load) => (verified_at ? 'received' : pulled_at ? 'verified' : 'pulled')
+  const waiting = ['pulled', 'verified', 'received'].flatMap(what => {
+    const n = open.filter(load => next(load) === what).length
+    return n ? { n, what } : []
+  })
+  return `${listed(waiting.map(({ n, what }, i) => `${i ? n : `${counted(n, 'load')} waiting`} to be ${what}`))}.`
+}
+
 function drawQueue(): void {
   const { QUEUE, UNREAD } = page
   $('pullEmpty').hidden = !UNREAD && QUEUE.length > 0
@@ -28,11 +37,12 @@ function drawQueue(): void {
     ? `Could not read the queue: ${UNREAD}`
     : 'No loads yet. A rep builds one from Inventory → Build a load.'
   if (UNREAD) return
-  const waiting = QUEUE.filter(({ status }) => status === 'draft').length
+  const open = QUEUE.filter(({ status }) => status === 'draft')
+  const waiting = open.length
   $('pullCount').textContent = waiting ? `${waiting} waiting` : 'nothing waiting'
   $('pullCount').classList.toggle('gold', waiting > 0)
   $('pullSub').textContent = waiting
-    ? `${counted(waiting, 'load')} waiting to be pulled.`
+    ? whatFor(open)
     : 'Nothing waiting. A load appears here when a rep writes a ticket.'
   openIfWaiting('pullCard', waiting)
   draw(

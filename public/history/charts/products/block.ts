@@ -1,5 +1,5 @@
 // The products that lead, their shares, and the list of all.
-import { html, type Markup } from '../../../theme/index.ts'
+import { counted, html, type Markup } from '../../../theme/index.ts'
 import { segPlural, spanWords } from '../../figures.ts'
 import type { Report } from '../../report.ts'
 import { card } from '../../rungs/frame.ts'
@@ -49,6 +49,6 @@ function mixCard({ year, upto }: Report, sold: ProductSum[]): Markup {
     'more products',
   )
   const sub = `Each product's share of what was reported sold, ${year}, ${spanWords(upto)}.`
-  const ring = donut(chartWidth('narrow'), slices, usdK(total), `${sold.length} products`)
+  const ring = donut(chartWidth('narrow'), slices, usdK(total), counted(sold.length, 'product'))
   return card('hMix', html`Product mix${guide}`, sub, ring)
 }
