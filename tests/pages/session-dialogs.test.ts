@@ -162,6 +162,18 @@ describe('the number keypad', () => {
     expect(await page.locator('#b0').inputValue()).toBe('125')
   })
 
+  test('a figure below 0 is refused where none may be, and never becomes another one', async () => {
+    const page = await open(rep, '<input id="b0" type="number" min="0" value="7">', {}, listen)
+    const box = page.locator('#b0')
+    const stands = () => box.evaluate((one: HTMLInputElement) => [one.value, one.validationMessage])
+    await box.selectText()
+    await page.keyboard.type('-4')
+    expect(await stands()).toEqual(['7', 'A figure here is 0 or more.'])
+    await page.keyboard.press('Backspace')
+    await page.keyboard.type('4')
+    expect(await stands()).toEqual(['4', ''])
+  })
+
   test('keeps the box that it types into in view, with the rows that come next', async () => {
     const low =
       '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'

@@ -24,7 +24,25 @@ function write(box: HTMLInputElement, text: string): boolean {
   return false
 }
 
+/** The box that was given a figure below 0 and takes none. */
+let refused: HTMLInputElement | null = null
+
+/** Without its sign it would be another figure: none of it lands, and the box says why. */
+function refuse(box: HTMLInputElement): void {
+  refused = box
+  box.setCustomValidity('A figure here is 0 or more.')
+  box.reportValidity()
+}
+
+function forget(): void {
+  refused?.setCustomValidity('')
+  refused = null
+}
+
 export function setUpCommas(): void {
+  // Whoever does anything else begins anew.
+  for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, forget, true)
+  document.addEventListener('keydown', ({ key }) => key.length > 1 && forget(), true)
   /** The box whose point was typed as a comma: three digits on, it was one of thousands. */
   let typed: HTMLInputElement | null = null
   document.addEventListener(
@@ -34,8 +52,11 @@ export function setUpCommas(): void {
       if (!isFigure(target)) return
       // 12e5 would be more than a million, and 12e a blank box.
       if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
-      // What is 0 at least takes no sign. The keypad has none there, either.
-      if (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? '')) return event.preventDefault()
+      // The keypad has no sign there, either.
+      if ((target === refused && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
+        event.preventDefault()
+        return refuse(target)
+      }
       if (!/[.,]/.test(data ?? '')) return
       typed = null
       // What a keyboard on the screen is still composing can't be replaced.
