@@ -4,23 +4,29 @@ import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { refusal } from './written.ts'
 
-const table = () => client.from('rn_invoices')
+/** Whoever works no store writes to a delivery through the view that they read it by: the document itself says what it is worth. */
+export const DELIVERY = 'rn_delivery_queue' as 'rn_invoices'
 
 /** Whether a purchase order of this document was sent and nobody knows whether it landed: then what its box says is to be written, whatever that is. */
-export const isPoOpen = (id: string): boolean => isUnsure('rn_invoices', { id }, 'customer_po')
+export const isPoOpen = (id: string, on: 'rn_invoices' = 'rn_invoices'): boolean => isUnsure(on, { id }, 'customer_po')
 
 /** Answers why the customer's purchase order is not on file; null when it is. `known` is the one that was. */
-export async function writePo(id: string, customer_po: string | null, known: string | null): Promise<string | null> {
+export async function writePo(
+  id: string,
+  customer_po: string | null,
+  known: string | null,
+  on: 'rn_invoices' = 'rn_invoices',
+): Promise<string | null> {
   const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
-  const save = () => amendRow(client, 'rn_invoices', row, (_, stands) => standsNow('it', stands))
+  const save = () => amendRow(client, on, row, (_, stands) => standsNow('it', stands))
   const answer = await save()
   // It may have landed all the same, and the line be back.
   return refusal(isHeard(answer) ? answer : await save())
 }
 
 /** Prints what shows. The printer needs no signal, so the record of it is not waited for long. */
-export async function printDocument(id: string): Promise<void> {
-  const stamp = table().update({ printed_at: new Date().toISOString() }).eq('id', id)
+export async function printDocument(id: string, on: 'rn_invoices' = 'rn_invoices'): Promise<void> {
+  const stamp = client.from(on).update({ printed_at: new Date().toISOString() }).eq('id', id)
   await Promise.race([stamp, new Promise(done => setTimeout(done, 2000))])
   window.print()
 }

@@ -31,7 +31,7 @@ export {
   working,
   type Tone,
 } from './controls.ts'
-export { isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
+export { DELIVERY, isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
 export { takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { holdFocus, refocus } from './focus.ts'

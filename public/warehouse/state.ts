@@ -8,7 +8,7 @@ import type { Rider } from './load/riders.ts'
 import type { PriceBasis } from './load/value.ts'
 
 /** A delivery as the round has it: without its ink, which weighs more than everything else together. */
-export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark'>
+export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark' | 'pulled_lines'>
 export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
 /** A rep's load ticket as the queue has it. */
@@ -46,7 +46,7 @@ export const page = {
   TERRN: new Map<string, string>(),
 
   /** The open delivery and its lines. */
-  DROP: null as Row<'rn_delivery_queue'> | null,
+  DROP: null as (Delivery & Pick<Row<'rn_delivery_queue'>, 'signature' | 'mark'>) | null,
   DROPLINES: [] as DeliveryLine[],
   /** Why these could not be read as they stand now. */
   DROP_UNREAD: '',

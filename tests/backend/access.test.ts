@@ -1114,3 +1114,103 @@ test('an act of the database does for its caller what his own requests could, an
   }
   expect(wrong).toEqual([])
 })
+
+test('money that a distributor keeps from its drivers reaches them in no way, and others as before', async () => {
+  const { home } = places
+  const sum = 7331.17
+  // As much as possible is worth just that.
+  await backend.sql(`
+    do $$ declare c record;
+    begin
+      set local session_replication_role = replica;
+      for c in select attrelid::regclass as rows_of, attname from pg_attribute a join pg_class t on t.oid = attrelid
+               where relnamespace = 'public'::regnamespace and relkind = 'r' and atttypid = 'numeric'::regtype and attgenerated = ''
+                 and attname !~ 'qty|units|visits|counted|ordered|delivered|suggested|^par' and relname not in ('rn_distributor_settings', 'rn_products') loop
+        begin
+          execute format('update %s set %I = ${sum}', c.rows_of, c.attname);
+        exception when check_violation or raise_exception or unique_violation or numeric_value_out_of_range then null;
+        end;
+      end loop;
+    end $$`)
+  const capabilities = [
+    'see_all_territories',
+    'report_all_territories',
+    'deliver',
+    'pull_orders',
+    'pull_bulk',
+    'verify',
+  ]
+  for (const role of ['driver', 'warehouse_manager']) {
+    for (const capability of capabilities) {
+      await backend.sql(
+        'insert into rn_role_capabilities (distributor_id, role, capability) values ($1, $2, $3) on conflict do nothing',
+        [home.distributor_id, role, capability],
+      )
+    }
+  }
+  const delivery = document('delivered')(home)
+  const asks: Record<string, Row> = {
+    ...Object.fromEntries(acts.filter(({ tells }) => tells).map(({ name, ask }) => [name, ask(home)])),
+    rn_history_bundle: { p_part: 'vm' },
+    rn_report_live_months: { p_with_test: true },
+    rn_home_rollup: { p_week: day, p_today: day },
+    rn_checkin_period: { p_from: day, p_to: later, p_since: day, p_end: later },
+    rn_payouts: { p_from: day, p_to: later },
+    rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31' },
+    rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [home.account_id] },
+    rn_sign: { p_docs: [{ id: delivery, mark: 'X' }], p_ink: { signed_on_paper: true, signed_at: day } },
+  }
+  /** Where somebody reads of it, or finds the delivery by it. */
+  const seenBy = async ({ client }: Login) => {
+    const answers: [string, PromiseLike<Answer>][] = [
+      ...[...new Set(lines.map(relation))].map((name): [string, PromiseLike<Answer>] => [
+        name,
+        client.from(name).select('*'),
+      ]),
+      ...Object.entries(asks).map(([name, values]): [string, PromiseLike<Answer>] => [name, client.rpc(name, values)]),
+      ['by filter', client.from('rn_invoices').select('id').gt('tax_amount', 1)],
+      ['by order', client.from('rn_invoices').select('id').not('tax_amount', 'is', null).order('tax_amount')],
+    ]
+    const found: string[] = []
+    for (const [name, answer] of answers) {
+      const { data } = await answer
+      const told = JSON.stringify(data) ?? ''
+      if (told.includes(String(sum)) || (name.startsWith('by ') && told.includes(delivery))) found.push(name)
+    }
+    return found
+  }
+  const [driver, keeper] = ['driver', 'warehouse_manager'].map(name => logins.find(({ role }) => role === name)!.me)
+  const openly = [
+    'rn_delivery_queue',
+    'rn_invoices',
+    'rn_invoice_summary',
+    'rn_paper',
+    'rn_sign',
+    'by filter',
+    'by order',
+  ]
+  expect(await seenBy(driver!)).toEqual(expect.arrayContaining([...openly, 'rn_history_months', 'rn_history_bundle']))
+  await backend.sql('update rn_distributor_settings set drivers_see_prices = false')
+  expect(await seenBy(driver!)).toEqual([])
+  expect(await seenBy(keeper!)).toEqual(expect.arrayContaining([...openly, 'rn_history_months']))
+
+  // The delivery is theirs all the same; by a page of an earlier version, too, as long as it bears no tax.
+  const queue = () => driver!.client.from('rn_delivery_queue')
+  expect((await queue().select('id, tax_amount').eq('id', delivery)).data).toEqual([{ id: delivery, tax_amount: null }])
+  const written = { message: expect.stringMatching(/^touched/) }
+  expect((await queue().update({ customer_po: '7' }).eq('id', delivery).select('id')).error).toMatchObject(written)
+  await backend.sql('update rn_invoices set tax_amount = null')
+  const before = driver!.client.from('rn_invoices').update({ customer_po: '7' }).eq('id', delivery)
+  expect((await before.select('id')).error).toMatchObject(written)
+})
+
+test('a view that runs as its owner is written to by nobody, but for what is named here', async () => {
+  expect(
+    await backend.sql(`
+      select relname as view, array_agg(distinct attname::text) as columns
+      from pg_class v join pg_attribute a on a.attrelid = v.oid and a.attnum > 0
+      where relnamespace = 'public'::regnamespace and relkind = 'v' and not 'security_invoker=true' = any (coalesce(reloptions, '{}'))
+        and (has_column_privilege('authenticated', v.oid, attnum, 'insert, update') or has_table_privilege('authenticated', v.oid, 'delete'))
+      group by relname`),
+  ).toEqual([{ view: 'rn_delivery_queue', columns: ['customer_po', 'printed_at', 'pulled_by', 'pulled_lines'] }])
+})

@@ -335,6 +335,45 @@ describe('a pull', () => {
     )
   })
 
+  test('the ink and the handover are a driver’s also where money is kept from drivers, and the delivery is taxed', async () => {
+    const { distributor_id, invoice } = at
+    await aGrant(backend, distributor_id, 'driver', 'pull_orders', 'deliver')
+    await backend.sql('update rn_distributor_settings set drivers_see_prices = false where distributor_id = $1', [
+      distributor_id,
+    ])
+    await backend.sql('update rn_invoices set tax_amount = 3 where id = $1', [invoice.id])
+    const driver = await backend.login({ role: 'driver', distributor_id })
+    const queue = () => driver.client.from('rn_delivery_queue')
+    const write = (values: Row) =>
+      said(
+        queue().update(values).eq('id', invoice.id).eq('status', 'ordered').select('pulled_by, customer_po, pulled_at'),
+      )
+    const mark = async () => (await queue().select('mark').eq('id', invoice.id).single()).data!.mark as string
+    const sign = async (more: Row) =>
+      (await driver.client.rpc('rn_sign', { p_docs: [{ id: invoice.id, mark: await mark() }], ...more }).throwOnError())
+        .data
+
+    expect(await write({ pulled_by: picker.id })).toBe('This can only be recorded under your own login.')
+    expect(await write({ pulled_by: driver.id, pulled_lines: [{ ...shown()[0], qty: 99 }] })).toBeUndefined()
+    expect(await write({ pulled_by: driver.id, pulled_lines: shown() })).toMatchObject({
+      pulled_by: driver.id,
+      pulled_at: expect.any(String),
+    })
+    expect(await write({ customer_po: '7' })).toMatchObject({ customer_po: '7' })
+    expect(await write({ status: 'signed' })).toMatch(/^permission denied/)
+
+    const inked = await sign({ p_ink: { ...INK, ink_id: randomUUID(), signed_at: now() } })
+    expect(inked).toMatchObject({ moved: [], paper: { doc: { received_by: 'Pat', tax_amount: null }, lines: [] } })
+    const submit = { delivered_at: now(), delivered_by: driver.id, doc_date: '2026-10-14', week_ending: '2026-10-16' }
+    expect(await sign({ p_submit: submit })).toMatchObject({
+      moved: [],
+      paper: { doc: { status: 'signed', tax_amount: null } },
+    })
+    expect(await rows(at.rep, 'rn_invoices').select('status, tax_amount').eq('id', invoice.id).single()).toMatchObject({
+      data: { status: 'signed', tax_amount: 3 },
+    })
+  })
+
   test('and a change of its lines at the same moment: one of them is refused', async () => {
     for (let round = 0; round < 10; round++) {
       await change(at.invoice, { pulled_by: null }, picker)

@@ -1,5 +1,5 @@
 // The purchase order that the customer hands to the driver. Nobody signs for it, so it may come after the ink.
-import { afterPress, boxOf, isPoOpen, typedIn, writePo } from '../../page/index.ts'
+import { afterPress, boxOf, DELIVERY, isPoOpen, typedIn, writePo } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { known, say } from './open.ts'
 
@@ -23,9 +23,9 @@ function drawPo(): void {
 }
 
 async function write(id: string, po: string): Promise<boolean> {
-  if (drawn.id === id && po === drawn.po && !isPoOpen(id)) return true
+  if (drawn.id === id && po === drawn.po && !isPoOpen(id, DELIVERY)) return true
   say(id, '')
-  const why = await writePo(id, po || null, (drawn.id === id ? drawn.po : page.DROP?.customer_po) || null)
+  const why = await writePo(id, po || null, (drawn.id === id ? drawn.po : page.DROP?.customer_po) || null, DELIVERY)
   if (why) {
     say(id, `PO not saved: ${why}`)
     return false

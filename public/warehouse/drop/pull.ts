@@ -11,7 +11,7 @@ export async function pullDelivery(): Promise<void> {
   const { id, pulled_at, pulled_by: before } = page.DROP!
   const pulled_by = pulled_at ? null : page.ME!.id!
   const change = client
-    .from('rn_invoices')
+    .from('rn_delivery_queue')
     .update(pulled_by ? pullOf(page.DROPLINES, pulled_by) : { pulled_by })
     .eq('id', id)
     .eq('status', 'ordered')

@@ -1,5 +1,5 @@
 // The buttons of a delivery. One act at a time: the next would be about what no longer stands there.
-import { printDocument } from '../../page/index.ts'
+import { DELIVERY, printDocument } from '../../page/index.ts'
 import { $, replaced } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { backToQueue } from '../views.ts'
@@ -16,7 +16,7 @@ async function print(): Promise<void> {
   await acting(savePo)
   // Without its lines it would pass for an empty delivery.
   if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unread())
-  await printDocument(id)
+  await printDocument(id, DELIVERY)
 }
 
 const acts: Record<string, () => Promise<void>> = {

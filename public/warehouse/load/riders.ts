@@ -136,7 +136,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   const answers = await Promise.all(
     due.map(({ id, lines }) =>
       client
-        .from('rn_invoices')
+        .from('rn_delivery_queue')
         .update(pullOf(lines, page.ME!.id!))
         .eq('id', id)
         .eq('status', 'ordered')

@@ -1,0 +1,116 @@
+-- Whoever asks gets what is theirs, and nothing beside it.
+
+-- Money is kept from drivers where their distributor says so
+
+-- The document that an act is about. It is found whatever its caller may read of it, because what the act answers leaves that out. Each act on a
+-- document asks for its store first.
+create function private.this_paper() returns uuid language sql stable parallel safe as $$
+  select nullif(current_setting('fieldhand.paper', true), '')::uuid $$;
+
+create or replace function private.store_of(document uuid) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform set_config('fieldhand.paper', document::text, true);
+  return (select account_id from rn_invoices where id = document);
+end $$;
+
+-- Rows are kept, and not the column: a page that asks for all of a row would be refused.
+create policy prices on rn_invoices as restrictive for select
+  using ((select private.sees_prices()) or coalesce(tax_amount, 0) = 0 or id = (select private.this_paper()));
+create policy prices on rn_history_months as restrictive for select using ((select private.sees_prices()));
+create policy prices on rn_history_products as restrictive for select using ((select private.sees_prices()));
+create policy prices on rn_history_visits as restrictive for select using ((select private.sees_prices()));
+create policy prices on rn_history_price_adjust as restrictive for select using ((select private.sees_prices()));
+
+-- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
+create or replace function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
+begin
+  perform private.look_into(private.store_of(p_id));
+  return (
+    select jsonb_build_object(
+      'doc', to_jsonb(i) || case when private.sees_prices() then '{}' else '{"tax_amount": null}' end::jsonb,
+      'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_invoice_lines l where invoice_id = i.id),
+      'payments', (select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p where invoice_id = i.id),
+      'mark', private.mark(i),
+      'call', (
+        select jsonb_agg(c order by created_at, id) from (
+          select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
+                 ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark,
+                 to_jsonb(own) as payment, (
+                   select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p
+                   where invoice_id = d.id and id is distinct from (own).id) as booked, (
+                   select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
+                   from rn_invoice_lines where invoice_id = d.id) as lines
+          from rn_invoices d
+          left join lateral (
+            select p as own from rn_payments p where invoice_id = d.id and not private.is_booked(p) order by created_at, id limit 1) stated on true
+          where d.id = i.id or d.visit_id = i.visit_id) c),
+      'visit', (select status from rn_visits where id = i.visit_id),
+      'store', (
+        select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
+          select from rn_account_types where id = account_type_id and name ~* 'independent'))
+        from rn_account_settings where account_id = i.account_id),
+      'last', (
+        select paid_by from rn_invoices where account_id = i.account_id and id <> i.id and paid_by is not null
+        order by signed_at desc nulls last limit 1),
+      'signers', (
+        select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
+        from rn_account_employees where account_id = i.account_id),
+      'waiting', (select coalesce(jsonb_agg(w order by created_at, id), '[]') from rn_waiting_money w where account_id = i.account_id),
+      'kinds', (
+        select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
+        where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
+    ) || private.check_van(array[i.id])
+    from rn_invoices i where i.id = p_id);
+end $$;
+
+-- What the warehouse and drivers have of a document. Each column is named, so that a new one can join both views, last and with `create or replace`:
+-- a view that is dropped and made anew is everybody's to write.
+drop view rn_delivery_queue, rn_delivery_queue_lines, private.deliveries;
+create view private.deliveries with (security_barrier = true) as
+select id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by, pulled_lines,
+       warehouse_confirmed_at, delivered_by, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code,
+       ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at, signed_at, sent_at,
+       printed_at, signature, signed_on_paper, tax_amount, rides_on, salesperson, (select private.sees_prices()) as may_see_prices
+from rn_invoices
+where distributor_id = (select private.my_distributor()) and ordered_at is not null
+  and (status = 'ordered' or status = 'signed' and doc_date > current_date - 365)
+  and (select private.is_admin() or private.may('deliver') or private.may('pull_orders') or private.may('pull_bulk') or private.may('verify'))
+  and ((select private.reach() is distinct from 'stores') or account_id in (select * from private.worked_accounts()));
+
+create view rn_delivery_queue as
+select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,
+       i.pulled_at, i.pulled_by, (select name from profiles where id = i.pulled_by) as pulled_by_name, i.warehouse_confirmed_at,
+       i.delivered_by, (select name from profiles where id = i.delivered_by) as delivered_by_name,
+       i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
+       i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref,
+       i.received_by, i.delivered_at, i.signed_at, i.sent_at, i.printed_at,
+       i.signature is not null or i.signed_on_paper as signed, i.signed_on_paper,
+       (select count(*) from rn_invoice_lines where invoice_id = i.id) as line_count,
+       case when i.may_see_prices and i.kind <> 'oem' then i.tax_amount end as tax_amount,
+       case when i.may_see_prices and i.kind <> 'oem' then (select sum(amount) from rn_invoice_lines where invoice_id = i.id) end as order_total,
+       i.may_see_prices, i.rides_on, i.salesperson, i.signature, (select private.mark(d) from rn_invoices d where d.id = i.id) as mark, i.pulled_lines
+from private.deliveries i;
+
+create view rn_delivery_queue_lines as
+select l.invoice_id, l.id, l.sort, l.part_no, l.description, l.qty, l.qty_asked, l.short_note, l.unit,
+       case when i.may_see_prices then l.unit_price end as unit_price,
+       case when i.may_see_prices then l.unit_incentive end as unit_incentive,
+       case when i.may_see_prices then l.amount end as amount, l.serials, l.note
+from private.deliveries i
+join rn_invoice_lines l on l.invoice_id = i.id;
+
+-- A write through such a view passes the row rules of the table below it, though not its guards. What is done to a delivery on the way, its own
+-- page writes here.
+revoke insert, update, delete on rn_delivery_queue, rn_delivery_queue_lines from authenticated;
+grant update (customer_po, printed_at, pulled_by, pulled_lines) on rn_delivery_queue to authenticated;
+
+-- A copy of the history that was made while prices were shown is none to go on with.
+create or replace function rn_history_version() returns text
+language sql stable security definer set search_path = public, pg_temp as $$
+  select l.version || '.' || md5(concat_ws('|', private.my_role(), rn_can('report_all_territories'),
+    (select string_agg(t::text, ',' order by t) from unnest(private.my_territories()) t),
+    (select string_agg(a::text, ',' order by a) from private.my_accounts() a),
+    (select string_agg(s.account_id || s.segment, ',' order by s.account_id) from private.segments() s),
+    case when not private.sees_prices() then 'no prices' end))
+  from rn_history_loads l where l.distributor_id = private.my_distributor() $$;
