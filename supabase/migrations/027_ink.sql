@@ -161,7 +161,8 @@ begin
   from jsonb_array_elements(p_docs) with ordinality a (sent, nth)
   cross join lateral (select private.beside(sent) as d) b
   cross join lateral (select private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink') as is_cleared) c;
-  perform set_config('fieldhand.van', private.van_named(p_seal)::text, true);
+  perform set_config('fieldhand.van', private.van_named(p_seal, (
+    select coalesce(max((d #>> '{ink,signed_at}')::timestamptz), now()) from jsonb_array_elements(p_docs) d))::text, true);
   answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
   for asked, id in

@@ -114,3 +114,31 @@ language sql stable security definer set search_path = public, pg_temp as $$
     (select string_agg(s.account_id || s.segment, ',' order by s.account_id) from private.segments() s),
     case when not private.sees_prices() then 'no prices' end))
   from rn_history_loads l where l.distributor_id = private.my_distributor() $$;
+
+-- A van's seal
+
+-- It says whom it was handed to. Those of earlier versions name nobody.
+drop view rn_van_seals;
+drop function private.van_seal, private.van_named;
+create function private.van_seal(territory uuid, day text, holder text) returns text language sql stable as $$
+  select concat_ws(' ', territory, day, holder, private.sealed(concat_ws(' ', 'van', territory, day, holder))) $$;
+
+create view rn_van_seals with (security_invoker = true) as
+select id as territory_id, private.van_seal(id, private.today(distributor_id)::text, auth.uid()::text) as seal
+from territories where id = any ((select private.worked_territories())::uuid[]);
+
+-- The territory whose van a seal is of, for as long as work may wait on a device. It serves paper that was made while its holder had that van: up to
+-- the seal's own day, and later for as long as the van is theirs.
+create function private.van_named(seal text, made timestamptz) returns uuid
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  day constant text := split_part(seal, ' ', 2);
+  holder constant text := case when split_part(seal, ' ', 4) <> '' then split_part(seal, ' ', 3) end;
+begin
+  return (
+    select t.id from territories t left join rn_distributor_settings s on s.distributor_id = t.distributor_id
+    where t.id::text = split_part(seal, ' ', 1) and t.distributor_id = private.my_distributor()
+      and seal = private.van_seal(t.id, day, holder) and day >= (private.today(t.distributor_id) - 60)::text
+      and ((made at time zone coalesce(s.timezone, 'America/Denver'))::date::text <= day
+        or exists (select from profiles where id::text = holder and territory_id = t.id and retired_at is null)));
+end $$;

@@ -26,11 +26,17 @@ const sealOf = async ({ client }: Login, territory: Row): Promise<string | undef
   (await client.from('rn_van_seals').select('seal').eq('territory_id', territory.id).maybeSingle()).data?.seal
 const handOver = () => backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, at.store.id])
 
+const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 3600_000).toISOString()
+const handedOut = async (days: number, holder?: Login): Promise<string> => {
+  const text = 'select private.van_seal($1, (private.today($2) - $3::int)::text, $4) as seal'
+  return (await backend.sql(text, [at.territory.id, at.distributor_id, days, holder?.id]))[0]!.seal
+}
+
 /** Two units that the rep has sold for cash without signal. */
-async function send(by: Login, p_seal?: string): Promise<string> {
+async function send(by: Login, p_seal?: string, signed_at = now()): Promise<string> {
   const { p_visit, p_save, p_docs } = press(at, at.rep, { '002310': 2 })
   const doc: Row = p_docs[0]!
-  doc.ink = { signed_on_paper: true, signed_at: now(), received_by: 'Pat' }
+  doc.ink = { signed_on_paper: true, signed_at, received_by: 'Pat' }
   doc.payment = {
     id: crypto.randomUUID(),
     method: 'cash',
@@ -108,18 +114,24 @@ test('a sale off it serves a special order, and takes none of what lies for it i
   ])
 })
 
+test('whoever has another van by now takes nothing off it with new paper', async () => {
+  const seal = await handedOut(1, at.rep)
+  const vans = async (...days: number[]) => {
+    const found = []
+    for (const day of days) found.push((await booked(await send(ned, seal, daysAgo(day))))[0]!.van)
+    return found
+  }
+  await handOver()
+  // The rep has had no signal since yesterday.
+  expect(await vans(1, 0)).toEqual(['North', 'North'])
+  await backend.sql('update profiles set territory_id = $1 where id = $2', [south.id, at.rep.id])
+  expect(await vans(1, 0)).toEqual(['North', 'South'])
+})
+
 test('nobody names a van without a seal that was handed out for it lately', async () => {
   const stranger = await aShop(backend)
   const own = (await sealOf(ned, south))!
   const good = (await sealOf(at.rep, at.territory))!
-  const handedOut = async (days: number) => {
-    const [row] = await backend.sql(`select private.van_seal($1, (private.today($2) - $3::int)::text) as seal`, [
-      at.territory.id,
-      at.distributor_id,
-      days,
-    ])
-    return row!.seal as string
-  }
   await handOver()
   expect(await sealOf(ned, at.territory)).toBeUndefined()
   const seals: [string, string | undefined, string][] = [
@@ -129,10 +141,14 @@ test('nobody names a van without a seal that was handed out for it lately', asyn
     ['of another distributor', await sealOf(stranger.rep, stranger.territory), 'South'],
     ['no seal at all', "x'", 'South'],
     ['too old', await handedOut(61), 'South'],
+    ['of somebody else', good.replace(at.rep.id, ned.id), 'South'],
     ['old', await handedOut(59), 'North'],
   ]
   for (const [what, seal, van] of seals)
-    expect([what, await booked(await send(ned, seal))]).toMatchObject([what, [{ van }]])
+    expect([what, await booked(await send(ned, seal, daysAgo(what === 'old' ? 59 : 0)))]).toMatchObject([
+      what,
+      [{ van }],
+    ])
 
   // It opens no store.
   const { p_visit, p_docs } = press(at, at.rep, { '002310': 2 })
