@@ -142,3 +142,16 @@ begin
       and ((made at time zone coalesce(s.timezone, 'America/Denver'))::date::text <= day
         or exists (select from profiles where id::text = holder and territory_id = t.id and retired_at is null)));
 end $$;
+
+-- Logins
+
+-- Whoever gave a login its password, or its address, could sign in as it: they hand it no stores that they don't work themselves.
+create function private.could_read_through(person uuid, through uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return exists (select from auth.users where id = person and raw_app_meta_data ->> 'issued_by' = auth.uid()::text)
+    and exists (select from accounts where group_id = through and id not in (select * from private.worked_accounts()));
+end $$;
+create policy strangers on role_assignments as restrictive for insert with check (private.check(
+  scope_kind <> 'group' or not private.could_read_through(person_id, scope_id),
+  'This login would reach stores that yours does not, and you know its password. Somebody who works them all has to hand them over.'));

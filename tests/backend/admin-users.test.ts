@@ -451,6 +451,56 @@ test('nobody signs in as a login that reaches further than they do', async () =>
   }
 })
 
+test('whoever manages groups hands out stores that they may not read, and gets no password for them', async () => {
+  const { id: distributor_id } = await aDistributor(backend)
+  const [south, east] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
+  const make = (table: string, values: Row) => aRow(backend, table, { distributor_id, ...values })
+  const chain = (await make('account_groups', { name: 'Chain' })).id
+  const shop = await aStore(backend, south, { group_id: chain })
+  for (const capability of ['manage_users', 'manage_groups'])
+    await make('role_capabilities', { role: 'sales_manager', capability })
+  const manager = await backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
+  const owner = await backend.login({ role: 'admin', distributor_id })
+  // Its first login takes an approval.
+  await backend.login({ role: 'parts', distributor_id, dealer_id: shop.id })
+  const stores = async () =>
+    (await backend.sql('select id from accounts where group_id = $1', [chain])).map(({ id }) => id)
+  const create = async (caller: Login, more: Row = {}) =>
+    call(caller, 'create', { email: address(), role: 'manager', name: 'Mo', dealer_id: shop.id, ...more })
+  const throughChain = async () => ({ group_id: chain, group_name: 'Chain', group_stores: await stores() })
+  const hand = async (caller: Login, p_person: string) =>
+    (
+      await caller.client.rpc('rn_group_hand', {
+        p_person,
+        p_group: chain,
+        p_name: 'Chain',
+        p_stores: await stores(),
+      })
+    ).error?.message
+
+  expect(await create(manager, await throughChain())).toHaveProperty('tempPassword')
+  await aStore(backend, east, { group_id: chain })
+  const why = expect.stringContaining('would reach stores that yours does not')
+  expect(await create(manager, await throughChain())).toEqual({ status: 409, code: 'refused', error: why })
+  // What was never anybody's login leaves no name behind.
+  expect((await owner.client.rpc('rn_gone_names')).data).toEqual({})
+
+  // Nor in two steps.
+  const [own, other] = [await create(manager), await create(owner)]
+  expect([await hand(manager, own.userId), await hand(manager, other.userId)]).toEqual([why, undefined])
+  expect(await hand(owner, own.userId)).toBeUndefined()
+  expect((await call(manager, 'reset', { userId: other.userId })).code).toBe('not_yours')
+
+  const hire = () => create(manager, { role: 'fieldhand', territory_id: south.id })
+  const offered = async () => (await call(manager, 'grantable')).roles.map(({ role }: Row) => role)
+  expect([await hire(), await offered()]).toMatchObject([{ tempPassword: expect.any(String) }, { 0: 'fieldhand' }])
+  await make('rn_role_capabilities', { role: 'fieldhand', capability: 'see_all_territories' })
+  expect([await hire(), await offered()]).toEqual([
+    { status: 403, code: 'reaches_further', error: why },
+    ['manager', 'advisor', 'parts'],
+  ])
+})
+
 describe('the request', () => {
   const post = async (name: string, body: string, token = admin.token) => {
     const headers = { authorization: `Bearer ${token}`, origin: 'http://localhost:1' }

@@ -20,6 +20,10 @@ const refusals = {
   long_password: [400, 'That password is too long: 72 characters at most, and accented ones count twice.'],
   same_password: [400, 'That is already the password of this login. Choose another one.'],
   no_territory: [400, 'Pick a territory.'],
+  reaches_further: [
+    403,
+    'This login would reach stores that yours does not. Somebody who works them all has to make it.',
+  ],
   no_store: [400, 'Pick the store this login belongs to.'],
   approval_required: [403, "This account needs the distributor's approval for a login."],
   not_signed_in: [401, 'Your session has ended. Sign in again.'],
@@ -50,6 +54,19 @@ const refused = new Map<string | undefined, Refusal>([
   ['user_not_found', 'not_yours'],
 ])
 
+/** Where reps see every territory, a manager who doesn't could make none that he may hand over. */
+async function grantable({ client, login, roles }: Caller): Promise<Outcome> {
+  if (login?.role !== 'sales_manager') return { roles }
+  const seeing = await ask<{ role: string }[]>(
+    client.from('rn_role_capabilities').select('role').eq('capability', 'see_all_territories'),
+  )
+  const sees = (name: string) => seeing.some(({ role }) => role === name)
+  return { roles: roles.filter(({ role }) => role !== 'fieldhand' || sees('sales_manager') || !sees('fieldhand')) }
+}
+
+/** Whoever gives a login its password, or its address, could sign in as it. The database asks by this mark what they may hand it. */
+const issued = ({ id }: Caller) => ({ app_metadata: { issued_by: id } })
+
 async function create(caller: Caller, body: Body): Promise<Outcome> {
   const role = caller.roles.find(({ role }) => role === body.role)
   if (!role) return 'role_not_allowed'
@@ -63,7 +80,7 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
 
   // With an id of our own the login can be taken back even when the answer that it was made is lost.
   const id = crypto.randomUUID()
-  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true, ...issued(caller) })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const profile = {
@@ -75,12 +92,17 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
     emp_id: readText(body.emp_id),
     ...place,
   }
-  const problem = error ?? (await service.from('profiles').insert(profile)).error
-  const unhanded = problem ? null : await handStores(caller, id, body)
-  if (!problem && unhanded === null) return { userId: id, tempPassword: password }
+  const unmade = error ?? (await service.from('profiles').insert(profile)).error
+  const reach = unmade ? null : await reaches(caller, id)
+  const unhanded = reach?.data ? await handStores(caller, id, body) : null
+  if (reach?.data && unhanded === null) return { userId: id, tempPassword: password }
+  // It has never been anybody's: of a login that was its distributor's the name stays.
+  await service.from('profiles').update({ distributor_id: null }).eq('id', id)
   await admin.deleteUser(id)
   if (unhanded !== null) return { refused: unhanded }
-  throw new Error(`A login was not made: ${problem?.message}`)
+  const problem = unmade ?? reach?.error
+  if (!problem) return 'reaches_further'
+  throw new Error(`A login was not made: ${problem.message}`)
 }
 
 /** Gives a new store login the further stores that it was asked for with. Answers why it can't have them, or null. */
@@ -112,7 +134,7 @@ async function approve(caller: Caller, { request: asked, seen }: Body): Promise<
   if (!email) return 'bad_email'
   const id = crypto.randomUUID()
   const password = madePassword()
-  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true, ...issued(caller) })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const stamp = { approved_at: new Date().toISOString(), updated_at: seen, login_user_id: id }
@@ -130,7 +152,7 @@ async function reset(caller: Caller, body: Body): Promise<Outcome> {
   const read = readPassword(body.password)
   if (typeof read === 'string') return read
   const { password } = read
-  const { error } = await admin.updateUserById(login.id, { password })
+  const { error } = await admin.updateUserById(login.id, { password, ...issued(caller) })
   if (error && !refused.has(error.code)) throw error
   return refused.get(error?.code) ?? { tempPassword: password }
 }
@@ -140,7 +162,7 @@ async function readdress(caller: Caller, body: Body): Promise<Outcome> {
   if (!login) return 'not_yours'
   const email = readEmail(body.email)
   if (!email) return 'bad_email'
-  const { error } = await admin.updateUserById(login.id, { email, email_confirm: true })
+  const { error } = await admin.updateUserById(login.id, { email, email_confirm: true, ...issued(caller) })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const problem = error ?? (await service.from('profiles').update({ email }).eq('id', login.id)).error
@@ -160,7 +182,7 @@ async function remove(caller: Caller, body: Body): Promise<Outcome> {
 }
 
 const actions = new Map<unknown, (caller: Caller, body: Body) => Outcome | Promise<Outcome>>([
-  ['grantable', ({ roles }) => ({ roles })],
+  ['grantable', grantable],
   ['create', create],
   ['approve', approve],
   ['reset', reset],
@@ -214,8 +236,10 @@ async function managed(caller: Caller, userId: unknown): Promise<Login | null> {
 async function entrusted(caller: Caller, userId: unknown): Promise<Login | null> {
   const login = await managed(caller, userId)
   if (!login || login.id === caller.id) return login
-  return (await ask<boolean>(caller.client.rpc('rn_reaches_login', { p_id: login.id }))) ? login : null
+  return (await ask<boolean>(reaches(caller, login.id))) ? login : null
 }
+
+const reaches = ({ client }: Caller, p_id: string) => client.rpc('rn_reaches_login', { p_id })
 
 const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null
 const readId = (value: unknown) =>
