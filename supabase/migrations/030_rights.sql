@@ -155,3 +155,22 @@ end $$;
 create policy strangers on role_assignments as restrictive for insert with check (private.check(
   scope_kind <> 'group' or not private.could_read_through(person_id, scope_id),
   'This login would reach stores that yours does not, and you know its password. Somebody who works them all has to hand them over.'));
+
+-- What a page may write
+
+-- Where the store stood that day, a row goes on saying when that territory is gone. So no key can tell it from another distributor's.
+create function private.keep_to_own_territories() returns trigger language plpgsql as $$
+begin
+  if new.territory_id is distinct from old.territory_id and not exists (select from territories where id = new.territory_id) then
+    new.territory_id := (select territory_id from accounts where id = new.account_id);
+  end if;
+  return new;
+end $$;
+create trigger rn_visits_12_territory before insert or update of territory_id on rn_visits
+  for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
+create trigger rn_spiff_runs_12_territory before insert or update of territory_id on rn_spiff_runs
+  for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
+create trigger rn_spiff_lines_12_territory before insert or update of territory_id on rn_spiff_lines
+  for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
+
+alter table rn_account_spiff_columns add constraint rate check (rate >= 0 or private.refuse_figure('rate', rate::text)) not valid;

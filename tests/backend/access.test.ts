@@ -839,7 +839,11 @@ test('no row of ours comes to name one of theirs', async () => {
   const keys = await backend.sql<{ from: string; column: string; to: string }>(`
     select k.conrelid::regclass::text as from, a.attname as column, k.confrelid::regclass::text as to
     from pg_constraint k join pg_attribute a on a.attrelid = k.conrelid and a.attnum = any (k.conkey)
-    where k.contype = 'f' and k.connamespace = 'public'::regnamespace and a.attname <> 'distributor_id'`)
+    where k.contype = 'f' and k.connamespace = 'public'::regnamespace and a.attname <> 'distributor_id'
+    union
+    select attrelid::regclass::text, attname, 'territories'
+    from pg_attribute join pg_class c on c.oid = attrelid and relnamespace = 'public'::regnamespace and relkind = 'r'
+    where attname = 'territory_id'`)
   const wrong = new Set<string>()
   await Promise.all(
     keys.map(async ({ from, column, to }) => {

@@ -196,6 +196,21 @@ const cases: Case[] = [
     stands: 'select count(*) from rn_account_requests',
   },
   {
+    what: 'an incentive of less than nothing',
+    ask: insert('rn_account_spiff_columns', () => ofStore({ staff_group: 'advisor', rate: -1 })),
+    says: "Rate can't be right: -1. Check it.",
+    stands: 'select count(*) from rn_account_spiff_columns',
+  },
+  {
+    what: 'a call in a territory of another distributor',
+    ask: insert('rn_visits', () =>
+      ofStore({ territory_id: rival.territory_id, visit_date: '2026-10-14', source: 'app' }),
+    ),
+    says: null,
+    stands:
+      'select count(*) from rn_visits v join territories t on t.id = v.territory_id where t.distributor_id <> v.distributor_id',
+  },
+  {
     what: 'a rate with 100,000 zeros',
     ask: insert('rn_account_settings', () => ofStore({ labor_rate: '1e100000' })),
     says: `Labor rate can't be right: 1${'0'.repeat(23)}. Check it.`,
