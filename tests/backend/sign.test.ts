@@ -254,7 +254,7 @@ test('every figure of a line is signed for: a new column, too, unless it is name
     await backend.sql(`update rn_invoice_lines set ${name} = $1 where invoice_id = $2`, [others[type], invoice.doc.id])
     if ((await read(invoice)).mark === mark) unsigned.push(name)
   }
-  expect(unsigned).toEqual(['oem', 'note', 'sort', 'serials', 'qty_asked', 'short_note'])
+  expect(unsigned).toEqual(['oem', 'note', 'sort', 'serials', 'qty_asked', 'short_note', 'qty_back'])
 })
 
 test('the van: too little stops even the pen, a little less is asked about, and what others take meanwhile is asked again', async () => {
