@@ -162,9 +162,9 @@ language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return query
   select c.territory_id, private.shown(r.reading, true) from private.sheet_readings r join rn_week_checkins c on c.id = sheet_id
-  where territory_id = any (private.worked_territories()) and week_ending >= until and covers_since - 3 <= since and not exists (
-    select from rn_week_checkins between_them
-    where between_them.territory_id = c.territory_id and submitted_at is not null and week_ending between c.covers_since and c.week_ending - 1);
+  where territory_id = any (private.worked_territories()) and week_ending >= until and covers_since <= least(since + 3, until)
+    and not exists (select from rn_week_checkins own where own.territory_id = c.territory_id and own.submitted_at is not null
+                    and own.week_ending between c.covers_since and c.week_ending - 1);
 end $$;
 
 -- Everybody's period: what is turned in as these sheets keep it (`kept`), all else as things stand.
