@@ -205,9 +205,10 @@ export async function lookForEarlier(): Promise<string> {
     : ''
 }
 
-/** Special orders that waited in the warehouse ride on the next ticket of their van. */
-async function readJoined({ id, had }: Load): Promise<LoadLine[]> {
-  const { data } = await readLines(id)
+/** Special orders that waited in the warehouse ride on the next ticket of their van. Answers null where nobody can tell. */
+async function readJoined({ id, had }: Load): Promise<LoadLine[] | null> {
+  const { data, error } = await readLines(id)
+  if (error) return null
   const joined = (data ?? []).filter(line => line.special_order_id && !had.has(line.id))
   for (const line of joined) had.add(line.id)
   return joined.map(line => lineOf(line, false))
@@ -225,6 +226,14 @@ async function mayCarry({ isSaved }: Load): Promise<boolean> {
     .is('van_id', null)
     .is('loaded_at', null)
   return !!count
+}
+
+/** Nothing was asked for, and nothing came of itself. Answers what to say. */
+async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
+  if (!isRead) return 'What is on this ticket could not be read. It stands under Loads waiting.'
+  await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
+  load.isSaved = false
+  return 'Nothing to ask for.'
 }
 
 async function write(load: Load): Promise<boolean> {
@@ -257,14 +266,14 @@ async function write(load: Load): Promise<boolean> {
     return false
   }
   const removed = await removeLines(load, wanted)
-  const joined = load.isFilled ? [] : await readJoined(load)
-  if (!said.length && !joined.length) {
-    await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
-    load.isSaved = false
+  const found = load.isFilled ? [] : await readJoined(load)
+  if (!said.length && !found?.length) {
+    const words = await leaveEmpty(load, !!found)
     void changed('waiting')
-    if (page.LOAD === load) tell('loadMsg', 'Nothing to ask for.')
+    if (page.LOAD === load) tell('loadMsg', words)
     return false
   }
+  const joined = found ?? []
   load.isFilled = true
   void changed('waiting')
   if (page.LOAD !== load) return true
