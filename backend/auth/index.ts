@@ -5,11 +5,12 @@ import { borrow, longestSilence } from '../engine.ts'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
+import { knownDevice, markDevice } from './devices.ts'
 import { counter } from './limits.ts'
 import { isCrowded, isPassword } from './passwords.ts'
 import { refuse, unfit } from './refusals.ts'
 import { mailResetLink, spendResetLink } from './reset.ts'
-import { endSessions, openSession, renewSession } from './sessions.ts'
+import { endSessions, openSession, renewSession, type Session } from './sessions.ts'
 import { callerOf, type Claims } from './tokens.ts'
 import { changeUser, readEmail, shownUser, userByEmail, type User } from './users.ts'
 
@@ -38,18 +39,22 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const tries = counter(tenMinutes)
   const mails = counter(tenMinutes)
 
-  async function signIn({ body: { email: typed, password }, from, isLeft }: Request): Promise<Answer> {
+  const opened = (session: Session, device: unknown) =>
+    json(200, { ...session, device: markDevice(device, session.user.email, keys.signing) })
+
+  async function signIn({ body: { email: typed, password, device }, from, isLeft }: Request): Promise<Answer> {
     if (typeof typed !== 'string' || typeof password !== 'string')
       return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
     if (!email) return wrong
+    const known = knownDevice(device, email, keys.signing)
     // Others may share the sender's address: one that misses often is not shut out, but gets fewer tries for each login.
-    const both = `${from} ${email}`
-    const most = tries.count(from) < 100 ? 10 : 3
-    if (tries.count(both) >= most || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
+    const both = `${known ?? from} ${email}`
+    const most = known || tries.count(from) < 100 ? 10 : 3
+    if (tries.count(both) >= most || (!known && tries.count(email) >= 100)) return tooMany('over_request_rate_limit')
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
-    const counted = [both, email, from]
+    const counted = known ? [both] : [both, email, from]
     const count = (by: number) => counted.forEach(key => tries.add(key, by))
     count(1)
     const user = await userByEmail(pool, email)
@@ -67,16 +72,16 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     count(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
-    return session ? json(200, session) : wrong
+    return session ? opened(session, device) : wrong
   }
 
-  async function refresh({ body: { refresh_token: token } }: Request): Promise<Answer> {
+  async function refresh({ body: { refresh_token: token, device } }: Request): Promise<Answer> {
     if (typeof token !== 'string') return refuse(400, 'validation_failed', 'A refresh takes the refresh token.')
     const session = await renewSession(pool, keys, token)
     if (session === 'unknown')
       return refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
     if (session === 'used') return refuse(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
-    return json(200, session)
+    return opened(session, device)
   }
 
   async function recover({ query, body, from }: Request): Promise<Answer> {

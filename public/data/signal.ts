@@ -1,6 +1,7 @@
 // Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
 import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
+import { byThisClock, withMark } from './login.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
 const RN_FIRST_MS = 5000
@@ -223,24 +224,18 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
   rnProbeBase ||= originOf(address)
-  if (address.includes('/auth/v1/token'))
+  if (address.includes('/auth/v1/token')) {
+    const asked = withMark(init)
     return byThisClock(
-      await (address.includes('refresh_token') ? renewLogin(input, init).then(rnHeard) : patiently(input, init, false)),
+      await (address.includes('refresh_token')
+        ? renewLogin(input, asked).then(rnHeard)
+        : patiently(input, asked, false)),
     )
+  }
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
   return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : patiently(input, init, reads)
-}
-
-/**
- * When a login ends is told by the server's clock. By one that is a day ahead it has always ended, and is renewed with each request; by
- * one behind it never does. So the auth client is left to reckon from its length.
- */
-async function byThisClock(response: Response): Promise<Response> {
-  if (!response.ok) return response
-  const { expires_at: _, ...login } = (await response.json()) as { expires_at?: number }
-  return new Response(JSON.stringify(login), response)
 }
 
 /**

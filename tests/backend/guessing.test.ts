@@ -16,18 +16,19 @@ beforeAll(async () => {
     trustedProxies.addSubnet(network, bits)
   backend = await testBackend({ trustedProxies })
   await backend.sql(`insert into auth.users (email, encrypted_password, email_confirmed_at)
-    select name || '@example.com', 'right', now() from unnest('{ann,bob,cal}'::text[]) name`)
+    select name || '@example.com', 'right', now() from unnest('{ann,bob,cal,eve,fay}'::text[]) name`)
 })
 afterAll(() => backend.stop())
 
-const signIn = async (name: string, password: string, way: string) =>
-  (
-    await fetch(`${backend.url}/auth/v1/token?grant_type=password`, {
-      method: 'POST',
-      headers: { 'x-forwarded-for': way },
-      body: JSON.stringify({ email: `${name}@example.com`, password }),
-    })
-  ).status
+const ask = async (name: string, password: string, way: string, device?: string) => {
+  const answer = await fetch(`${backend.url}/auth/v1/token?grant_type=password`, {
+    method: 'POST',
+    headers: { 'x-forwarded-for': way },
+    body: JSON.stringify({ email: `${name}@example.com`, password, device }),
+  })
+  return { status: answer.status, device: ((await answer.json()) as { device?: string }).device }
+}
+const signIn = async (...asked: Parameters<typeof ask>) => (await ask(...asked)).status
 
 test('whoever guesses behind a trusted proxy is told from the others there', async () => {
   const thief = '203.0.113.9'
@@ -48,6 +49,29 @@ test('a hundred misses leave the others in who share the address', async () => {
     await signIn('cal', 'wrong', shop),
   ]).toEqual([400, 400, 400])
   expect(await signIn('cal', 'right', shop)).toBe(429)
+})
+
+test('whoever guesses from everywhere is slowed down, and shuts nobody out of a device that they have signed in on', async () => {
+  const home = '198.51.100.7'
+  const eve = (await ask('eve', 'right', home)).device!
+  // Somebody else signs in there, too.
+  const tablet = (await ask('fay', 'right', home, eve)).device!
+  const other = (await ask('fay', 'right', home)).device!
+  const guesses = await Promise.all(
+    Array.from({ length: 130 }, (_, i) => signIn('eve', 'wrong', `203.0.113.${100 + (i % 13)}`, other)),
+  )
+  expect(guesses.filter(status => status === 400)).toHaveLength(100)
+  expect(await signIn('eve', 'right', home)).toBe(429)
+  // What such a device keeps is its own, and no other login's.
+  const [id, ...marks] = tablet.split('.')
+  for (const forged of [other, `${other.split('.')[0]}.${marks.join('.')}`, `${id}.${id}`, 'x'])
+    expect(await signIn('eve', 'right', home, forged)).toBe(429)
+  expect([await signIn('eve', 'right', home, eve), await signIn('eve', 'right', home, tablet)]).toEqual([200, 200])
+
+  // There, too, guessing ends, and neither uses up what the others have.
+  for (let i = 0; i < 10; i++) expect(await signIn('eve', 'wrong', `192.0.2.${i}`, tablet)).toBe(400)
+  expect(await signIn('eve', 'right', home, tablet)).toBe(429)
+  expect(await signIn('fay', 'right', home, tablet)).toBe(200)
 })
 
 test('fifty requests for a new password leave the others theirs who share the address', async () => {

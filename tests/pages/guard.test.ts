@@ -120,6 +120,24 @@ describe('whoever signs in', () => {
     expect(await oneStore()).toBe(null)
   })
 
+  test('a device that has signed in before lets its login in, however often a stranger has guessed since', async () => {
+    const eve = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Eve' })
+    await givePassword(site.backend, eve, password)
+    const page = await open()
+    await settles(() => cardSays(page)).toBe('')
+    await signIn(page, eve)
+    await settles(() => shows(page)).toBe('Eve: none')
+    await inPage(page, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
+    const { auth } = site.backend.anon
+    const guess = async (word: string) =>
+      (await auth.signInWithPassword({ email: eve.email, password: word })).error?.code
+    for (let i = 0; i < 10; i++) expect(await guess('wrong')).toBe('invalid_credentials')
+    expect(await guess(password)).toBe('over_request_rate_limit')
+    await signIn(page, eve)
+    await settles(() => cardSays(page)).toBe(false)
+  })
+
   test('a page that waits for somebody begins when they sign in on another', async () => {
     const page = await open()
     const second = await another(page)
