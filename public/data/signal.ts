@@ -23,6 +23,9 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
+/** For how long an answer says that others may be asked for. */
+const RN_FRESH_MS = 2000
+
 /** When this page last had an answer, 0 for never. */
 let rnHeardAt = 0
 /** Reads that wait for an answer. */
@@ -152,6 +155,10 @@ async function askAgain(): Promise<void> {
   else sayAgain()
 }
 
+/** What asks whether anything answers at all. */
+const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
+const health = () => `${rnProbeBase}/auth/v1/health`
+
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
 /** With these a proxy, a network or the hosted service says that the server behind it is out. */
@@ -161,6 +168,31 @@ const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || 
 const isOwn = ({ status, headers, ok }: Response) =>
   !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
+/** Requests to another address since anything was heard, given up or not. */
+let unheard = 0
+const held = new Set<() => void>()
+
+function letGo(): void {
+  unheard = 0
+  for (const go of held) go()
+  held.clear()
+}
+
+/**
+ * Before a request to another address a browser asks leave, and goes on asking when the page has given it up: on a dead line six such questions
+ * keep everything else from it for minutes. So two go ahead. The others wait until anything is heard, and one that needs no leave asks for that.
+ */
+async function afterOthers(given: AbortSignal): Promise<void> {
+  while (!given.aborted && !rnSlow && unheard > 1 && Date.now() - rnHeardAt > RN_FRESH_MS) {
+    if (!rnProbes) void rnProbe()
+    await new Promise<void>(go => {
+      held.add(go)
+      given.addEventListener('abort', () => go(), { once: true })
+    })
+  }
+  unheard += 1
+}
+
 /** The answer to its end, in which a line can die, too. `arrives` hears of each piece. */
 async function answerTo(
   input: RequestInfo | URL,
@@ -169,8 +201,16 @@ async function answerTo(
   arrives = () => {},
 ): Promise<Response> {
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
+  if (init !== PROBE && rnProbeBase !== location.origin) await afterOthers(signal)
   const asked = Date.now()
-  const response = await fetch(input, { ...init, signal })
+  let response: Response
+  try {
+    response = await fetch(input, { ...init, signal })
+    if (isOwn(response)) rnHeardAt = Date.now()
+  } finally {
+    // Nothing hangs where a connection is refused.
+    if (!signal.aborted) letGo()
+  }
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   hearClock(response, asked)
   arrives()
@@ -319,7 +359,7 @@ export function rnProbeSoon(address: string): void {
 async function anyAnswer(ms: number): Promise<void> {
   const asked = Date.now()
   // A refusal counts, too.
-  await within(ms, `${rnProbeBase}/auth/v1/health`, { cache: 'no-store', credentials: 'omit' })
+  await within(ms, health(), PROBE)
   rnSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
   if (rnSlow) window.dispatchEvent(new Event('rn-data-slow'))
   else rnBackOnline()

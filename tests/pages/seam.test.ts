@@ -416,23 +416,47 @@ describe('reads', () => {
     // The hold is over: the network is tried again, for four seconds.
     await page.clock.runFor(20_000)
     await settles(answers).toEqual({ read: 'cached', again: 'cached', write: 0 })
+    // What asks for leave waits until anything is heard: the browser still asks for the two that were given up.
     await page.evaluate('delete answers.again, void again()')
-    await settles(onStores).toBe(2)
+    await copied(page)
     await page.clock.runFor(3900)
     expect(await answers()).toEqual({ read: 'cached', write: 0 })
     await page.clock.runFor(200)
     await settles(answers).toEqual({ read: 'cached', again: 'cached', write: 0 })
+    expect(onStores()).toBe(1)
 
     site.line.by()
-    let probes = 0
+    let asked = 0
     page.on('request', request => {
-      if (request.url().endsWith('/auth/v1/health')) probes += 1
+      if (request.url().endsWith('/auth/v1/health')) asked += 1
     })
-    while (!probes) await page.clock.runFor(500)
+    while (!asked) await page.clock.runFor(500)
     await settles(() => inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(false)
     expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe(
       'OK',
     )
+  })
+
+  test('a line that hung is the page’s again as soon as it answers, though the browser goes on asking leave for what was given up', async () => {
+    await stopTime(device)
+    const page = await open()
+    let asked = 0
+    site.line.by(() => {
+      asked += 1
+      return never()
+    })
+    const reading = inPage(page, async ({ client }) => {
+      const reads = Array.from({ length: 12 }, (_, i) => client.from('accounts').select('name').range(i, i))
+      return (await Promise.all(reads)).map(({ status }) => status)
+    })
+    await settles(() => asked).toBe(3)
+    await page.clock.runFor(5100)
+    expect(new Set(await reading)).toEqual(new Set([0]))
+    site.line.by()
+    await settles(async () => {
+      await page.clock.runFor(500)
+      return inPage(page, ({ data }) => data.RN_DATA.wasOffline)
+    }).toBe(false)
   })
 
   test('an outage is noticed also once the device’s clock was set back', async () => {
@@ -470,7 +494,7 @@ describe('reads', () => {
       return answers.map(({ statusText }) => statusText)
     })
     await settles(() => waiting.length).toBe(3)
-    for (const seconds of [3, 3, 5]) {
+    for (const seconds of [6, 5]) {
       const told = page.waitForResponse(/health/)
       await page.clock.runFor(seconds * 1000)
       await (await told).finished()
