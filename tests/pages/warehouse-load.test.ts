@@ -512,10 +512,10 @@ describe('deliveries that ride along', () => {
       'Invoice VOD-000001 Main St. 1 to pull B10 × 1 OEM slip VOD-000002 Far Out 2 to pull B10 × 2 · b9 × 2',
     )
     expect(await words(page, '#riderPartRows')).toBe('b9 2 VOD-000002 2 B10 3 VOD-000001 1 · VOD-000002 2')
-    site.line.by(refusing('rn_invoices', 'PATCH'))
+    site.line.by(refusing('rn_delivery_queue', 'PATCH'))
     await page.locator('#sheetPull').click()
     await says(page, 'Pulled — somebody else verifies it. 0 of 2 deliveries riding along marked pulled — out of order')
-    site.line.by(unanswered('PATCH', 'rn_invoices'))
+    site.line.by(unanswered('PATCH', 'rn_delivery_queue'))
     // One that was voided meanwhile rides along no more.
     await site.backend.sql(`update rn_invoices set status = 'void' where rides_on = $1 and kind = 'product'`, [load])
     await page.locator('#sheetPull').click()

@@ -293,7 +293,7 @@ test('a purchase order is on the printed sheet, outlives a redraw, and holds up 
     await sql('select customer_po, printed_at is not null as printed from rn_invoices where id = $1', doc.id),
   ).toEqual([{ customer_po: '4711', printed: true }])
 
-  site.line.by(refusing('rn_invoices', 'PATCH'))
+  site.line.by(refusing('rn_delivery_queue', 'PATCH'))
   await po.fill('4712')
   await page.locator('#dropSign').click()
   await settles(() => said(page)).toBe('PO not saved: out of order')
@@ -312,7 +312,7 @@ test('a purchase order that could not be saved waits in its own delivery, also w
   const [first, second] = [await order(), await order({ customer_po: 'PO-7' })]
   const page = await enter()
   await openOrder(page, first)
-  site.line.by(refusing('rn_invoices', 'PATCH'))
+  site.line.by(refusing('rn_delivery_queue', 'PATCH'))
   await page.locator('#dropPo').fill('4711')
   await page.locator('#dropBack').click()
   await settles(() => words(page, '#roundMsg')).toBe('PO not saved: out of order')
@@ -365,7 +365,7 @@ test('what landed unheard is no failure', async () => {
   const doc = await order({ pulled_by: null, pulled_at: null })
   const page = await enter()
   await openOrder(page, doc)
-  site.line.by(losing('rn_invoices', 'PATCH'))
+  site.line.by(losing('rn_delivery_queue', 'PATCH'))
   await page.locator('#dropPull').click()
   await settles(() => said(page)).toBe('Marked pulled.')
   await page.locator('#dropPo').fill('4711')
