@@ -754,3 +754,67 @@ test('a sales manager is not told that another’s territory is empty; a new one
   // Seeing a territory is not running it.
   expect(await rowOf(page, marsh.t12).getByRole('button', { name: 'Make mine' }).count()).toBe(0)
 })
+
+test('a sales manager is offered what they may do, and an admin everything', async () => {
+  const { distributor, t05, t12, sam, admin } = marsh
+  const make = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: distributor, ...values })
+  const covers = ({ id: person_id }: Login, role: string, { id: scope_id }: Row) =>
+    make('role_assignments', { person_id, role, scope_kind: 'territory', scope_id })
+  await covers(sam, 'sales_manager', t05)
+  await make('role_capabilities', { role: 'sales_manager', capability: 'manage_users' })
+  await make('rn_stock_locations', { kind: 'warehouse', name: 'Barn' })
+  await aGrant(site.backend, distributor, 'distributor_admin', 'build_stock_order')
+  const [ned, kim] = await Promise.all(
+    ['Ned', 'Kim'].map(name =>
+      site.backend.login({ role: 'fieldhand', name, distributor_id: distributor, territory_id: t05.id }),
+    ),
+  )
+  // Kim reaches further than Sam.
+  await covers(kim!, 'fieldhand', t12)
+  const offered = async (page: Page, ...names: string[]) => {
+    const shown = []
+    for (const name of names) if (await page.locator(name).isVisible()) shown.push(name)
+    return shown
+  }
+  const office = ['#terrNew', '#invImport', '#invOrder', '#whOpen']
+  const seen: Record<string, string[]> = {}
+  for (const [who, login] of Object.entries({ sam, admin })) {
+    const page = await open(login, 'orgterr')
+    await rowOf(page, t05).getByRole('button', { name: 'Manage' }).waitFor()
+    seen[who] = await offered(page, ...office)
+    await page.goto('app.html?v=orginv')
+    await soon(() => says(page, 'whLine')).toContain('Barn')
+    seen[who].push(...(await offered(page, ...office)))
+  }
+  expect(seen).toEqual({ sam: [], admin: office })
+
+  const page = await open(sam, 'orgterr')
+  await manage(page, t05)
+  expect(await page.locator('#editName').isDisabled()).toBe(true)
+  const reps = page.locator('#editReps .person')
+  const may = async (name: string) => {
+    const line = reps.filter({ hasText: name })
+    return [await line.getByRole('checkbox').isEnabled(), await line.getByRole('button').count()]
+  }
+  await soon(() => may('Ned')).toEqual([true, 2])
+  expect(await may('Rae')).toEqual([false, 0])
+  await tick(page, /Ned/).uncheck()
+  await press(page, 'Save', '#mEdit')
+  await saved(page)
+  expect(await sql('select territory_id from profiles where id = $1', ned!.id)).toEqual([{ territory_id: null }])
+  await sql('update profiles set territory_id = $1 where id = $2', t05.id, ned!.id)
+
+  await page.goto('app.html?v=orgusers')
+  const users = page.locator('#userTree')
+  await soon(() => users.textContent()).toContain('Not shown to a Sales Manager.')
+  expect(await users.textContent()).not.toContain('No distributor admin')
+  await page.locator('#userExpand').click()
+  const line = (name: string) => users.locator('.person').filter({ hasText: name })
+  expect([await line('Rae').getByRole('button').count(), await line('Ned').getByRole('button').count()]).toEqual([0, 1])
+  const acts = ['#u_reset', '#u_chgemail', '#u_del']
+  await line('Kim').first().getByRole('button').click()
+  await soon(() => offered(page, ...acts)).toEqual(['#u_del'])
+  await press(page, 'Close', '#mUser')
+  await line('Ned').getByRole('button').click()
+  await soon(() => offered(page, ...acts)).toEqual(acts)
+})

@@ -1,5 +1,5 @@
 // One login: issuing it, and what can be done to it afterwards.
-import { boxOf, tell, typedIn, working } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
 import {
   closeModal,
   isOther,
@@ -9,6 +9,7 @@ import {
   openModal,
   passwordProblem,
   pwCopyHtml,
+  rnIsAdmin,
   rnRoleLabel,
   suggestPw,
   wireCopy,
@@ -95,6 +96,16 @@ function showLogin(person: Person): void {
   $('u_del').hidden = person.id === page.ME?.id
   drawCoverage(person)
   if (person.dealer_id) void addOverseen(person)
+  void offerPassword(person)
+}
+
+/** Whoever sets a password could sign in with it, so it takes somebody who works every store that the login reaches. */
+async function offerPassword({ id }: Person): Promise<void> {
+  const offered = ['u_pwbox', 'u_chgemail']
+  for (const one of offered) $(one).hidden = false
+  if (id === page.ME?.id || rnIsAdmin(page.ME?.role)) return
+  const { data } = await client.rpc('rn_reaches_login', { p_id: id }, { get: true })
+  if (page.LOGIN?.id === id) for (const one of offered) $(one).hidden = data === false
 }
 
 /** Adds the stores that a store login reaches through a group. */

@@ -1,6 +1,6 @@
 // The tree of everybody with a login: where they sit, not what they may do.
 import { newest } from '../../page/index.ts'
-import { rnRoleLabel, rnToday } from '../../session/index.ts'
+import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged, type Person } from '../state.ts'
@@ -9,18 +9,18 @@ import { forView } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
 import { askAdmin } from './logins.ts'
 import { placePeople, type Places } from './places.ts'
-import { NOT_YOURS, reaches } from './reach.ts'
+import { manages, NOT_YOURS, reaches } from './reach.ts'
 
 const loadRoles = newest(
   () => askAdmin({ action: 'grantable' }),
   async ({ roles = [], error }) => {
-    page.GRANTABLE = roles
+    if (!error) page.GRANTABLE = roles
     await changed('roles')
     return !error
   },
 )
 
-/** Without a role to issue there is nothing to add or to manage. */
+/** Without a role to issue there is nothing to add. */
 const mayIssue = () => page.GRANTABLE.length > 0
 
 const muted = (words: string) => html`<p class="muted">${words}</p>`
@@ -30,7 +30,7 @@ function personLine(person: Person, note = ''): Markup {
   return html`<div class="person">
     <span class="words"><b>${person.name || person.email || '—'}</b> <span class="pill">${rnRoleLabel(person.role)}</span>
       <span class="muted">${person.email}</span> ${note && html`<span class="gold">${note}</span>`}</span>
-    ${mayIssue() && manage}
+    ${mayIssue() && manages(person) && manage}
   </div>`
 }
 
@@ -79,6 +79,8 @@ function drawUsers(): void {
   const { admins, management, warehouse, territories, rest } = placePeople(page.PROFS, page, rnToday())
   const people = (list: Person[]) => counted(list.length, 'person', 'people')
   const logins = counted(warehouse.length, 'login')
+  // Nobody reads a login that is senior to their own.
+  const noAdmins = rnIsAdmin(page.ME?.role) ? 'No distributor admin' : `Not shown to a ${rnRoleLabel(page.ME?.role)}.`
   const acts = html`
     <button type="button" id="userAdd" class="btn go">+ Add a login</button>
     <button type="button" id="userExpand" class="btn"></button>`
@@ -86,7 +88,7 @@ function drawUsers(): void {
     $('userTree'),
     html`
     <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayIssue() && acts}</div>
-    ${branch('b:admins', 'Distributor admins', admins, people(admins), 'No distributor admin')}
+    ${branch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
     ${branch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
     ${branch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
     ${territoriesBranch(territories)}

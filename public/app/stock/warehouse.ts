@@ -4,6 +4,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
+import { forView } from '../views.ts'
 import { warehouseLine, warehouseOf } from './words.ts'
 
 /** The id of the warehouse to make: pressed again after an answer that was lost, the button makes no second one. */
@@ -16,10 +17,15 @@ function drawWarehouse(): void {
   $('whLine').textContent = warehouse
     ? warehouseLine(warehouse, hand)
     : 'No warehouse stock location yet, so nothing is counted there and van loads come from nowhere.'
-  $('whOpen').hidden = !warehouse
+  $('whOpen').hidden = !warehouse || !rnIsAdmin(page.ME?.role)
   $('whNew').hidden = !!warehouse || !rnIsAdmin(page.ME?.role)
   if (warehouse) $<HTMLAnchorElement>('whOpen').href = `stock.html?w=${warehouse.id}`
   else boxOf('whName').value ||= page.ORG_NAME ? `${page.ORG_NAME} warehouse` : 'Warehouse'
+}
+
+async function offerOrder(): Promise<void> {
+  const { data } = await client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true })
+  $('invOrder').hidden = data !== true
 }
 
 async function createWarehouse(): Promise<void> {
@@ -40,6 +46,10 @@ async function createWarehouse(): Promise<void> {
 
 export const warehouse: Card = {
   wire() {
+    whenChanged(['distributor'], () => {
+      $('invImport').hidden = !rnIsAdmin(page.ME?.role)
+      return forView('orginv', offerOrder())
+    })
     whenChanged(['rollup', 'warehouse'], drawWarehouse)
     onSubmit('whNew', createWarehouse)
   },

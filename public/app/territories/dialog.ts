@@ -41,6 +41,11 @@ export async function editTerritory(id: string): Promise<void> {
   // Another territory may have been pressed meanwhile.
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
+  const isOffice = rnIsAdmin(page.ME?.role)
+  $<HTMLFieldSetElement>('editOffice').disabled = !isOffice
+  $('editSub').textContent = isOffice
+    ? 'Rename it, say who runs it, or take it off the books.'
+    : 'Say who runs it. What else it is, a distributor admin sets.'
   boxOf('editName').value = territory.name
   // The device's copy may be older than what another one has set since.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
@@ -52,7 +57,7 @@ export async function editTerritory(id: string): Promise<void> {
   deliveryNote()
   showReps()
   offerDelete(id)
-  openModal('mEdit', boxOf('editName'))
+  openModal('mEdit', isOffice ? boxOf('editName') : undefined)
 }
 
 /** The territory's throw-away account, which comes and goes with it. */

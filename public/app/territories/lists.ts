@@ -1,6 +1,7 @@
 // The price lists that a territory carries. With none ticked its reps see every list.
 import { rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { page, type Territory } from '../state.ts'
 
@@ -28,7 +29,7 @@ export async function drawLists(territory: string): Promise<void> {
   const list = ({ id, name }: { id: string; name: string }) => {
     const stores = priced.data.filter(({ price_list_id }) => price_list_id === id).length
     const isCarried = carried.data?.some(row => row.price_list_id === id)
-    const state = html`${isCarried && html` checked`}${error && html` disabled`}`
+    const state = html`${isCarried && html` checked`}${(error || !rnIsAdmin(page.ME?.role)) && html` disabled`}`
     const from = stores > 0 && html` <span class="muted">· ${counted(stores, 'account')} priced from it</span>`
     return html`<label class="tick">
       <input type="checkbox" value="${id}" data-name="${name}" data-priced="${stores}"${state}>
@@ -40,15 +41,16 @@ export async function drawLists(territory: string): Promise<void> {
   listsNote()
 }
 
-const everyList =
-  'Nothing ticked — reps on this territory can see EVERY price list. ' + 'Tick the ones they carry to restrict them.'
+const everyList = 'Nothing ticked — reps on this territory can see EVERY price list.'
 
 export function listsNote(): void {
   const ticked = boxes().filter(box => box.checked).length
   const note = $('editListsNote')
   if (unread !== null) note.textContent = unread
   else if (ticked) note.textContent = `${counted(ticked, 'list')} — reps on this territory see only these.`
-  else note.textContent = boxes().length ? everyList : ''
+  else if (!boxes().length) note.textContent = ''
+  else
+    note.textContent = rnIsAdmin(page.ME?.role) ? `${everyList} Tick the ones they carry to restrict them.` : everyList
   note.classList.toggle('gold', unread !== null || !ticked)
 }
 
@@ -70,7 +72,7 @@ async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
 /** Answers what went wrong, nothing but '' when the person thought better of it, or null. */
 export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
   const shown = boxes()
-  if (unread !== null || !shown.length) return null
+  if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null
   const ticked = shown.filter(box => box.checked)
   const stranded = shown.filter(box => !box.checked && box.dataset.priced !== '0')
   if (ticked.length && !(await mayStrand(stranded))) return ''

@@ -6,14 +6,22 @@ import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
-import { page, type Person } from '../state.ts'
+import { holds } from '../people/reach.ts'
+import { page, whenChanged, type Person } from '../state.ts'
 import { ask } from './ask.ts'
 
 type Panel = 'nuShow' | 'nuForm' | 'nuResult'
 
 /** Below the reps stands one of three: the way to a new login, its form, or the password to hand over. */
 export function showPanel(shown: Panel): void {
-  for (const id of ['nuShow', 'nuForm', 'nuResult']) $(id).hidden = id !== shown
+  for (const id of ['nuForm', 'nuResult']) $(id).hidden = id !== shown
+  offerLogin()
+}
+
+/** Whoever may issue one does so for a territory that they hold. */
+function offerLogin(): void {
+  const mayIssue = page.GRANTABLE.some(({ role }) => role === 'fieldhand') && !!page.EDITING && holds(page.EDITING.id)
+  $('nuShow').hidden = !mayIssue || !$('nuForm').hidden || !$('nuResult').hidden
 }
 
 function showTempPassword(who: string, password: string, note = ''): void {
@@ -60,7 +68,9 @@ async function createLogin(): Promise<void> {
   }
 }
 
-const handedOver = 'Their current one stops working immediately, and nothing is emailed — you hand the new one over.'
+const handedOver =
+  'Their current one stops working immediately, and nothing is emailed — you hand the new one over. ' +
+  'A device that is signed in with it goes on working for up to an hour; deleting the login ends that at once.'
 const overridden =
   'The login service generated its own password instead of the one you typed. ' +
   'The one shown above is the one that works.'
@@ -104,6 +114,7 @@ async function deleteLogin(person: Person): Promise<void> {
 
 export const repLogins: Card = {
   wire() {
+    whenChanged(['roles'], offerLogin)
     $('editReps').addEventListener('click', event => {
       const { reset, delete: gone } = (event.target as Element).closest('button')?.dataset ?? {}
       const person = page.PROFS.find(({ id }) => id === (reset ?? gone))

@@ -6,6 +6,7 @@ import { $, draw, grouped, html, listed, rnSay, type Markup } from '../../theme/
 import type { Card } from '../card.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { nameOf, toldApart } from '../people/places.ts'
+import { manages, places } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
 import { showPanel } from './rep-logins.ts'
 
@@ -27,10 +28,10 @@ function line(person: Person, here: string): Markup {
   }`
   return html`<div class="person">
     <label class="tick">
-      <input type="checkbox" value="${person.id}"${isHere && html` checked`}>
+      <input type="checkbox" value="${person.id}"${isHere && html` checked`}${!places(person, here) && html` disabled`}>
       <span>${words}${person.role !== 'fieldhand' && muted(person.role)}</span>
     </label>
-    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : acts(person)}</span>
+    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : manages(person) && acts(person)}</span>
   </div>`
 }
 
@@ -153,7 +154,7 @@ export async function saveReps(territory: string): Promise<string | null> {
 export const reps: Card = {
   wire() {
     // The ticks are compared with where people are by now.
-    whenChanged(['distributor'], drawReps)
+    whenChanged(['distributor', 'roles'], drawReps)
     $('editReps').addEventListener('change', sayWhoIsOn)
   },
 }

@@ -1,6 +1,6 @@
 // The Territories view: who runs each territory, and how far its accounts are set up.
 import { client, landed, refusal } from '../../page/index.ts'
-import { rnRoleLabel, rnToday } from '../../session/index.ts'
+import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
@@ -63,6 +63,7 @@ const row = (
 </tr>`
 
 function drawTerritories(): void {
+  $('terrNew').hidden = !rnIsAdmin(page.ME?.role)
   $('terrNone').hidden = page.TERRS.length > 0
   $('terrTable').hidden = !page.TERRS.length
   $('terrHidden').hidden = seesEverybody()
