@@ -439,6 +439,12 @@ describe('logins', () => {
     page.once('dialog', dialog => void dialog.accept(' bea.lund@example.com '))
     await press(page, 'Change email')
     await soon(() => says(page, 'u_msg')).toBe('Email changed.')
+    await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto.')
+    // Nothing was changed: nothing is asked.
+    await page.keyboard.press('Escape')
+    await page.locator('#mUser.on').waitFor({ state: 'hidden' })
+    await page.locator('#userExpand').click()
+    await page.locator(`[data-person="${bea!.id}"]`).click()
     await page.locator('#u_newpw').fill('my own word')
     await press(page, 'Set new password')
     await soon(() => says(page, 'u_msg')).toBe('Password is now my own word Copy — write it down now.')

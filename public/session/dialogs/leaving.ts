@@ -12,9 +12,18 @@ export function markClean(part: string): void {
   }
 }
 
+/** Where no choice is marked as the one that was drawn, it was the first. */
+const isChosen = ({ options, selectedIndex }: HTMLSelectElement) =>
+  options.length > 0 &&
+  selectedIndex !==
+    Math.max(
+      [...options].findLastIndex(one => one.defaultSelected),
+      0,
+    )
+
 const isChanged = (box: Box) =>
   box instanceof HTMLSelectElement
-    ? [...box.options].some(option => option.selected !== option.defaultSelected)
+    ? isChosen(box)
     : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked)
 
 export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
