@@ -247,9 +247,7 @@ test('a signature comes off though the answer to that was lost, and nobody signs
   await page.locator('#eqShow').click()
   await press(page, 'Undo')
   await says(page, 'Back on site.')
-  await show()
-  expect(await words(page, '#paperHost .lines')).toMatch('No lines')
-  expect(await page.locator('#paperSign').isVisible()).toBe(false)
+  expect(await words(page, '#retList')).toBe('')
 })
 
 test('a store signs for the machines that are still there', async () => {

@@ -2,18 +2,21 @@
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
 import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
 
+const machinesIn = (kind: Kind, paper: MachinePaper) => machinesOn(kind, paper).length + undoneOn(paper).length
+
 function row(kind: Kind, paper: MachinePaper): Markup {
   const { status, signed_name } = paper
   const state = isInked(paper)
     ? html`<span class="pill good">signed${signed_name && ` · ${signed_name}`}</span>`
     : html`<span class="pill gold">${status}</span>`
   return html`<li>
-    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesOn(kind, paper).length + undoneOn(paper).length, 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
+    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesIn(kind, paper), 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
     ${state} <button type="button" class="btn sm" data-paper="${paper.id}">Open</button></li>`
 }
 
 const list = (kind: Kind, heading: string) => {
-  const papers = paperOf(kind)
+  // Its machines were taken off before it went out: nobody ever saw it.
+  const papers = paperOf(kind).filter(paper => machinesIn(kind, paper) || isInked(paper) || paper.printed_at)
   return html`${
     papers.length > 0 &&
     html`<h3>${heading} (${papers.length})</h3><ul class="lines">${papers.map(paper => row(kind, paper))}</ul>`
