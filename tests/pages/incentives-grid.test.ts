@@ -214,7 +214,7 @@ test('a week that could not be read takes no counts, and shows when it can be', 
   await settles(() => page.locator('#spiffBody td input').inputValue()).toBe('2')
 
   await settles(() => text(page, '#spiffSub')).toMatch(
-    /^Spiff collected \$25\.00 · paid \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 2026-10-09$/,
+    /^Spiff collected \$25\.00 · paid \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 10\/09\/2026$/,
   )
   await page.getByRole('button', { name: 'which documents' }).click()
   await page.locator('#potDocList [data-outside]').check()

@@ -43,7 +43,7 @@ function potLine(): Markup {
         outsideN > 0 && `${outsideN} paid out before Fieldhand (${money(outside)}), left out`,
         documents,
         paid.owed > 0.005 && `${money(paid.owed)} entered and not yet paid`,
-        paid.last && `last paid ${paid.last}`,
+        paid.last && `last paid ${usDate(paid.last)}`,
       ]
     : ['Nothing billed or paid through this system yet.', outsideN > 0 && documents]
   return html`${[...parts, hiddenColumns()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`

@@ -1,5 +1,6 @@
 // The eight kinds of request, and how each reads: what is asked, what came of it, and what was just done to it.
 import type { Row } from '../../data/index.ts'
+import { rnToday } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay, numberOf } from '../figures.ts'
 
@@ -47,9 +48,7 @@ export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 /** A calendar day: 09/05/2026. */
 export const dayOf = (date: string | null): string =>
   date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—'
-/** The day of an instant, as this device writes days. */
-export const dateOf = (instant: string | null): string =>
-  instant ? new Date(instant).toLocaleDateString('en-US') : '—'
+export const dateOf = (instant: string | null): string => dayOf(instant && rnToday(instant))
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
 
 /** The pieces that say something. */

@@ -1,7 +1,7 @@
 // Every special order of the territory's stores, and where it stands.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell, turnDown } from '../../page/index.ts'
-import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
+import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
@@ -79,7 +79,7 @@ function row(order: SpecialOrder): Markup {
     <td><span class="mono">${part_no}</span>${description && html`<small>${description}</small>`}</td>
     <td class="n">${tidy(qty)}</td>
     <td class="below" data-label="by">${soDate(needed_by)}</td>
-    <td class="asked">${new Date(requested_at).toLocaleDateString('en-US')}${visit_id && html`<small>from a call</small>`}</td>
+    <td class="asked">${soDate(rnToday(requested_at))}${visit_id && html`<small>from a call</small>`}</td>
     <td class="asked">${nameOf(requested_by)}${raised_by && raised_by !== requested_by && html`<small>entered by ${nameOf(raised_by)}</small>`}</td>
     <td class="below"><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order)}${
       soMayChange(order) &&
