@@ -74,6 +74,7 @@ export {
   money,
   percentOf,
   sum,
+  tenth,
   tidy,
   toCents,
   totOf,
