@@ -1,7 +1,7 @@
 // What a territory's own account has taken off the van, against the share of its sales that may go that way.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { money, rnCompleted, rnToday, rnVoid, usDay } from '../../session/index.ts'
+import { money, rnCompleted, rnToday, rnVoid, sum, usDay } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, type Account } from '../state.ts'
@@ -108,6 +108,9 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   drawBudget(budget, share, start, spent.data.filter(doc => !rnVoid(doc) && doc.status === 'draft').length)
 })
 
+const names = { writeoffs: 'Write-offs', promo: 'Promo', equipment: 'Equipment' }
+const kinds = ['writeoffs', 'promo', 'equipment'] as const
+
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
   const { months, isCut, sales, spent } = budget
@@ -128,10 +131,10 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
       <th class="n below">Equipment</th><th class="n">Left, running</th></tr></thead>
     <tbody>${months.map(
       row => html`<tr><td>${monthName(row.key)}</td><td class="n">${money(row.sales)}</td><td class="n">${money(row.sales * share)}</td>
-      ${some('Write-offs', row.writeoffs)}${some('Promo', row.promo)}${some('Equipment', row.equipment)}${left(row.left)}</tr>`,
+      ${kinds.map(kind => some(names[kind], row[kind]))}${left(row.left)}</tr>`,
     )}</tbody>
     <tfoot><tr><td><b>So far</b></td><td class="n">${money(sales)}</td><td class="n">${money(budget.budget)}</td>
-      <td class="n below" colspan="3">${money(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
+      ${kinds.map(kind => some(names[kind], sum(months.map(row => row[kind]))))}${left(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
   )
 }

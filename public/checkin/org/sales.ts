@@ -71,6 +71,13 @@ const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — eve
   </table></div>
   <p class="muted noprint">Click a territory to see its calls; click its name to open that sheet and print the cover.</p>`
 
+/** The money of a territory's calls stands under its own. */
+function alignSums(calls: HTMLTableElement): void {
+  const above = [...$<HTMLTableElement>('orgTbl').tHead!.rows[0]!.cells].map(({ offsetWidth }) => offsetWidth)
+  for (const [i, cell] of [...calls.tHead!.rows[0]!.cells].entries())
+    if (i > 2) cell.style.width = `${(above[i]! / calls.offsetWidth) * 100}%`
+}
+
 function drawOrgSales(): void {
   // On paper nothing else says it.
   $('everySheet').textContent = `Every territory · Week ending ${usDate(page.WEEK)}`
@@ -87,6 +94,7 @@ export function wireOrgSales(): void {
     const entry = page.ORGDATA!.find(({ terr }) => (terr.id ?? '') === calls.dataset.terr)!
     draw(calls.querySelector('td')!, html`<table>${salesRowsHtml(entry.R, entry.terr.id)}</table>`)
     calls.hidden = !calls.hidden
+    if (!calls.hidden) alignSums(calls.querySelector('table')!)
     button.ariaExpanded = String(!calls.hidden)
     button.textContent = calls.hidden ? '›' : '∨'
   })
