@@ -31,7 +31,7 @@ export function askChoice<Answer extends string>(
     })
     const leave = element(html`<button type="button" class="btn" data-back>${back}</button>`)
     leave.addEventListener('click', () => settle(null))
-    $('askBtns').replaceChildren(...buttons, leave)
+    $('askBtns').replaceChildren(leave, ...buttons)
     // The first answer that loses nothing; going back never does.
     openModal('mAsk', buttons[choices.findIndex(({ cls, costs }) => cls !== 'danger' && !costs)] ?? leave)
   })

@@ -42,7 +42,7 @@ function row(
       : ' · waiting for their sign-off'
   const whose = isComing ? `From territory ${nameOf(location_id)}` : `To territory ${nameOf(counterparty_location_id)}`
   const canSign = isComing && !!sent_at
-  return html`<li${canSign && html` class="next"`}><span class="words"><b>${whose}</b> — ${notes}${stands}</span>
+  return html`<li><span class="words"><b>${whose}</b> — ${notes}${stands}</span>
     <button type="button" class="btn sm${canSign && ' go'}" value="${id}">${canSign ? 'Sign for it' : 'Open'}</button></li>`
 }
 
