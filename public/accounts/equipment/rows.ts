@@ -10,7 +10,7 @@ export const unsaved = new Map<string, string>()
 export const NOT_SAVED = 'Not saved yet'
 
 const button = (act: string, words: string, title = '') =>
-  html`<button type="button" class="btn sm" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
+  html`<button type="button" class="btn sm${act === 'delete' && ' danger'}" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 
 function box(machine: Machine, field: 'description' | 'serial_no', label: string, hint: string): Markup {
   const typed = unsaved.get(`${machine.id} ${field}`)
@@ -76,7 +76,7 @@ export function ownedRow(machine: Machine): Markup {
 /** Without a value of its own a box keeps what is typed in it while the rows are drawn anew. */
 export const addRows = (): Markup => html`
   <tr class="adding" data-id="new">
-    <td class="part"><input name="part" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false"></td>
+    <td class="part" data-label="Part number"><input name="part" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false"></td>
     <td data-label="Description"><input name="description" placeholder="what the machine is" aria-label="Description" autocomplete="off"></td>
     <td data-label="Serial"><input name="serial" placeholder="serial number" aria-label="Serial number" autocomplete="off"></td>
     <td data-label="Placed"><input name="placed" type="date" aria-label="Placed"></td>

@@ -71,11 +71,11 @@ export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(l
 
 export const restoreTitle = (wording: string): string => `Use the catalogue's wording: ${wording}`
 export const restoreButton = (i: number, wording: string): Markup =>
-  html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻ catalog</button>`
+  html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻<span class="only-heard"> catalog</span></button>`
 
 /** The catalogue words it otherwise. */
 export const isReworded = (line: Line): boolean =>
-  !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()
+  !!line.service_label?.trim() && !!wordingOf(line) && wordingOf(line) !== line.service_label.trim()
 
 const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
 const remove = (i: number) =>
@@ -196,7 +196,7 @@ function pricingHead(): Markup {
 
 /** No column is narrower; of a wide page descriptions get the most. The last one has room for both of its buttons. */
 const widths = {
-  stock: [22, 100, 180, 92, 66, 66, 56, 44, 148],
+  stock: [22, 100, 180, 92, 66, 66, 56, 44, 88],
   pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],
 }
 

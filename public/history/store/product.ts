@@ -24,7 +24,7 @@ function tiles(line: Line | undefined): Markup {
   return html`${[
     tile(
       'Cost to you',
-      dollars(line?.cost_with_incentives ?? null),
+      price(line?.cost_with_incentives),
       `per service, spiff of $${fixed(line?.incentive_per_service)} included`,
     ),
     tile('Retail', price(line?.retail_parts), line ? retail : ''),
