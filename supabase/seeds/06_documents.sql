@@ -104,8 +104,6 @@ left join seed.worker w on w.store = p.store and w.kind = 'parts' and w.nth = 1 
 left join seed.ink i on i.n = (p.store + coalesce(w.nth, 0)) % 3
 order by p.at, p.store, array_position('{product,oem,credit}', p.kind), p.id;
 
--- No line is short: telling each sheet so, line by line, would take longer than everything else here.
-alter table rn_invoice_lines disable trigger rn_invoice_lines_40_short_insert;
 insert into rn_invoice_lines (id, distributor_id, invoice_id, visit_line_id, product_id, part_no, description, oem, qty, unit_price, unit_incentive,
   note, sort)
 select seed.id(p.id || l.part_no), seed.id(1), p.id, seed.id(l.call || l.part_no), l.product_id, coalesce(c.bill_no, l.part_no), l.description,
@@ -113,7 +111,6 @@ select seed.id(p.id || l.part_no), seed.id(1), p.id, seed.id(l.call || l.part_no
 from seed.paper p
 join seed.line l on l.call = p.call and l.kind = p.kind and l.product_kind is not distinct from p.product_kind
 join rn_products c on c.id = l.product_id;
-alter table rn_invoice_lines enable trigger rn_invoice_lines_40_short_insert;
 
 -- The sheets come after their paper: else each document would find a call that it doesn't bill yet, and open it again.
 insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered, note, sort)

@@ -1143,6 +1143,37 @@ describe('a delivery in other hands', () => {
     expect(await wentOut()).toBe(10)
   })
 
+  test('new paper tells its call, line by line, what it brings short and what it brings whole', async () => {
+    const document = await paper('ordered')
+    const parts = ['short', 'short before', 'whole']
+    const counted = await Promise.all(
+      parts.map((part_no, i) =>
+        aRow(backend, 'rn_visit_lines', {
+          distributor_id,
+          visit_id: call.id,
+          part_no,
+          ordered: 10,
+          ...(i === 1 && { delivered: 4 }),
+        }),
+      ),
+    )
+    await backend.sql(
+      `insert into rn_invoice_lines (distributor_id, invoice_id, part_no, visit_line_id, qty, qty_asked)
+      select distributor_id, $1, part_no, id, case part_no when 'short' then 6 else 10 end, case part_no when 'short' then 10 end
+      from rn_visit_lines where id = any ($2)`,
+      [document.id, counted.map(({ id }) => id)],
+    )
+    expect(
+      await backend.sql('select part_no, delivered::float from rn_visit_lines where id = any ($1) order by part_no', [
+        counted.map(({ id }) => id),
+      ]),
+    ).toEqual([
+      { part_no: 'short', delivered: 6 },
+      { part_no: 'short before', delivered: null },
+      { part_no: 'whole', delivered: null },
+    ])
+  })
+
   test('who reads which documents, and their lines with them', async () => {
     const ids = {
       draft: await paper('draft'),
