@@ -18,7 +18,7 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
     console.log('Filling in the demonstration distributor …')
     // Kept when it is there: another database of this folder may go by it.
     if (!existsSync(file)) writeWhole(file, `${four()}-${four()}\n`)
-    await seed(pool)
+    await seed(pool, step => console.log(`  ${step}`))
   }
   // Asked at every start: the first one may have been cut off between the people and their password.
   // Only the demonstration's people bring an instance: a login made here waits for its own person.

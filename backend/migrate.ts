@@ -98,10 +98,14 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   return { fresh, ran: pending.map(({ file }) => basename(file)) }
 }
 
-/** Puts the demonstration distributor into a database that has just been made: all of it or nothing. */
-export async function seed(pool: pg.Pool): Promise<void> {
+/** Puts the demonstration distributor into a database that has just been made: all of it or nothing. `tell` hears what comes next. */
+export async function seed(pool: pg.Pool, tell: (step: string) => void = () => {}): Promise<void> {
+  const files = seeds()
   await transaction(pool, async client => {
-    for (const file of seeds()) await run(client, file)
+    for (const [i, file] of files.entries()) {
+      tell(`${i + 1} of ${files.length}: ${basename(file).replace(/^\d+_|\.sql$/g, '')}`)
+      await run(client, file)
+    }
   })
 }
 
