@@ -214,13 +214,24 @@ async function answerTo(
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   hearClock(response, asked)
   arrives()
-  const pieces: BlobPart[] = []
+  const pieces: Uint8Array<ArrayBuffer>[] = []
   const reader = response.body?.getReader()
   for (let read = await reader?.read(); read && !read.done; read = await reader!.read()) {
     pieces.push(read.value)
     arrives()
   }
-  return new Response(pieces.length ? new Blob(pieces) : null, response)
+  return new Response(pieces.length ? whole(pieces) : null, response)
+}
+
+/** A blob would do it, too, but browsers keep those elsewhere: each costs some milliseconds, and a page asks for dozens. */
+function whole(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
+  const all = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
+  let at = 0
+  for (const piece of pieces) {
+    all.set(piece, at)
+    at += piece.length
+  }
+  return all
 }
 
 /** Sends a request and cuts it off when nothing answered in time. */
