@@ -1,4 +1,5 @@
 // A view that comes in names the page, and whoever works by keyboard or by ear goes on at its heading.
+import { afterPaint } from '../theme/index.ts'
 
 export function followViews(): void {
   const own = document.title
@@ -14,10 +15,14 @@ export function followViews(): void {
     document.title = view === views[0] || !words ? own : `${words} — Fieldhand`
     const before = shown
     shown = view
-    const holder = document.activeElement
-    if (!before || before === view || (holder && holder !== document.body && holder.checkVisibility())) return
-    heading.tabIndex = -1
-    heading.focus({ preventScroll: true })
+    if (!before || before === view) return
+    // The view shows first: a focus has the browser lay out all of it at once.
+    afterPaint(() => {
+      const holder = document.activeElement
+      if (shown !== view || (holder && holder !== document.body && holder.checkVisibility())) return
+      heading.tabIndex = -1
+      heading.focus({ preventScroll: true })
+    })
   }
 
   const watcher = new MutationObserver(tell)

@@ -1,6 +1,7 @@
 import { start } from './start.ts'
 
 export { layAbove } from './above.ts'
+export { afterPaint } from './after-paint.ts'
 export { assign } from './assign.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { rnMakeCollapsible } from './cards.ts'
@@ -12,7 +13,7 @@ export { isApple } from './heads.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
 export { idFor } from './ids.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'
-export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading } from './load-bar.ts'
+export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading, rnRested } from './load-bar.ts'
 export {
   RN_DEFAULT_PRESET,
   RN_PRESETS,

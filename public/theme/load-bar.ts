@@ -14,6 +14,7 @@ let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
 let shown = false
 let timers: number[] = []
+let frame = 0
 let settling: number | undefined
 let flown: (() => void) | null = null
 let pressed: { control: Element; at: number } | null = null
@@ -22,6 +23,7 @@ const later = (ms: number, step: () => void) => void timers.push(window.setTimeo
 
 /** Drops every step still to come; whoever waits for a flight that is cut short goes on at once. */
 function cancelSteps(): void {
+  cancelAnimationFrame(frame)
   timers.forEach(clearTimeout)
   timers = []
   flown?.()
@@ -71,6 +73,7 @@ export function rnLoading(on: boolean): void {
     : window.setTimeout(() => {
         settling = undefined
         if (!window.rnArrived) rnBarFinish()
+        for (const go of resting.splice(0)) go()
       }, 80)
   if (RN_LOADS) rnBarStart()
   if (on && pressed?.control.isConnected && performance.now() - pressed.at < 1500)
@@ -78,6 +81,11 @@ export function rnLoading(on: boolean): void {
   if (!RN_LOADS) for (const busy of document.querySelectorAll('.rnBusy')) busy.classList.remove('rnBusy')
   window.rnArrived?.(RN_LOADS)
 }
+
+const resting: (() => void)[] = []
+/** Comes back when nobody waits for a read, for what is read behind. */
+export const rnRested = (): Promise<void> =>
+  RN_LOADS || settling ? new Promise(go => void resting.push(go)) : Promise.resolve()
 
 export function rnBarStart(from = 0, now = false): void {
   if (RN_BAR === 'running') return
@@ -87,21 +95,29 @@ export function rnBarStart(from = 0, now = false): void {
   // A bar caught close to the edge never moves back.
   const first = Math.min(100, Math.max(70, start + 6))
   RN_BAR = 'running'
-  const header = document.querySelector('body > header')
-  document.documentElement.style.setProperty(
-    '--rn-bar-top',
-    `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`,
-  )
-  setFill(bar, `${start}%`)
-  moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
+  let place: (() => void) | null = () => {
+    place = null
+    const header = document.querySelector('body > header')
+    document.documentElement.style.setProperty(
+      '--rn-bar-top',
+      `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`,
+    )
+    setFill(bar, `${start}%`)
+    moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
+  }
   const show = () => {
     // The loads may be over already, and the bar about to finish unseen.
     if (settling) return later(80, show)
+    place?.()
     bar.classList.add('on')
     shown = true
   }
   if (now || shown) show()
-  else later(120, show)
+  else {
+    // Whoever asks where something stands has the browser lay out the page at once, and what was pressed shows first.
+    frame = requestAnimationFrame(() => later(0, () => place?.()))
+    later(120, show)
+  }
   later(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
 }
 
