@@ -355,6 +355,24 @@ describe('a frequency', () => {
     await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
   })
 
+  test('the pool keeps to what is typed in its filter while the plan is drawn anew, and no key reaches what that leaves out', async () => {
+    await repeating('Alpha', 12, '2026-09-28')
+    await aStore(site.backend, here.territory, { name: 'Beta' })
+    const page = await calendar()
+    const names = () => words(page, '#poolList .name:visible')
+    // Perhaps before the stores are there.
+    await page.locator('#pq').fill(' BET')
+    await settles(names).toBe('Beta')
+    await page.locator('#nextWk').click()
+    await inPool(page, 'Beta').locator('.hider').click()
+    await settles(() => words(page, '#poolList')).toBe('Nothing here.')
+    await page.locator('#poolSort').focus()
+    await page.keyboard.press('Tab')
+    expect(await page.evaluate(() => document.activeElement!.id)).toBe('toggleHidden')
+    await page.locator('#pq').fill('')
+    expect(await names()).toBe('Alpha')
+  })
+
   test('and a place in the pool are two things', async () => {
     await repeating('Alpha', 12, '2026-09-28')
     const page = await calendar()

@@ -3,7 +3,7 @@ import { expectedDates, nextFree } from '../../public/calendar/series/dates.ts'
 import { another } from '../../public/calendar/series/follow.ts'
 import { madeCalls, openCalls } from '../../public/calendar/series/made.ts'
 import { seedsOf, workOf, type Call } from '../../public/calendar/series/work.ts'
-import { nextCalls, poolMembers } from '../../public/calendar/grid/members.ts'
+import { isMeant, nextCalls, poolMembers } from '../../public/calendar/grid/members.ts'
 import {
   inMonth,
   shownDays,
@@ -270,7 +270,8 @@ test('the pool lists who was called longest ago first, and no store of the distr
     SHOW_HIDDEN: false,
   }
   const names = (more = {}, filter = '') =>
-    poolMembers({ ...pool, ...more }, filter)
+    poolMembers({ ...pool, ...more })
+      .filter(({ name }) => isMeant(name, filter))
       .map(({ name }) => name)
       .join()
   expect([names(), names({ POOL_SORT: 'az' }), names({ SHOW_HIDDEN: true }), names({}, ' D')]).toEqual([

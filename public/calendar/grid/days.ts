@@ -1,6 +1,6 @@
 // The days of the view as boxes. What stands in them differs between a territory and the organisation; what frames them does not.
 import { rnToday } from '../../session/index.ts'
-import { $, device, draw, html, type Markup } from '../../theme/index.ts'
+import { $, device, html, redraw as drawChanged, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { dayMin, inMonth, shownDays, viewCols } from '../view/days.ts'
 import { dated, shortDay, shortWeekdayOf } from '../words.ts'
@@ -8,8 +8,8 @@ import { dated, shortDay, shortWeekdayOf } from '../words.ts'
 /** Drawn anew, a control that had the focus has it again. */
 export function redraw(host: HTMLElement, markup: Markup): void {
   const held = host.contains(document.activeElement) ? document.activeElement!.id : ''
-  draw(host, markup)
-  if (held) document.getElementById(held)?.focus({ preventScroll: true })
+  drawChanged(host, markup)
+  if (held && document.activeElement?.id !== held) document.getElementById(held)?.focus({ preventScroll: true })
 }
 
 function looksOf(day: string, today: string): string {

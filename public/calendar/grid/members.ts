@@ -14,15 +14,17 @@ interface Pool {
 export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean =>
   SETTINGS.get(id)?.in_call_pool === false
 
-export function poolMembers(pool: Pool, filter: string): Account[] {
+/** Whether a store is one of those that somebody types for. */
+export const isMeant = (name: string, filter: string): boolean =>
+  name.toLowerCase().includes(filter.trim().toLowerCase())
+
+export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
-  const wanted = filter.trim().toLowerCase()
   // Never called comes first.
   const lastOf = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
-  return ACCTS.filter(
-    ({ id, name }) =>
-      !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN && name.toLowerCase().includes(wanted),
-  ).sort((a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name))
+  return ACCTS.filter(({ id }) => !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN).sort(
+    (a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name),
+  )
 }
 
 /** By store, the day of its next call, whatever days show. */

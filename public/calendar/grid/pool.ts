@@ -1,12 +1,12 @@
 // The pool: the territory's stores, each a card that can be put on a day.
 import { boxOf } from '../../page/index.ts'
 import { $, device, html, type Markup } from '../../theme/index.ts'
-import { page, render } from '../state.ts'
+import { nameOf, page, render } from '../state.ts'
 import type { Account } from '../series/work.ts'
 import { calledLabel, shortDay, shortWeekdayOf } from '../words.ts'
 import { frequencyChip, nameLink } from './card.ts'
 import { redraw } from './days.ts'
-import { isHidden, nextCalls, poolMembers } from './members.ts'
+import { isHidden, isMeant, nextCalls, poolMembers } from './members.ts'
 
 function poolCard({ id }: Account, next: string | undefined, today: string): Markup {
   return html`<div class="acct${next ? ' planned' : ''}" data-account="${id}">
@@ -18,18 +18,28 @@ function poolCard({ id }: Account, next: string | undefined, today: string): Mar
 }
 
 export function drawPool(today: string): void {
-  const members = poolMembers(page, boxOf('pq').value)
   const next = nextCalls(page.CALLS, today)
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
+  // All of them stand there, so that what has not changed is not laid out anew.
+  for (const card of $('poolList').querySelectorAll<HTMLElement>('[hidden]')) card.hidden = false
   redraw(
     $('poolList'),
-    members.length
-      ? html`${members.map(account => poolCard(account, next.get(account.id), today))}`
-      : html`<p class="empty">Nothing here.</p>`,
+    html`${poolMembers(page).map(account => poolCard(account, next.get(account.id), today))}<p class="empty">Nothing here.</p>`,
   )
+  filterPool()
   $('toggleHidden').textContent = page.SHOW_HIDDEN ? 'Back to the pool' : 'Show hidden'
   $('hiddenCount').textContent = hidden ? ` ${hidden} hidden` : ''
+}
+
+/** At every key: cards are hidden and shown again, because building them anew takes longer than a key may. */
+function filterPool(): void {
+  const filter = boxOf('pq').value
+  const cards = [...$('poolList').querySelectorAll<HTMLElement>('.acct')]
+  for (const card of cards) card.hidden = !isMeant(nameOf(card.dataset.account!), filter)
+  const none = $('poolList').querySelector<HTMLElement>('.empty')
+  // The stores may still be on their way.
+  if (none) none.hidden = cards.some(card => !card.hidden)
 }
 
 export function wirePool(): void {
@@ -39,7 +49,7 @@ export function wirePool(): void {
     device.write('rnPoolSort', page.POOL_SORT)
     void render()
   })
-  $('pq').addEventListener('input', () => void render())
+  $('pq').addEventListener('input', filterPool)
   $('toggleHidden').addEventListener('click', () => {
     page.SHOW_HIDDEN = !page.SHOW_HIDDEN
     void render()

@@ -1,7 +1,7 @@
 // The territory's documents as the list shows them.
 import { boxOf, wireFolds } from '../../page/index.ts'
 import { rnKindLabel, money, usDate } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, afterPaint, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged, type ListRow } from '../state.ts'
 import { foldedRows } from './groups.ts'
@@ -34,8 +34,11 @@ function whyEmpty(typed: string): Markup {
   return html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`
 }
 
-/** A match is never hidden in a folded group; of many the first are drawn at once, and others as the end of the list nears the window. */
-const LOT = 100
+/**
+ * A match is never hidden in a folded group. Of many the first few are drawn with the key that asks for them, and others as the end of the
+ * list nears the window.
+ */
+const LOT = 25
 let matches: ListRow[] = []
 
 function drawMatches(): void {
@@ -44,8 +47,8 @@ function drawMatches(): void {
   $('listRows').append(host.content)
 }
 
-function scrolled(): void {
-  if (matches.length && $('listTable').getBoundingClientRect().bottom < 2 * innerHeight) drawMatches()
+function fill(): void {
+  while (matches.length && $('listTable').getBoundingClientRect().bottom < 2 * innerHeight) drawMatches()
 }
 
 function renderList(): void {
@@ -66,6 +69,7 @@ function renderList(): void {
     : []
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()
+  afterPaint(fill)
   $('listTable').classList.toggle('flat', !!typed)
   $('listTable').hidden = !$('listRows').childElementCount
   $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
@@ -81,5 +85,5 @@ export function wireList(): void {
   whenChanged(['list'], renderList)
   boxOf('q').addEventListener('input', renderList)
   wireFolds($('listRows'), page.OPEN, redrawFrom)
-  addEventListener('scroll', scrolled, { passive: true })
+  addEventListener('scroll', fill, { passive: true })
 }
