@@ -21,4 +21,4 @@ export const RN_CACHEABLE = [
 ]
 
 /** What cards go on with as they read it last, or say themselves that they lack: no screen is incomplete for want of a newer answer. */
-export const RN_STAYS = ['rn_special_orders', 'rn_special_order_turndowns']
+export const RN_STAYS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

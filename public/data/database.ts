@@ -6370,6 +6370,46 @@ referencedColumns: ["distributor_id"]
 }
 ]
 },
+"rn_shelf_sizes": {
+Row: {
+"account_id": string,
+"lines": number | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_doubtful_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_recent_visits"
+referencedColumns: ["account_id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_retired_in_progress"
+referencedColumns: ["id"]
+}
+]
+},
 "rn_spiff_pot": {
 Row: {
 "account_id": string,

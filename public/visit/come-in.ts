@@ -1,36 +1,43 @@
 // From the person who has signed in to the territory's list, or to the store that the address names.
-import { client, isForReps, isOthers, settleTerritory, yourLogin } from '../page/index.ts'
+import { client, isForReps, isOthers, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { loadCanon } from './catalogue.ts'
-import { loadAll } from './list/list.ts'
-import { loadStock, readAccounts } from './list/load.ts'
+import { readAll } from './list/list.ts'
+import { beginList, loadStock } from './list/load.ts'
+import { renderPick } from './list/pick.ts'
 import { loadRules } from './rules.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
+import { warmQuietly } from './warm.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!isForReps(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
   const want = rnParam('t') ?? territory_id ?? null
-  void loadCanon()
+  // In the order in which they are waited for: a weak line takes a few at a time.
+  const territories = Promise.resolve(readTerritories())
   const week = rnLoadWeekEnd(client, distributor_id)
   const rules = want ? loadRules(want) : null
-  if (want) readAccounts.begin(want)
+  if (want) beginList(want)
+  void loadCanon()
   const isBarred = want ? isOthers(want, me) : false
-  page.TERR = await settleTerritory(me, want, {
-    page: 'visit.html',
-    what: 'A call is made on one account, in one territory',
-  })
+  const asked = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
+  page.TERR = await settleTerritory(me, want, asked, territories)
   if (!page.TERR) return
   await Promise.all([rules, week])
   page.IS_OTHERS = await isBarred
-  await Promise.all([loadStock(), loadAll()])
+  void loadStock()
+  await readAll()
   const a = rnParam('a')
   const fresh = rnParam('new') === '1'
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
   if (accountWith(a)) await openAccount(a!, { named: true, fresh })
-  else show('pick')
+  else {
+    renderPick()
+    show('pick')
+    warmQuietly()
+  }
 }

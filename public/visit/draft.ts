@@ -175,7 +175,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   const n = differing(lines, laid)
   const { visit_date, week_ending = null, notes = null } = job.head
   if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {
-    if (page.SHELVES_LOADED) drop(account_id, momentOf(draft))
+    if (page.SHELVES.has(account_id)) drop(account_id, momentOf(draft))
     return null
   }
   assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })

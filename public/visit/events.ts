@@ -103,7 +103,7 @@ async function catchUp(): Promise<void> {
 async function nameAnew(): Promise<void> {
   forgetPrices()
   const account = page.ACCOUNT
-  if (!account || isShowing('pick')) return
+  if (!account || !page.VISIT || isShowing('pick')) return
   await Promise.all([loadAccountPricing(account.id), showMoreHistory(0)])
   if (isShowing('sum')) return renderSummary()
   if (!isShowing('sheet')) return

@@ -3,7 +3,7 @@ import { lots, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, assign, device } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
-import { keyOf } from './catalogue.ts'
+import { keyOf, loadCanon } from './catalogue.ts'
 import { mdOf } from './figures.ts'
 import { accountWith, HISTORY_STEP, page, type PastVisit } from './state.ts'
 
@@ -62,7 +62,8 @@ export async function readHistory(account: string, except: string | null): Promi
   const failed = answers.findIndex(({ error }) => error)
   const read: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
   const shown = new Set(steps.slice(0, read.length).flat())
-  const lines = await begun
+  // Parts go by the catalogue's spelling.
+  const [lines] = await Promise.all([begun, loadCanon()])
   if (lines && !lines.error) {
     read.push(lines)
     shown.add(open!)

@@ -123,10 +123,10 @@ export const page = {
 
   /** The stores that may be called on, by name. */
   ACCTS: [] as Account[],
-  /** Before they were read, an account that is missing in these two says nothing. */
+  /** An account that is missing in these two was not read yet: how many parts its shelf carries, and the shelf itself. */
+  SHELF_SIZES: new Map<string, number>(),
   SHELVES: new Map<string, ShelfRow[]>(),
-  SHELVES_LOADED: false,
-  /** The latest visits of each account, newest first, and whatever is open. */
+  /** Before they were read, an account that is missing here says nothing. The latest visits of each account, newest first, and whatever is open. */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
   /** The territory's throw-away accounts. */

@@ -18,6 +18,7 @@ import { $, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { freshenCopy, readOpenVisits } from './call/read.ts'
 import { readHistory, totalOf } from './history.ts'
+import { shelves } from './list/load.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
@@ -112,7 +113,7 @@ async function soonCalls(): Promise<Set<string>> {
 
 async function walk(run: number): Promise<void> {
   const goesOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
-  await pause(settle)
+  await Promise.all([pause(settle), shelves])
   if (!goesOn() || !(await prepareOpen(goesOn))) return
   const seen = warmSeen()
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))

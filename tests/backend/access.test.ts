@@ -198,6 +198,7 @@ const lines: Line[] = [
     change: () => ({ name: 'Y' }),
   },
   { on: 'rn_account_products', may: workers, row: p => ({ ...store(p), part_no: 'K7' }), change: () => ({ par: 1 }) },
+  { on: 'rn_shelf_sizes', may: '* o o - - -', by: ['account_id', p => p.account_id] },
   { on: 'rn_account_pricing', may: '* o o - - -', by: ['account_id', p => p.account_id] },
 
   {

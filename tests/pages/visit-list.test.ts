@@ -259,7 +259,7 @@ test('a territory that is too large for the device still opens there: the stores
 test('what could not be read is not said to be none, and comes by itself', async () => {
   for (const [table, says] of [
     ['accounts', 'Could not read the accounts: out of order'],
-    ['rn_account_products', 'Alder — never Birch — never Could not read the shelves: out of order'],
+    ['rn_shelf_sizes', 'Alder — never Birch — never Could not read the shelves: out of order'],
     [
       'rn_recent_visits',
       'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order',
@@ -286,6 +286,42 @@ test('what could not be read is not said to be none, and comes by itself', async
     expect(asked).toBe(1)
     site.line.by()
   }
+})
+
+test('a store that is new on the territory is on its list, whichever the device had there before', async () => {
+  await begin()
+  const cedar = await anotherStore(site.backend, round, 'Cedar')
+  await page.reload()
+  await settles(() => words(rowOf(cedar))).toBe('Cedar 2 lines never Start a visit')
+  await site.backend.sql('update accounts set archived_at = now() where id = $1', [alder.id])
+  await page.reload()
+  await settles(() => words('#pickRows')).toBe('Birch 2 lines never Start a visit Cedar 2 lines never Start a visit')
+})
+
+test('a shelf is as it was read last, also where an older answer on all of them comes later, and without signal', async () => {
+  const old = gate()
+  let isAsked = false
+  site.line.by(async ({ path }, pass) => {
+    const answer = await pass()
+    if (/^\/rest\/v1\/rn_account_products\?.*account_id=in/.test(path)) {
+      isAsked = true
+      await old.opened
+    }
+    return answer
+  })
+  await begin()
+  await page.clock.runFor(1000)
+  await settles(() => isAsked).toBe(true)
+  await site.backend.sql('update rn_account_products set par = 77 where account_id = $1', [alder.id])
+  const par = () => page.locator('#sheetRows [data-box=par]').first().inputValue()
+  await openStore(alder)
+  expect(await par()).toBe('77')
+  old.open()
+  await quiet(page)
+  await toList()
+  await site.line.cut()
+  await openStore(alder)
+  expect(await par()).toBe('77')
 })
 
 test('what is found out behind the list moves no store under the finger', async () => {

@@ -2,13 +2,15 @@
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
-import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading } from '../../theme/index.ts'
+import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, rnRested } from '../../theme/index.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
+import { loadCanon } from '../catalogue.ts'
 import { callsOf } from '../list/held.ts'
 import { backToPick, showPick } from '../list/list.ts'
+import { stock } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
@@ -64,7 +66,8 @@ async function open(account: Account, how: How): Promise<void> {
   const early = readSheet(account.id, guess)
   // Whoever goes elsewhere meanwhile waits for none of it.
   early.catch(() => {})
-  void preparePaper(account.id).catch(() => {})
+  // Nobody waits for what paper without signal is made from.
+  void rnRested().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
@@ -79,8 +82,7 @@ async function open(account: Account, how: How): Promise<void> {
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const read = await (id === guess && !merged ? early : readSheet(account.id, id))
-  // The lines are laid onto the store's shelf as it is by now.
-  await how.list
+  await Promise.all([how.list, loadCanon(), stock])
   if (!isWanted()) return
   const isKnown = !call || !!call.held || isLive(read.lines!)
   if (how.visit && !isKnown) return goOn()

@@ -6,6 +6,7 @@ import { draftOf, isOf } from '../draft.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
 import { heldCounts, loadHeld, statusHere } from '../list/held.ts'
+import { readShelf } from '../list/load.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
@@ -95,6 +96,8 @@ export async function readSheet(account: string, call: string | null) {
     lastNoteOf(account, call),
     readHistory(account, call),
     isPriced(account) ? null : readPricing(account),
+    // The lines are laid onto the store's shelf as it is by now.
+    readShelf(account),
   ])
   return { lines, paper, requests, note, history, pricing }
 }

@@ -5,6 +5,7 @@ import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { loadHistory, paintLastNote } from '../history.ts'
+import { readShelf } from '../list/load.ts'
 import { recordOf } from '../lines.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
@@ -31,7 +32,11 @@ export async function viewVisit(id: string): Promise<void> {
       return tell('histMsg', why ? `Could not read this visit: ${why.message}` : 'This visit is gone.')
     }
     page.ACCOUNT = accountWith(visit.account_id) ?? page.ACCOUNT
-    await Promise.all([loadHistory(visit.account_id, id), loadAccountPricing(visit.account_id)])
+    await Promise.all([
+      loadHistory(visit.account_id, id),
+      loadAccountPricing(visit.account_id),
+      readShelf(visit.account_id),
+    ])
     if (!isWanted()) return
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
     assign(page, {

@@ -1,10 +1,10 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
-import { forIds, isLive, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
+import { forIds, isLive, NO_SIGNAL, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
-import { grouped } from '../../theme/index.ts'
+import { device, grouped, rnRested } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
-import { page, type PastVisit } from '../state.ts'
+import { page, type PastVisit, type ShelfRow } from '../state.ts'
 
 export type Arrived = Pick<
   Row<'rn_special_orders'>,
@@ -33,13 +33,17 @@ export type News = Pick<
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
 export let NEWS: News[] = []
-const readNews = () =>
-  client
-    .from('rn_invoices')
-    .select('id, account_id, kind, document_no, status, signed_at, pulled_at')
-    .eq('unread_by', page.ME!.id!)
-    .order('created_at')
-    .limit(20)
+const readNews = early((me: string) =>
+  // A request leaves once somebody waits for it.
+  Promise.resolve(
+    client
+      .from('rn_invoices')
+      .select('id, account_id, kind, document_no, status, signed_at, pulled_at')
+      .eq('unread_by', me)
+      .order('created_at')
+      .limit(20),
+  ),
+)
 
 /** What the list lacks because it was never read, and why. */
 export let LIST_UNREAD: string | null = null
@@ -66,7 +70,12 @@ export const readAccounts = early((territory: string) =>
   ]),
 )
 
-export async function loadStock(): Promise<void> {
+/** Comes back when the van is known, for whoever opens a call before. */
+export let stock = Promise.resolve()
+
+export const loadStock = (): Promise<void> => (stock = readStock())
+
+async function readStock(): Promise<void> {
   const place = page.STOCK_LOC
   if (!place) return
   const [answer] = await Promise.all([
@@ -112,12 +121,60 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
 
-const readStores = (ids: string[]) =>
-  Promise.all([
+const shelfRows = () => client.from('rn_account_products').select('*')
+
+/** Stores whose shelves were read by themselves since the territory's were asked for. */
+let fresher = new Set<string>()
+
+/**
+ * The shelves of all stores, for a call without signal: the device's copy is found only by this very request. Nobody waits for them, so they
+ * are read behind whatever somebody waits for.
+ */
+const loadShelves = newest(
+  (ids: string[]) => {
+    fresher = new Set()
+    return forIds(ids, some => rnFetchAll(() => shelfRows().in('account_id', some).eq('active', true).order('sort')))
+  },
+  ({ data, error }, ids) => {
+    if (error) isListWhole = false
+    const found = grouped(data, ({ account_id }) => account_id)
+    for (const id of error ? [] : ids) if (!fresher.has(id)) keepShelf(id, found.get(id) ?? [])
+  },
+)
+
+function keepShelf(account: string, shelf: ShelfRow[]): void {
+  page.SHELVES.set(account, shelf)
+  page.SHELF_SIZES.set(account, shelf.length)
+}
+
+/** Comes back when the device has its copy of them, or could not get one. */
+export let shelves: Promise<unknown> = Promise.resolve()
+
+function copyShelves(ids: string[]): void {
+  const mine: Promise<unknown> = (shelves = rnRested().then(() => (mine === shelves ? loadShelves(ids) : shelves)))
+}
+
+/** A store's shelf as it is by now, or as the territory's were read last. */
+export async function readShelf(account: string): Promise<void> {
+  const answer = await rnFetchAll(() => shelfRows().eq('account_id', account).eq('active', true).order('sort'))
+  if (isLive(answer)) {
+    fresher.add(account)
+    keepShelf(account, answer.data)
+  } else if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
+}
+
+const STORES_KEY = 'rn.stores'
+/** The stores that the list of a territory had last, on this device: what hangs on them needs not wait for them. */
+const storesOf = (territory: string): string => {
+  const [of, ...ids] = device.read(STORES_KEY)?.split(' ') ?? []
+  return of === territory ? ids.join(' ') : ''
+}
+
+const readStores = early((list: string) => {
+  const ids = list.split(' ').filter(Boolean)
+  return Promise.all([
     forIds(ids, some =>
-      rnFetchAll(() =>
-        client.from('rn_account_products').select('*').in('account_id', some).eq('active', true).order('sort'),
-      ),
+      rnFetchAll(() => client.from('rn_shelf_sizes').select('*').in('account_id', some), 'account_id'),
     ),
     forIds(ids, some =>
       rnFetchAll(() =>
@@ -130,15 +187,23 @@ const readStores = (ids: string[]) =>
     ),
     readArrived(ids),
   ])
+})
+
+/** Before anybody knows whether the territory is one that this login may see. */
+export function beginList(territory: string): void {
+  readAccounts.begin(territory)
+  const known = storesOf(territory)
+  if (known) readStores.begin(known)
+  readNews.begin(page.ME!.id!)
+}
 
 async function read() {
   isListWhole = true
-  // A request leaves once somebody waits for it.
-  const told = Promise.resolve(readNews())
+  const told = readNews(page.ME!.id!)
   // Read anew, the territory mostly has the stores that it had.
-  const known = page.ACCTS.map(({ id }) => id)
-  const asked = known.length ? readStores(known) : null
-  const [[stores, kinds, begun]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
+  const known = page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
+  const asked = known ? readStores(known) : null
+  const [stores, kinds, begun] = await readAccounts(page.TERR!.id)
   const own = (isCalled: boolean) =>
     new Set(
       kinds.data
@@ -151,21 +216,26 @@ async function read() {
     ...stores.data.filter(({ id }) => !UNCALLED.has(id)),
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
-  const ids = (called ?? page.ACCTS).map(({ id }) => id)
-  const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
-  return { stores, called, writeoffs: own(true), kinds, shelves, visits, arrived, news: (await told).data }
+  const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
+  const [sizes, visits, arrived] = await (asked && ids === known ? asked : readStores(ids))
+  // Without signal the device's copy of the shelves tells it.
+  if (sizes.error?.message === NO_SIGNAL) await loadShelves(ids.split(' '))
+  return { stores, called, writeoffs: own(true), kinds, sizes, visits, arrived, news: (await told).data }
 }
 
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** What could not be read stays as it was last known. */
-export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived, news }) => {
+export const loadList = newest(read, ({ stores, called, writeoffs, kinds, sizes, visits, arrived, news }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
-  if (!shelves.error) {
-    page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
-    page.SHELVES_LOADED = true
+  const ids = page.ACCTS.map(({ id }) => id)
+  device.write(STORES_KEY, [page.TERR!.id, ...ids].join(' '))
+  if (!sizes.error) {
+    const lines = new Map(sizes.data.map(size => [size.account_id, size.lines]))
+    page.SHELF_SIZES = new Map(ids.map(id => [id, lines.get(id) ?? 0]))
+    copyShelves(ids)
   }
   if (!visits.error) {
     page.VISITS_BY = grouped(visits.data as PastVisit[], ({ account_id }) => account_id)
@@ -175,7 +245,7 @@ export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelve
   if (news) NEWS = news
   LIST_UNREAD =
     unread('the accounts', stores, page.ACCTS.length > 0) ??
-    unread('the shelves', shelves, page.SHELVES_LOADED) ??
+    unread('the shelves', sizes, page.SHELF_SIZES.size > 0) ??
     unread('the visits', visits, page.VISITS_LOADED)
-  isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
+  isListWhole = !!arrived && [stores, kinds, sizes, visits].every(({ error }) => !error)
 })

@@ -78,15 +78,15 @@ function lastCall({ visit_date }: PastVisit): Markup {
 }
 
 function storeRow({ id, name }: Account): Markup {
-  const shelf = page.SHELVES.get(id)?.length ?? 0
+  const size = page.SHELF_SIZES.get(id)
   const visits = callsOf(id)
   const isThrow = page.THROW.has(id)
-  const canOpen = shelf > 0 || isThrow
+  const canOpen = !!size || isThrow
   const isOpen = visits[0]?.status === 'open'
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
-    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span>`)}</td>
+    <td class="shelf">${size ? counted(size, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(size === 0, html`<span class="pill gold">no products</span>`)}</td>
     <td>${visits[0] ? lastCall(visits[0]) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
@@ -95,7 +95,7 @@ function storeRow({ id, name }: Account): Markup {
         ? isOpen
           ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
           : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
-        : page.SHELVES_LOADED &&
+        : size === 0 &&
           html`<a href="accounts.html?a=${id}&t=${page.TERR?.id}#shelf" title="A visit needs products on the shelf">Add products</a>`
     }</td>
   </tr>`
