@@ -1,8 +1,8 @@
 // What the page reads: the list at once, and everything that a record needs behind it.
-import { isLive, lots, rnFetchAll } from '../data/index.ts'
+import { isLive, lots, RN_DATA, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
-import { $, assign } from '../theme/index.ts'
+import { $, assign, rnRested } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, noteMissing, page, type Detail } from './state.ts'
 
 export const askRequests = (territory = page.TERR!.id) =>
@@ -61,10 +61,12 @@ export async function loadAll(): Promise<void> {
 
 let sweeping = 0
 
-/** A lot at a time: a record that is opened meanwhile must not queue behind a whole territory. */
+/** A lot at a time, and behind the list or the record that somebody waits for: neither must queue behind a whole territory. */
 async function sweep(): Promise<void> {
   const mine = ++sweeping
   $('sweeping').hidden = false
+  // Without signal the device's copies answer, and the record lacks what they have.
+  if (!RN_DATA.wasOffline) await rnRested()
   const catalogue = readCatalogue()
   for (const some of lots([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
     if (mine === sweeping) await readDetails(some)
