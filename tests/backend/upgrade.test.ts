@@ -41,6 +41,17 @@ const shape = async ({ pool }: Engine) =>
       order by 1, 2, 3`)
   ).rows
 
+/** What pages can ask for: functions with their parameters, and the columns of tables and views. */
+const asked = async ({ pool }: Engine): Promise<string[]> =>
+  (
+    await pool.query<{ name: string }>(`
+      select concat(proname, '(', array_to_string(proargnames[1:pronargs], ', '), ')') as name from pg_proc
+      where pronamespace = 'public'::regnamespace and prorettype <> 'trigger'::regtype and has_function_privilege('authenticated', oid, 'execute')
+      union all
+      select concat(attrelid::regclass, '.', attname) from pg_attribute join pg_class c on c.oid = attrelid
+      where relnamespace = 'public'::regnamespace and relkind in ('r', 'v') and attnum > 0 and not attisdropped`)
+  ).rows.map(({ name }) => name)
+
 test('what was released stays as it is, and what is new comes after it', () => {
   expect(faultsIn()).toEqual([])
 
@@ -70,7 +81,8 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
   const standing = await freshEngine({ blank: true })
   expect((await migrate(standing.pool, dir)).fresh).toBe(true)
   await standing.pool.query(`insert into distributors (name) values ('North'), ('South')`)
-  const before = await shape(standing)
+  const [before, knownToPages] = [await shape(standing), await asked(standing)]
+  expect(knownToPages).toContain('rn_sign(p_docs, p_ink, p_payment, p_submit)')
   const former = dir
 
   dir = `${former}-later`
@@ -113,6 +125,9 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
     '99990101000000_price_matches.sql',
     '99990102000000_slogan.sql',
   ])
+  // Pages that were opened before it go on until they are loaded again: what they alone ask for goes with the release after.
+  const known = await asked(standing)
+  expect(knownToPages.filter(name => !known.includes(name))).toEqual([])
   const fresh = await freshEngine({ blank: true })
   await migrate(fresh.pool, dir)
   expect(await shape(standing)).toEqual(await shape(fresh))
