@@ -66,10 +66,11 @@ export const rnTrueNow = (): number => saidBy(momentHere())
 /** When that was, by what is known of the clock now: `said`, as it was dated, and between which moments it can have been, mostly one and the same. */
 export function whenDone(made: Moment): { said: number; from: number; to: number } {
   const { at, ahead, heard } = made
-  const [now, { told = [], ahead: isAhead }] = [rnTrueNow(), clock()]
+  const [now, { told = [], ahead: isAhead, heard: isHeard }] = [rnTrueNow(), clock()]
   const canBe = (moment: number) => moment > heard - some && moment < now + some
   const said = saidBy(made)
-  if (canBe(at - ahead)) return { said, from: said, to: said }
+  // Until something answers nothing more is known, though the clock may show an earlier time by now.
+  if (isHeard <= heard || canBe(at - ahead)) return { said, from: said, to: said }
   // Else the clock was wrong by then, and was perhaps still so when something answered.
   const since = told.filter(one => one.heard > heard).map(one => one.ahead)
   const then = [...since, isAhead].map(one => at - one).find(canBe)

@@ -56,6 +56,15 @@ test('what an answer has told of a wrong clock dates what was done by it, though
   expect(Math.abs(found.from - noon)).toBeLessThan(5000)
 })
 
+test('what was done stays at its moment while nothing answers, though the clock is set back', () => {
+  hear(morning)
+  setClock(noon)
+  const made = momentHere()
+  setClock(noon + 10 * minute, -3 * day)
+  expect(whenDone(made)).toMatchObject({ from: whenDone(made).said, to: whenDone(made).said })
+  expect(Math.abs(whenDone(made).from - noon)).toBeLessThan(5000)
+})
+
 test('a clock that is known to be wrong tells the right time without signal, and one that was set back no earlier than the last answer', () => {
   hear(morning, -3 * day)
   setClock(noon, -3 * day)
