@@ -35,6 +35,7 @@ const [
   { benchTyping },
   { benchYears },
   { benchMemory },
+  { benchTablet },
 ] = await Promise.all([
   import('./waits.ts'),
   import('./raise.ts'),
@@ -46,10 +47,24 @@ const [
   import('./typing.ts'),
   import('./years.ts'),
   import('./memory.ts'),
+  import('./tablet.ts'),
 ])
-const all = [benchWaits, benchRaise, benchRest, benchSize, benchImport, benchList, benchDraw, benchTyping, benchMemory]
+const all = [
+  benchWaits,
+  benchRaise,
+  benchRest,
+  benchSize,
+  benchImport,
+  benchList,
+  benchDraw,
+  benchTyping,
+  benchMemory,
+  benchTablet,
+]
 /** Those that are run only when somebody asks for them, or alone. */
-const alone = { waits: benchWaits, raise: benchRaise, years: benchYears, memory: benchMemory }[words[0] ?? '']
+const alone = { waits: benchWaits, raise: benchRaise, years: benchYears, memory: benchMemory, tablet: benchTablet }[
+  words[0] ?? ''
+]
 const benches = alone ? [alone] : all
 
 const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)

@@ -35,7 +35,7 @@ async function count(page: Page): Promise<void> {
   }
 }
 
-async function sign(page: Page): Promise<void> {
+export async function sign(page: Page): Promise<void> {
   const { x, y, width, height } = (await page.locator('#signPad').boundingBox())!
   await page.mouse.move(x + width * 0.2, y + height * 0.6)
   await page.mouse.down()
