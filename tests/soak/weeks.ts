@@ -226,7 +226,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
   /** The button that says which day a call was. */
   function dayOf(tablet: Tablet, question: string): RegExp {
     // That of a sale is known to the hour at best, and no count of the van depends on it here.
-    if (/^When did /.test(question)) return /^(Today|\d)/
+    if (question.startsWith('When did ')) return /^(Today|\d)/
     const asked = /Which day was the call at (.+?)\? ?It is dated (\d\d)\/(\d\d)(?:\/(\d+))?/.exec(question)
     const [, store, month, date, year = '\\d+'] = asked ?? []
     const shown = new RegExp(`^${year}-${month}-${date}$`)
