@@ -605,7 +605,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   await settles(() => page.locator('#heldList li').count()).toBe(4)
   await send(birch).click()
   // Nobody was there on a day to come.
-  await settles(() => page.locator('#askBtns button').allInnerTexts()).toEqual([`Today, ${right}`, 'Not now'])
+  await settles(() => page.locator('#askBtns button').allInnerTexts()).toEqual(['Not now', `Today, ${right}`])
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(2)
   // Nobody says anything of the last one.

@@ -435,9 +435,9 @@ test('less than nothing can’t be pulled, and what is not said is asked for', a
   await box(page, 'A').fill('')
   await page.locator('#sheetPull').click()
   await says(page, 'Type what you pulled for A first — 0 is fine if none of it was there.')
-  // Its box takes no minus.
   await box(page, 'A').pressSequentially('-5')
-  expect(await box(page, 'A').inputValue()).toBe('5')
+  expect(await box(page, 'A').inputValue()).toBe('')
+  await box(page, 'A').fill('5')
   await page.locator('#sheetPull').click()
   await says(page, 'Pulled — somebody else verifies it.')
   expect(await lines()).toEqual(['A 12 5'])
