@@ -42,7 +42,6 @@ export async function editTerritory(id: string): Promise<void> {
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
   const isOffice = rnIsAdmin(page.ME?.role)
-  $<HTMLFieldSetElement>('editOffice').disabled = !isOffice
   $('editSub').textContent = isOffice
     ? 'Rename it, say who runs it, or take it off the books.'
     : 'Say who runs it. What else it is, a distributor admin sets.'
@@ -53,7 +52,8 @@ export async function editTerritory(id: string): Promise<void> {
   stored = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
   mode().value = stored?.delivery_mode ?? 'none'
   boxOf('editSalesperson').value = stored?.salesperson ?? ''
-  mode().disabled = boxOf('editSalesperson').disabled = !stored
+  boxOf('editName').disabled = !isOffice
+  mode().disabled = boxOf('editSalesperson').disabled = !stored || !isOffice
   deliveryNote()
   showReps()
   offerDelete(id)
