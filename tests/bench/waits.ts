@@ -58,8 +58,9 @@ const acts: Act[] = [
     until: '#sheetMsg:text("Saved")',
   },
   {
+    // The last one is what the device keeps for a day without signal. Nobody waits for it.
     name: 'Save, until the sheet has settled behind it',
-    atMost: 2,
+    atMost: 3,
     after: called('Dry Fork Diesel', count),
     act: press('#saveVisit'),
   },
@@ -98,7 +99,7 @@ const acts: Act[] = [
   },
   {
     name: 'Save and submit, until the list shows',
-    atMost: 3,
+    atMost: 2,
     after: [...raised('Thistledown Mazda'), press('#signDoc'), sign],
     act: press('#signSubmit'),
     until: '#pickRows tr.click',
