@@ -68,7 +68,7 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
     '2 shelf lines',
     '4 past visits',
     'calls every week (estimated from 4 calls)',
-    '1 advisors, 0 technicians',
+    '1 advisor, 0 technicians',
   ])
     expect(log).toContain(part)
   expect(await words(page, '#bulkBanner')).toMatch(
