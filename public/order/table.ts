@@ -1,6 +1,6 @@
 // The order's lines, drawn: who needs what, what the warehouse has, and how much is bought.
 import { drawRows, typedIn } from '../page/index.ts'
-import { rnCaseChips, rnKeypad, tenth, tidy } from '../session/index.ts'
+import { rnCaseChips, rnKeypad, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type Special } from './lines.ts'
 import { page } from './state.ts'
@@ -43,7 +43,7 @@ function caseCell({ cq, order }: OrderLine): Markup {
 
 const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
   <td class="mono">${line.part_no}</td>${described(line)}${line.wk.map(qty => html`<td class="n week">${units(qty)}</td>`)}
-  <td class="n special">${tidy(line.special || null)}</td>${onShelf(line)}<td class="n">${tenth(line.need)}</td>
+  <td class="n special">${tidy(line.special || null)}</td>${onShelf(line)}<td class="n">${tidy(Number(line.need.toFixed(1)))}</td>
   <td class="n${line.own && ' own'}"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`

@@ -51,9 +51,6 @@ export const exactly = (qty: number): number => Number(qty.toFixed(3))
 export const tidy = (qty: number | string | null | undefined): string =>
   qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3)))
 
-/** What is reckoned and not counted, to the tenth. */
-export const tenth = (qty: number | null | undefined): string => tidy(qty && Number(qty.toFixed(1)))
-
 /** 22.5 for 0.225: shares are stored as fractions, and typed and read as percents. */
 export const percentOf = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
 

@@ -74,7 +74,6 @@ export {
   money,
   percentOf,
   sum,
-  tenth,
   tidy,
   toCents,
   totOf,

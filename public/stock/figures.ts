@@ -1,2 +1,2 @@
 // How this page writes quantities.
-export { exactly, tenth, tidy } from '../session/index.ts'
+export { exactly, tidy } from '../session/index.ts'

@@ -2,7 +2,7 @@
 import { drawRows, typedIn } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { tenth, tidy } from '../figures.ts'
+import { tidy } from '../figures.ts'
 import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { caseCellHtml } from './cases.ts'
@@ -43,7 +43,7 @@ function onVan({ part_no, have }: LoadLine): Markup {
 
 const asked = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
   <td class="mono">${billOf(line.part_no)}</td>${described(line)}
-  <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tenth(line.forecast)}</td>${onVan(line)}<td class="n spare">${tenth(line.need)}</td>
+  <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tidy(line.forecast)}</td>${onVan(line)}<td class="n spare">${tidy(line.need)}</td>
   ${box(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
 
 const received = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
