@@ -721,7 +721,7 @@ test('on a tablet a figure with three decimals stays beside its box', async () =
   await page.locator('#loadBtn').click()
   await page.locator('#loadSuggest').click()
   const figures = row('A').locator('.spare')
-  await settles(() => figures.allInnerTexts()).toEqual(['26.167', '0', '26.2'])
+  await settles(() => figures.allInnerTexts()).toEqual(['26.167', '0', '26.167'])
   const cut = await figures.evaluateAll(all => all.filter(one => one.scrollWidth > one.clientWidth).length)
   expect(cut).toBe(0)
 })
