@@ -35,14 +35,22 @@ interface Opening {
   address: string
   sign: string
   atMost: number
+  /** What a rep opens where the line is weak: in a shop. */
+  inShop?: boolean
 }
 
 const help = { address: 'help.html', sign: '#sections > *' }
 /** `T`, `S` and `N` stand for the territory, a store with 150 parts on its shelf and one with few. */
 const openings: Opening[] = [
-  { name: 'Visits', address: 'visit.html?t=T', sign: '#pickRows tr.click', atMost: 1.7 },
-  { name: 'a count sheet', address: 'visit.html?t=T&a=S', sign: '#sheetRows [data-box=count]', atMost: 2 },
-  { name: 'an account', address: 'accounts.html?t=T&a=S', sign: '#v-detail #shelfCount', atMost: 2 },
+  { name: 'Visits', address: 'visit.html?t=T', sign: '#pickRows tr.click', atMost: 1.7, inShop: true },
+  {
+    name: 'a count sheet',
+    address: 'visit.html?t=T&a=S',
+    sign: '#sheetRows [data-box=count]',
+    atMost: 2,
+    inShop: true,
+  },
+  { name: 'an account', address: 'accounts.html?t=T&a=S', sign: '#v-detail #shelfCount', atMost: 2, inShop: true },
   { name: 'Accounts', address: 'accounts.html?t=T', sign: '#accountList tbody a', atMost: 1.7 },
   { name: 'Inventory', address: 'stock.html?t=T', sign: '#handHead', atMost: 1.7 },
   { name: 'Check-in', address: 'checkin.html', sign: '#coverState:not(:empty)', atMost: 1.7 },
@@ -131,6 +139,7 @@ const plan = `
 export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
   const wantedOpenings = (Object.keys(lines) as Line[]).flatMap(line =>
     openings
+      .filter(({ inShop }) => inShop || !lines[line])
       .map(opening => ({ ...opening, line, name: `tablet: ${opening.name}, on ${line}` }))
       .filter(({ name }) => isWanted(name)),
   )
