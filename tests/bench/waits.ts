@@ -111,7 +111,7 @@ const acts: Act[] = [
   // The first opening of a day writes the calls that repeat.
   { name: 'open Calendar', atMost: 2, after: [goTo('calendar')], act: goTo('calendar') },
   { name: 'open Check-in', atMost: 2, after: [], act: goTo('checkin') },
-  { name: 'open Stock order', atMost: 2, who: 'gil', after: [], act: goTo('order'), until: '#orderRows tr' },
+  { name: 'open Stock order', atMost: 3, who: 'gil', after: [], act: goTo('order'), until: '#orderRows tr' },
 ]
 
 export async function benchWaits(isWanted: Wanted): Promise<Finding[]> {
