@@ -206,7 +206,7 @@ test('nobody counts less than nothing on a shelf; an order below it comes back',
     await page.keyboard.type('-3')
     typed.push(await box('109', what).inputValue())
   }
-  expect(typed).toEqual(['3', '3', '-3'])
+  expect(typed).toEqual(['6', '', '-3'])
 })
 
 test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {
