@@ -146,7 +146,7 @@ begin
     where o.account_id = d.account_id and (o.invoice_id = document
       -- Its store's calls have it on their order once it lies on a van, whichever that is, and those that were taken over from a driver, too.
       or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null
-        and (o.van_id is not null or d.carried or private.is_at_hand(o)))
+        and (lies_there or o.van_id is not null or d.carried or private.is_at_hand(o)))
   ), settled as (
     select w.id, case
       when here.part is not null then case when w.invoice_id = document and lies_there or w.before < here.qty then document end

@@ -72,7 +72,7 @@ async function moreIsSigned(): Promise<void> {
   await theirs.locator('#toSummary').click()
   await theirs.locator('#sumInvoice').click()
   await theirs.locator('#signDoc').click()
-  expect(await theirs.locator('#payAmount').inputValue()).toBe('675.00')
+  await settles(() => theirs.locator('#payAmount').inputValue()).toBe('675.00')
   await theirs.locator('#signBy').fill('Pat')
   await theirs.locator('#signPaper').click()
   await settles(() => wordsOn(theirs, '#docMsg')).toMatch(/Submit commits it\./)
@@ -83,7 +83,7 @@ async function moreIsSigned(): Promise<void> {
 /** The store signs on the tablet, and pays what that shows; then there is signal. */
 async function signsHere(): Promise<void> {
   await page.locator('#heldDocs [data-act=sign]').click()
-  expect(await page.locator('#hsAmount').inputValue()).toBe('45.00')
+  await settles(() => page.locator('#hsAmount').inputValue()).toBe('45.00')
   await page.locator('#hsBy').fill('Quinn')
   await page.locator('#hsPaper').click()
   await page.locator('#heldDocs [data-act=submit]').click()
@@ -133,8 +133,12 @@ test('the office has cleared the signature where that had landed: it stays off, 
   await site.backend.sql(`update rn_invoices set signed_on_paper = false where received_by = 'Quinn'`)
   const cleared = await papers()
   site.line.by()
-  await page.locator('#sendHeld').click()
-  await settles(heldHere).toBe(0)
+  await settles(async () => {
+    // The page may be sending it by itself just then.
+    const send = page.locator('#sendHeld')
+    if (await send.isVisible()) await send.click({ timeout: 1000 }).catch(() => {})
+    return heldHere()
+  }).toBe(0)
   await settles(() => words('#fixedList')).toMatch(/signature on the invoice VOD-000002 .* was cleared/)
   expect(await papers()).toEqual(cleared)
 })
