@@ -57,7 +57,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)
   const asked = readSaved(territory, week, PER)
-  const sheet = readSheet(client, PER, territory)
+  const sheet = readSheet(client, PER, territory, week)
   const around = await askAround(territory)
   const accounts = await around.accounts
   // Accounts hardly ever change: those of the last time carry on.

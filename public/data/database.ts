@@ -6598,7 +6598,8 @@ Functions: {
 "p_from": string,
 "p_since": string,
 "p_territory": string,
-"p_to": string }; Returns: Json
+"p_to": string,
+"p_week"?: string }; Returns: Json
 },
 "rn_count_post":
 { Args: { "p_id": string,

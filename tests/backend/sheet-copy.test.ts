@@ -65,7 +65,7 @@ async function says(week: string, { client }: Login = rep): Promise<Row> {
   await rnLoadPeriods(client, distributor_id)
   const { data } = await client.from('accounts').select('id, name').eq('territory_id', north.id).throwOnError()
   const period = periodOf(week, north.id)
-  const d = await readSheet(client, period, north.id)
+  const d = await readSheet(client, period, north.id, week)
   expect(d.unread).toEqual([])
   const { cash, charge } = splitOf(d)
   const names = new Map(d.accounts.map(({ id, name }) => [id, name]))
@@ -79,6 +79,10 @@ async function says(week: string, { client }: Login = rep): Promise<Row> {
     pay: sales.rows.map(({ pay }) => pay).join(),
     pays: paymentsOf(d, names).map(({ doc, amount }) => `${doc} ${amount}`),
     oem: oemRows(d, names).val,
+    cash: totOf(
+      d.spiff.filter(({ claimed_on }) => !claimed_on),
+      'paid',
+    ),
   }
 }
 
@@ -254,6 +258,25 @@ test('a rep turns a reopened week in again though a store of it has moved', asyn
   await moveTo(south)
   await reopen(first)
   expect(await turnIn(first, rep, 50)).toBe('closed')
+})
+
+test('an open week beneath a closed one is turned in for the cash that is left there by now', async () => {
+  const fourth = '2026-09-25'
+  const its = { distributor_id, account_id: store.id }
+  const run = await aRow(backend, 'rn_spiff_runs', { ...its, run_date: first, week_ending: first })
+  const paid = { payee_name: 'Pat', payout_type: 'Spiff', method: 'cash', paid: 20 }
+  await aRow(backend, 'rn_spiff_lines', { ...its, run_id: run.id, ...paid })
+  const countIn = (week_ending: string) =>
+    rep.client.from('rn_spiff_runs').update({ week_ending }).eq('id', run.id).throwOnError()
+  expect(await turnIn(first, rep, 20)).toBe('closed')
+  await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: second })
+  for (const week of [fourth, third]) expect(await turnIn(week)).toBe('closed')
+  await reopen(fourth)
+  await countIn(second)
+  await reopen(first)
+  expect([await turnIn(second), (await says(first)).cash]).toEqual(['closed', 20])
+  await countIn(fourth)
+  expect([(await says(first)).cash, await turnIn(first)]).toEqual([0, 'closed'])
 })
 
 test('a rep reads what a store did there until it left, and nothing since or before, whatever days are asked for', async () => {

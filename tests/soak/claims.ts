@@ -43,7 +43,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
   async function show(week: string) {
     await rnLoadPeriods(rep.client, distributor_id)
     const PER = periodOf(week, territory_id)
-    const DATA = await readSheet(rep.client, PER, territory_id)
+    const DATA = await readSheet(rep.client, PER, territory_id, week)
     const all = (await done(sheets().select().eq('territory_id', territory_id))) as Sheet[]
     const receipts = (await done(rep.client.from('rn_week_checkin_items').select())) as Receipt[]
     const of = (sheet?: Sheet) => receipts.filter(({ checkin_id }) => checkin_id === sheet?.id)

@@ -116,9 +116,14 @@ export async function readEverybody(client: Client, period: CheckinPeriod): Prom
   return { ...found, ...prices, unread, kept: new Map(sheets) }
 }
 
-/** A territory's sheet: as it was turned in or, while it is open, as things stand. */
-export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string): Promise<Told> {
-  const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...asked(period) }, { get: true })
+/** The sheet of a territory's week: as it was turned in or, while it is open, as things stand. */
+export async function readSheet(
+  client: Client,
+  period: CheckinPeriod,
+  p_territory: string,
+  p_week = period.end,
+): Promise<Told> {
+  const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...asked(period), p_week }, { get: true })
   const told = toldIn(period, { ...nothing, prices: [], hidden: [], ...(answer.data as unknown as Kept | null) })
   return { ...told, unread: isLive(answer) ? [] : [...all] }
 }
