@@ -835,6 +835,47 @@ describe('a stock order', () => {
     expect(await free('X1')).toBe(4)
   })
 
+  test('what a store turns down comes off its load ticket, unless the warehouse has fetched it', async () => {
+    const store = await aStore(backend, territory)
+    const turnDown = ({ id }: Row) =>
+      aRow(backend, 'rn_special_order_turndowns', {
+        distributor_id,
+        account_id: store.id,
+        special_order_id: id,
+        requested_by: rep.id,
+        approved_at: '2026-03-03',
+      })
+    const tickets = async () =>
+      (
+        await backend.sql(
+          `select notes, array(select part_no from rn_stock_doc_lines where stock_doc_id = d.id order by sort) as parts
+           from rn_stock_docs d where distributor_id = $1`,
+          [distributor_id],
+        )
+      ).map(({ notes, parts }) => [notes, ...parts])
+    const arrive = (...parts: string[]) =>
+      Promise.all(parts.map(part => special(store, part, 1, { fulfilled_at: '2026-03-02' })))
+
+    // A ticket that was made for nothing else goes, too.
+    const [alone] = await arrive('X1')
+    await aTicket()
+    await turnDown(alone!)
+    expect(await tickets()).toEqual([])
+
+    const [unwanted, picked, pulled] = await arrive('X2', 'X3', 'X4')
+    const ticket = await aTicket()
+    await backend.sql(`update rn_stock_docs set notes = '3 lines requested' where id = $1`, [ticket])
+    await turnDown(unwanted!)
+    expect(await tickets()).toEqual([['2 lines requested', 'X3', 'X4']])
+    await backend.sql(`update rn_stock_doc_lines set qty_received = 1 where part_no = 'X3' and stock_doc_id = $1`, [
+      ticket,
+    ])
+    await turnDown(picked!)
+    await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', ticket).throwOnError()
+    await turnDown(pulled!)
+    expect(await tickets()).toEqual([['2 lines requested', 'X3', 'X4']])
+  })
+
   test('a part that is on a load ticket is on no delivery, also where drivers serve its store since', async () => {
     const store = await aStore(backend, territory)
     const { id } = await special(store, 'X1', 4, { fulfilled_at: '2026-03-02' })

@@ -233,7 +233,10 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       put(warehouse, ticket.goods)
     }
     const pull = async () => {
-      for (const { id: line, part_no, qty_requested } of await read()) {
+      const asked = await read()
+      // Its store has turned down all that was on it.
+      if (!asked.length) return
+      for (const { id: line, part_no, qty_requested } of asked) {
         const qty = Math.min(throws() < 0.2 ? 1 : qty_requested, has(warehouse, part_no))
         await on().update({ qty_received: qty }).eq('id', line).throwOnError()
         fetch(part_no, qty)
