@@ -58,7 +58,10 @@ begin
       where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
         and (place is null or exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
     ), machine as (
-      select id, agreement_id, description, part_no, cost from rn_account_equipment where agreement_id = any (array(select id from agreement))
+      -- Nobody signs for one as lent that has gone home.
+      select id, agreement_id, description, part_no, cost from rn_account_equipment
+      where agreement_id = any (array(select id from agreement where signed_at is not null))
+        or agreement_id = any (array(select id from agreement)) and removed_on is null
     ), lost as (
       select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
       where place is not null and lost_qty is not null and lost_week is null

@@ -303,6 +303,10 @@ test('an agreement that is signed late, printed before or not, is for what is st
   const printed = { status: 'issued', printed_at: '2026-10-09T18:00:00Z' }
   await rep.client.from('rn_equipment_agreements').update(printed).eq('id', paper).throwOnError()
   await act('rn_equipment_collect', back([{ id: home.id, returned_condition: 'good' }], { p_receipt: randomUUID() }))
+  const day = '2026-10-09'
+  const period = { p_territory: north.id, p_from: day, p_to: day, p_since: day, p_end: day }
+  const onTheSheet = async () => (await act('rn_checkin_sheet', period)).machines.map(({ part_no }: Row) => part_no)
+  expect(await onTheSheet()).toEqual(['937'])
   const p_ink = { signed_on_paper: true, signed_name: 'Sam', signed_at: '2026-10-09T18:00:00Z' }
   const sign = (...seen: Row[]) =>
     act('rn_equipment_sign', { p_paper: paper, p_seen: seen.map(({ id }) => ({ id })), p_ink })
@@ -318,6 +322,7 @@ test('an agreement that is signed late, printed before or not, is for what is st
   // One that goes home later was signed for.
   await act('rn_equipment_collect', back([{ id: here.id, returned_condition: 'good' }]))
   expect(await sign(here)).toMatchObject({ machines: [{ id: here.id, agreement_id: paper }, {}] })
+  expect(await onTheSheet()).toEqual(['937'])
 })
 
 test('a machine does not go while somebody signs for it, nor the other way round', async () => {
