@@ -422,6 +422,25 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   }
 })
 
+test('whoever has come since stays where an old workbook lacks them, and whoever has left goes with this year’s', async () => {
+  const [amy, bo] = [{ name: 'Amy Lee' }, { name: 'Bo Tan' }]
+  const people = () => stored('select name from rn_account_employees where distributor_id = $1 order by name')
+  await open()
+  await drop(card({ advisors: [amy, bo] }))
+  await imported()
+  for (const [year, isTicked, said, left] of [
+    [2025, false, 'kept', [amy, bo]],
+    [2026, true, 'took off', [amy]],
+  ] as const) {
+    await open()
+    await drop({ [`Main Street Motors ${year}.xlsx`]: runsheetBook({ advisors: [amy] }) })
+    const leaves = page.getByLabel('take 1 person off whom the spiff tab does not list: Bo Tan')
+    expect(await leaves.isChecked()).toBe(isTicked)
+    expect(await imported()).toContain(`${said} 1 person whom the tab no longer lists (Bo Tan)`)
+    expect(await people()).toEqual(left)
+  }
+})
+
 test('a workbook is what its names and rows say, and is left alone where they name two stores', async () => {
   for (const name of ['Main Street Motors', 'Alder Ford']) await aStore(site.backend, territory, { name })
   const [old, tabs] = [

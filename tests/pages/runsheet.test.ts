@@ -120,27 +120,29 @@ describe('a workbook on the open account', () => {
     ).toEqual([{ retired_at: null }])
   })
 
-  test('of last year leaves payout accounts as they are unless somebody ticks them', async () => {
-    await add('rn_account_employees', {
-      account_id: store.id,
-      name: 'Amy Lee',
-      kind: 'advisor',
-      source: 'spiff-tab',
-      account_number: '4417203958',
-    })
+  test('of last year leaves people as they are, and payout accounts unless somebody ticks them', async () => {
+    const advisor = { account_id: store.id, kind: 'advisor', source: 'spiff-tab' }
+    await add('rn_account_employees', { ...advisor, name: 'Amy Lee', account_number: '4417203958' })
+    await add('rn_account_employees', { ...advisor, name: 'Bo Tan' })
     await open()
     await drop({ advisors: [{ name: 'Amy Lee', account: '1111222233' }] }, 'Main Street Motors 2025.xlsx')
     const tick = report().getByLabel('Change 1 payout account: Amy Lee (••••3958 → ••••2233)')
     expect(await tick.isChecked()).toBe(false)
-    const shown = () => page.locator('#cardPeople [data-column=account_number]').inputValue()
+    await report().getByText('1 person stays, though the spiff tab does not list them: Bo Tan.').waitFor()
+    const shown = () => page.locator('#cardPeople [data-column=account_number]').first().inputValue()
     expect(await shown()).toBe('4417203958')
     await tick.check()
     expect(await shown()).toBe('1111222233')
     await save().click()
     await said().getByText('Saved.').waitFor()
     expect(
-      await site.backend.sql('select account_number from rn_account_employees where account_id = $1', [store.id]),
-    ).toEqual([{ account_number: '1111222233' }])
+      await site.backend.sql('select name, account_number from rn_account_employees where account_id = $1 order by 1', [
+        store.id,
+      ]),
+    ).toEqual([
+      { name: 'Amy Lee', account_number: '1111222233' },
+      { name: 'Bo Tan', account_number: null },
+    ])
   })
 
   test('whose file is called after another store is asked about, though its number is this one’s', async () => {

@@ -34,7 +34,8 @@ export interface Reviewed extends CardReading {
   noTyped: boolean
   /** The card's settings replace those on file. */
   replace: boolean
-  /** The payout accounts on its spiff tab replace those on file. An old workbook's do so when somebody says it. */
+  /** Whoever its spiff tab doesn't list goes, and its payout accounts replace those on file. For an old workbook somebody has to say so. */
+  leavers: boolean
   payouts: boolean
   /** What became of it; nothing until then. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
@@ -144,6 +145,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
       name: secondName,
       skip: `its file is called after ${other.name}: correct its name, or its Info Sheet`,
     }
+  const isCurrent = !isPast(file, thisYear())
   return {
     ...reading,
     ...listsOf(reading.card, exists, onFile),
@@ -154,7 +156,8 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
     name: secondName,
     noTyped: false,
     replace: false,
-    payouts: !isPast(file, thisYear()),
+    leavers: isCurrent,
+    payouts: isCurrent,
     done: '',
   }
 }

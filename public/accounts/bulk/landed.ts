@@ -2,7 +2,7 @@
 import { everyWeeks, counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import { payoutWords } from '../people/roster.ts'
-import type { PeopleImport } from '../people/rows.ts'
+import type { PeopleImport, Wanted } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
 
@@ -64,11 +64,13 @@ export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,
-  withAccounts: boolean,
+  { leavers, payouts }: Wanted,
 ): string[] => [
   `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
-    ? [`took off ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`]
+    ? [
+        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`,
+      ]
     : []),
-  ...(moved.length ? [`${withAccounts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),
+  ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),
 ]

@@ -94,13 +94,17 @@ function goneNote({ exists, shelf }: Reviewed): Markup | false {
 }
 
 /** A bank pays whom it is told. */
-function peopleNote({ exists, spiff, payouts }: Reviewed): Markup | false {
+function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | false {
   const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
   const merged = mergeSpiff(before, spiff.people)
   const [gone, moved] = [peopleGone(before, merged), payoutsMoved(before, merged)]
   return html`
-    ${gone.length > 0 && gold(`takes ${counted(gone.length, 'person', 'people')} off whom the spiff tab does not list: ${gone.join(', ')}`)}
+    ${
+      gone.length > 0 &&
+      html`<label class="tick"><input type="checkbox" data-leavers${leavers && html` checked`}>
+        <span>${gold(`take ${counted(gone.length, 'person', 'people')} off whom the spiff tab does not list: ${gone.join(', ')}`)}</span></label>`
+    }
     ${
       moved.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-payouts${payouts && html` checked`}>

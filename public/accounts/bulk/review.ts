@@ -147,6 +147,8 @@ function wireRows(): void {
       drawNoLists()
     } else if (box.matches('[data-payouts]')) {
       row.payouts = box.checked
+    } else if (box.matches('[data-leavers]')) {
+      row.leavers = box.checked
     } else {
       row.use = box.checked
       drawAround()

@@ -156,9 +156,9 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
-    const imported = await importSpiffEmployees(account, spiff.people, row.payouts)
+    const imported = await importSpiffEmployees(account, spiff.people, row)
     if ('why' in imported) problems.push(`spiff people: ${imported.why}`)
-    else notes.push(...peopleNotes(spiff, imported, row.payouts))
+    else notes.push(...peopleNotes(spiff, imported, row))
     if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
   }
   return written

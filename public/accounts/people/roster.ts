@@ -168,6 +168,12 @@ export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'no
     return isTyped ? person : { ...person, account_number: one[which] }
   })
 
+/** With those whom a merge takes off. */
+export const withLeavers = (before: Person[], after: Person[]): Person[] => [
+  ...after,
+  ...before.filter(({ id }) => !after.some(person => person.id === id)),
+]
+
 /** The names of those whom a merge takes off. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
   before.filter(({ id, retired_at }) => !retired_at && !after.some(person => person.id === id)).map(({ name }) => name)

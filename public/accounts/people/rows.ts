@@ -12,6 +12,7 @@ import {
   payoutsMoved,
   peopleGone,
   personOf,
+  withLeavers,
   withPayouts,
   type CardPerson,
   type Person,
@@ -84,24 +85,27 @@ export interface PeopleImport {
   moved: ReturnType<typeof payoutsMoved>
 }
 
-/**
- * Brings the people of a workbook's spiff tab to an account that need not be open, with their payout accounts or without those that are others on
- * file. Answers what differs, or why it failed.
- */
+/** Whether whoever a spiff tab doesn't list goes, and whether its payout accounts replace others on file. */
+export interface Wanted {
+  leavers: boolean
+  payouts: boolean
+}
+
+/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers what differs, or why it failed. */
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],
-  withAccounts: boolean,
+  { leavers, payouts }: Wanted,
 ): Promise<PeopleImport | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const merged = mergeSpiff(before, listed)
   const moved = payoutsMoved(before, merged)
-  const people = withPayouts(merged, moved, withAccounts ? 'now' : 'was')
+  const people = withPayouts(leavers ? merged : withLeavers(before, merged), moved, payouts ? 'now' : 'was')
   const now = alikeForAll(account, people, before, ({ kind, name }) => `${kind} ${name}`)
   const why = await saveEmployees(account, liveOf(now), liveOf(before), now, before)
-  return why === null ? { gone: peopleGone(before, now), moved } : { why }
+  return why === null ? { gone: peopleGone(before, merged), moved } : { why }
 }
 
 /** The saved row, which only people have who can be retired. */

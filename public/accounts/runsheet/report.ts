@@ -39,6 +39,8 @@ export interface Taken {
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
+  /** Whom an old workbook does not list: they may have come since. */
+  stay: string[]
   /** The payout accounts that the card has otherwise, and whether they count from the start: an old workbook's don't. */
   payouts: { moved: ReturnType<typeof payoutsMoved>; isTaken: boolean }
 }
@@ -110,12 +112,14 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
-const goneNotes = ({ gone: { lines, people }, payouts: { moved, isTaken } }: Taken): (Markup | false)[] => [
+const goneNotes = ({ gone: { lines, people }, stay, payouts: { moved, isTaken } }: Taken): (Markup | false)[] => [
   lines.length > 0 &&
     html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
       ${lines.join(', ')}. Add back what this account still carries.`,
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
+  stay.length > 0 &&
+    html`<b>${counted(stay.length, 'person stays', 'people stay')}</b>, though the spiff tab does not list them: ${stay.join(', ')}.`,
   moved.length > 0 &&
     html`<label class="tick"><input type="checkbox"${isTaken && html` checked`}> <span>Change ${payoutWords(moved)}</span></label>`,
 ]

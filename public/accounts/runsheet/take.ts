@@ -24,7 +24,7 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff, payoutsMoved, peopleGone, personOf, withPayouts } from '../people/roster.ts'
+import { mergeSpiff, payoutsMoved, peopleGone, personOf, withLeavers, withPayouts } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { catchUp } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
@@ -131,7 +131,11 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
   const merged = spiff.ok && mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people)
   const payouts = { moved: merged ? payoutsMoved(people, merged) : [], isTaken: !isPast(file, thisYear) }
-  if (merged) setPeople(withPayouts(merged, payouts.moved, payouts.isTaken ? 'now' : 'was'))
+  const stay = merged && !payouts.isTaken ? peopleGone(EMP, merged) : []
+  if (merged)
+    setPeople(
+      withPayouts(payouts.isTaken ? merged : withLeavers(EMP, merged), payouts.moved, payouts.isTaken ? 'now' : 'was'),
+    )
   renderEmployees()
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
@@ -162,6 +166,7 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
       lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
     },
+    stay,
     payouts,
   }
 }
