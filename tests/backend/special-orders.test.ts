@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, now, press, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+import { aCall, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -249,6 +249,24 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   await backend.sql(`update rn_stock_docs set status = 'posted' where location_id = $1 and kind = 'load'`, [at.van.id])
   expect([await moved(), await waiting()]).toEqual(still)
 })
+
+test.each(['its van brings it', 'its rep has taken it over from a driver'])(
+  'what is set aside for a store, and %s, takes nothing off what is bought for others',
+  async how => {
+    const { distributor_id, territory, products } = at
+    const other = await aStore(backend, territory)
+    await arrived('002310', 15, { account_id: other.id })
+    if (how.includes('driver')) {
+      await aRow(backend, 'rn_account_settings', { distributor_id, account_id: other.id, is_delivery: true })
+      const { id: visit_id } = await aCall(backend, other, { status: 'open' })
+      const line = { distributor_id, visit_id, part_no: '002310', product_id: products[0]!.id, ordered: 15 }
+      await aRow(backend, 'rn_visit_lines', line)
+      await at.rep.client.rpc('rn_call_carry', { p_visit: visit_id }).throwOnError()
+    }
+    await bill({ '002310': 16 }, 'delivered')
+    expect(await toBuy()).toMatchObject([{ part_no: '002310' }])
+  },
+)
 
 test('a second set of paper by consent is made, whatever waits for a driver', async () => {
   await arrived('77A', 5)
