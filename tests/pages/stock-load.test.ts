@@ -288,6 +288,11 @@ test('a ticket of nothing but what waits for the stores of its van can be saved,
   await says('Nothing to ask for.')
   expect(await tickets()).toEqual([])
   await drives('none')
+  // What has joined a ticket of which nobody heard waits for no other one.
+  goneWith('rn_stock_docs')
+  await page.locator('#loadSave').click()
+  await says(/^Could not save: /)
+  site.line.by()
   await save()
   expect(await box('C').inputValue()).toBe('2')
   expect(await tickets()).toHaveLength(1)

@@ -215,8 +215,10 @@ async function readJoined({ id, had }: Load): Promise<LoadLine[] | null> {
 }
 
 /** Whether something may have come in for the stores of this van. Only a ticket that stands tells what of it a driver brings. */
-async function mayCarry({ isSaved }: Load): Promise<boolean> {
+async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
+  // An earlier press may have put it on this very ticket.
+  if (unsure === id) return true
   const { count } = await client
     .from('rn_special_orders')
     .select('id, accounts!inner(id)', { count: 'exact', head: true })
