@@ -328,9 +328,11 @@ test('a purchase order that could not be saved waits in its own delivery, also w
 })
 
 test('what is short is said before somebody signs, and the printed copy needs the name of whoever held the pen', async () => {
-  const doc = await order()
+  const doc = await order({ pulled_by: null, pulled_at: null })
   const page = await enter()
   await openOrder(page, doc)
+  // Boxed since by somebody else.
+  await sql('update rn_invoices set pulled_by = $2, pulled_at = now() where id = $1', doc.id, driver.id)
   await page.locator('#dropShort').click()
   await page.locator('#rnShort .mini').fill('4')
   await page.locator('#rnShort [name=record]').click()

@@ -72,22 +72,24 @@ function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
 
-/** Answers null when nothing was recorded. `isPulled`: it is boxed, so what stays behind may have been in the box. */
+/** Answers null when nothing was recorded. */
 export async function rnShortPick(
   client: Client,
   invoiceId: string,
-  { label, isPulled = false }: { label?: string; isPulled?: boolean } = {},
+  { label }: { label?: string } = {},
 ): Promise<ShortPick | { error: string } | null> {
   const read = () =>
     client
       .from('rn_invoice_lines')
-      .select('id, part_no, description, qty, qty_asked, short_note, qty_back')
+      .select('id, part_no, description, qty, qty_asked, short_note, qty_back, rn_invoices(pulled_at)')
       .eq('invoice_id', invoiceId)
       .order('sort')
   const { data, error, status } = await read()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(goingOf)
+  // Boxed by now, whatever the screen behind this says: then what stays behind may have been in the box.
+  const isPulled = !!data[0]!.rn_invoices?.pulled_at
 
   const dialog = openDialog<ShortPick | null>('rnShort', {
     title: 'Short pick',
