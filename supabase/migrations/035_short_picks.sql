@@ -1,11 +1,31 @@
+-- What of these lines of a call goes out, on all of its paper together. Null where nothing was picked short: then it is what was ordered.
+create function private.count_what_goes(document uuid, lines uuid[]) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_visit_lines v set delivered = w.goes
+  from (
+    select l.visit_line_id as id, l.account_id, case when bool_or(l.qty_asked is not null) then sum(l.qty) end as goes
+    from rn_invoice_lines l
+    where l.visit_line_id = any (lines) and l.invoice_id in (
+      select document
+      union all
+      select id from rn_invoices where visit_id = (select visit_id from rn_invoices where id = document) and status <> 'void')
+    group by 1, 2) w
+  where v.id = w.id and v.account_id = w.account_id and v.delivered is distinct from w.goes;
+end $$;
+
+create or replace function private.count_short_pick() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.count_what_goes(new.invoice_id, array[new.visit_line_id]);
+  return null;
+end $$;
+
 -- New paper tells its call what it bills short of the order once, and not line by line: each line so told counts the whole call anew.
 create function private.count_short_picks() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  update rn_visit_lines l set delivered = w.goes
-  from (select distinct on (visit_line_id) visit_line_id, account_id, case when qty_asked is not null then qty end as goes
-        from written where visit_line_id is not null order by visit_line_id, sort desc, id) w
-  where l.id = w.visit_line_id and l.account_id = w.account_id and l.delivered is distinct from w.goes;
+  perform private.count_what_goes(invoice_id, array_agg(visit_line_id)) from written where visit_line_id is not null group by invoice_id;
   return null;
 end $$;
 drop trigger rn_invoice_lines_40_short_insert on rn_invoice_lines;

@@ -1143,6 +1143,18 @@ describe('a delivery in other hands', () => {
     expect(await wentOut()).toBe(10)
   })
 
+  test('what was picked short is reckoned over all deliveries of its call', async () => {
+    const line = { distributor_id, visit_id: call.id, part_no: 'K7', ordered: 8 }
+    const { id: visit_line_id } = await aRow(backend, 'rn_visit_lines', line)
+    const delivered = async () =>
+      (await backend.sql('select delivered::float from rn_visit_lines where id = $1', [visit_line_id]))[0]!.delivered
+    await aLine(await paper('ordered'), { qty: 4, qty_asked: 6, visit_line_id })
+    const second = await aLine(await paper('ordered'), { qty: 2, visit_line_id })
+    expect(await delivered()).toBe(6)
+    await changeLine(who.picker, second, { qty: 1, qty_asked: 2 })
+    expect(await delivered()).toBe(5)
+  })
+
   test('new paper tells its call, line by line, what it brings short and what it brings whole', async () => {
     const document = await paper('ordered')
     const parts = ['short', 'short before', 'whole']
