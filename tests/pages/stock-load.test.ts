@@ -288,9 +288,14 @@ test('a ticket of nothing but what waits for the stores of its van can be saved,
   await says('Nothing to ask for.')
   expect(await tickets()).toEqual([])
   await drives('none')
+  // Nothing waits, or nobody can tell.
+  site.line.by(async () => undefined)
+  await page.locator('#loadSave').click()
+  await says(/^Could not save: /)
   // What has joined a ticket of which nobody heard waits for no other one.
   goneWith('rn_stock_docs')
   await page.locator('#loadSave').click()
+  await settles(tickets).toHaveLength(1)
   await says(/^Could not save: /)
   site.line.by()
   await save()

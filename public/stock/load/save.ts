@@ -227,7 +227,8 @@ async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
     .is('refused_at', null)
     .is('van_id', null)
     .is('loaded_at', null)
-  return !!count
+  // Null: nobody has said that there is none.
+  return count !== 0
 }
 
 /** Nothing was asked for, and nothing came of itself. Answers what to say. */
