@@ -810,6 +810,23 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: other.id, part_no: 'D', qty_requested: 8 })
   await page.locator('#loadRestock').click()
   await settles(() => box('D').inputValue()).toBe('5')
+  // What comes for a store is the van's own once that was served off it.
+  const { id: account_id } = await aStore(backend, territory)
+  const arrived = {
+    distributor_id,
+    account_id,
+    part_no: 'D',
+    qty: 8,
+    requested_by: admin.id,
+    fulfilled_at: '2026-10-12',
+  }
+  const { id: special } = await aRow(backend, 'rn_special_orders', arrived)
+  await backend.sql('update rn_stock_doc_lines set special_order_id = $2 where stock_doc_id = $1', [other.id, special])
+  await page.locator('#loadRestock').click()
+  await settles(() => box('D').inputValue()).toBe('24')
+  await backend.sql('update rn_special_orders set van_id = $2 where id = $1', [special, van.id])
+  await page.locator('#loadRestock').click()
+  await settles(() => box('D').inputValue()).toBe('5')
   await site.backend.sql('update rn_stock_doc_lines set qty_requested = 13 where stock_doc_id = $1', [other.id])
   await page.locator('#loadRestock').click()
   await says(

@@ -44,21 +44,23 @@ async function readSold(): Promise<Sold | null> {
   return { since: day ? `the load on ${day}` : 'the ledger began', parts }
 }
 
-/** What this van's other tickets bring, by part: nobody needs it twice. */
+/** What this van's other tickets bring, by part: nobody needs it twice. What comes for a store is the van's once that has been served with its own. */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>
     client
       .from('rn_stock_doc_lines')
-      .select('id, part_no, qty_requested, qty_received, rn_stock_docs!inner(id)')
-      .is('special_order_id', null)
+      .select(
+        'id, part_no, qty_requested, qty_received, special_order_id, rn_stock_docs!inner(id), rn_special_orders(van_id)',
+      )
       .eq('rn_stock_docs.kind', 'load')
       .eq('rn_stock_docs.status', 'draft')
       .eq('rn_stock_docs.location_id', page.LOC!.id)
       .neq('stock_doc_id', load),
   )
   const parts = new Map<string, number>()
-  for (const { part_no, qty_requested, qty_received } of lines.data)
-    parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Number(qty_received ?? qty_requested))
+  for (const { part_no, qty_requested, qty_received, special_order_id, rn_special_orders: order } of lines.data)
+    if (!special_order_id || order?.van_id)
+      parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Number(qty_received ?? qty_requested))
   return { parts, error: lines.error }
 }
 
