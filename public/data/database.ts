@@ -6856,6 +6856,9 @@ Functions: {
 { Args: { "p_doc": string,
 "p_received"?: Json }; Returns: Json
 },
+"rn_stock_order_shelf":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
 "rn_stock_order_specials":
 { Args: Record<PropertyKey, never>; Returns: Json
 },

@@ -1,5 +1,4 @@
 // Suggest: what every territory's loads will ask the warehouse for, as lines to buy.
-import { rnFetchAll } from '../data/index.ts'
 import { client, newest, planAhead, tell, whileOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
@@ -15,13 +14,9 @@ export const keepOff = (key: string): void => void off.add(key)
 async function readShelf() {
   const shelf = new Map<string, number>()
   if (!page.WH) return { shelf, error: null }
-  const { data, error } = await rnFetchAll(
-    () => client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', page.WH!.id),
-    ['location_id', 'part_no'],
-  )
-  // Half a shelf would be taken off as if it were the whole.
+  const { data, error } = await client.rpc('rn_stock_order_shelf', {}, { get: true })
   if (error) return { shelf, error }
-  for (const { part_no, on_hand } of data)
+  for (const { part_no, on_hand } of data as unknown as { part_no: string; on_hand: number }[])
     shelf.set(rnKeyOf(part_no), (shelf.get(rnKeyOf(part_no)) ?? 0) + Number(on_hand))
   return { shelf, error: null }
 }

@@ -793,6 +793,29 @@ describe('a stock order', () => {
     },
   )
 
+  test('what was pulled and counted without is not bought anew', async () => {
+    const shelf = async () => (await keeper.client.rpc('rn_stock_order_shelf')).data
+    const store = await aStore(backend, territory)
+    await stocked(warehouse, 'X1', 40)
+    const delivery = await aDocument(backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 5 })
+    const load = await aTicket()
+    await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: load, part_no: 'X1', qty_requested: 12 })
+    await backend.sql('update rn_invoices set pulled_by = $2 where id = $1', [delivery.id, keeper.id])
+    await keeper.client.from('rn_stock_doc_lines').update({ qty_received: 12 }).eq('stock_doc_id', load).throwOnError()
+    await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', load).throwOnError()
+    expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 40 }])
+    await count({ part_no: 'X1', counted: 23, seen: { X1: 40 } })
+    expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 40 }])
+    // Once its van has it, that covers the calls.
+    const { id: verified_by, client } = await backend.login({ role: 'warehouse_manager', distributor_id })
+    await client.from('rn_stock_docs').update({ verified_by }).eq('id', load).throwOnError()
+    expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 28 }])
+    expect((await rep.client.rpc('rn_stock_order_shelf')).error?.message).toBe(
+      'Your role does not build the stock order.',
+    )
+  })
+
   test('what a delivery leaves of a special order is set aside all along, and without its ink it takes nothing anew', async () => {
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })

@@ -336,13 +336,15 @@ test('what could not be read is said, and never counts as nothing', async () => 
   await enter()
   expect([await figures('P'), await box('P').inputValue()]).toEqual(['|3||10|5|8', '12'])
   await box('P').fill('30')
-  site.line.by(refusing('rn_stock_on_hand'))
+  site.line.by(refusing('rpc/rn_stock_order_shelf'))
   await page.locator('#orderSuggest').click()
   await says(/^1 line at normal.* Could not read what the warehouse holds: out of order$/)
   expect(await figures('P')).toBe('|3||10|—|13')
   await site.line.cut()
   await page.locator('#orderSuggest').click()
-  await says('Could not ask 12, 14: No signal Could not read the special orders: No signal')
+  await says(
+    'Could not ask 12, 14: No signal Could not read the special orders: No signal Could not read what the warehouse holds: No signal',
+  )
   expect(await box('P').inputValue()).toBe('30')
   await press()
   await says(unanswered)
