@@ -72,11 +72,11 @@ function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
 
-/** Answers null when nothing was recorded. */
+/** Answers null when nothing was recorded. `isPulled`: as far as the screen knows. */
 export async function rnShortPick(
   client: Client,
   invoiceId: string,
-  { label }: { label?: string } = {},
+  { label, isPulled = false }: { label?: string; isPulled?: boolean } = {},
 ): Promise<ShortPick | { error: string } | null> {
   const read = () =>
     client
@@ -88,8 +88,8 @@ export async function rnShortPick(
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(goingOf)
-  // Boxed by now, whatever the screen behind this says: then what stays behind may have been in the box.
-  const isPulled = !!data[0]!.rn_invoices?.pulled_at
+  // What stays behind may have been in the box. A login that sees no prices may not see the document itself.
+  const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
 
   const dialog = openDialog<ShortPick | null>('rnShort', {
     title: 'Short pick',
@@ -109,7 +109,7 @@ export async function rnShortPick(
       )}</tbody>
     </table>
     ${
-      isPulled &&
+      isBoxed &&
       html`<fieldset><legend>What they don’t get</legend><div class="row">
         <label class="tick"><input type="radio" name="left" value="back"> comes back to the warehouse</label>
         <label class="tick"><input type="radio" name="left" value="never"> was never in the box</label></div></fieldset>`
@@ -130,7 +130,7 @@ export async function rnShortPick(
     const back = backOf(going, qty, left() === 'back')
     const row = {
       key: { id: line.id },
-      now: { qty, short_note: note, ...(isPulled && { qty_back: back }) },
+      now: { qty, short_note: note, ...(isBoxed && { qty_back: back }) },
       known: { qty: going.qty, short_note: going.note, qty_back: going.back },
       along: { qty_asked: asked },
     }
@@ -149,7 +149,7 @@ export async function rnShortPick(
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
     // Left as somebody else has recorded it.
     if (!data!.length) return null
-    assign(going, { qty, note, back: isPulled ? back : going.back })
+    assign(going, { qty, note, back: isBoxed ? back : going.back })
     // From here on there is news for the caller, even when something later fails and the person leaves it at that.
     dialog.result = outcome(lines)
     return null
@@ -186,7 +186,7 @@ export async function rnShortPick(
         changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
-    if (isPulled && !left() && changes.some(([going, qty]) => qty < going.qty)) {
+    if (isBoxed && !left() && changes.some(([going, qty]) => qty < going.qty)) {
       say('Does what they don’t get come back, or was it never in the box?')
       return box.querySelector<HTMLInputElement>('[name=left]')!.focus()
     }

@@ -35,7 +35,10 @@ export async function pullDelivery(): Promise<void> {
 export async function shortPick(): Promise<void> {
   const drop = page.DROP!
   const { id } = drop
-  const picked = await rnShortPick(client, id, { label: `${nameOf(drop)} — ${drop.ship_to_name}` })
+  const picked = await rnShortPick(client, id, {
+    label: `${nameOf(drop)} — ${drop.ship_to_name}`,
+    isPulled: !!drop.pulled_at,
+  })
   if (!picked) return
   if ('error' in picked) return say(id, picked.error)
   await again(id)
