@@ -41,5 +41,7 @@ create function rn_left_to_claim(p_territory uuid) returns jsonb language sql st
     'cash', greatest(0, coalesce((
       select sum(paid) from rn_sheet_payouts p join accounts a on a.id = p.account_id
       where a.territory_id = p_territory and method = 'cash' and claimed_on is null and p.week_ending >= coalesce(
+        -- A sheet that was reopened has let go of its cash, also beneath a later one.
+        (select min(covers_since) from rn_week_checkins where territory_id = p_territory and submitted_at is null and claim_week is null),
         (select max(week_ending) + 4 from rn_week_checkins where territory_id = p_territory and submitted_at is not null),
         private.periods_began(p_territory))), 0) - coalesce((select sum(rings) from sheet), 0))) $$;

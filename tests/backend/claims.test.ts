@@ -133,6 +133,17 @@ test('an older week that is reopened changes no later sheet, and claims all of i
   expect(await sheets()).toEqual(['09/04 50 25 ', '09/11 8  ', '09/18   '])
 })
 
+test('what no turned-in sheet claims is told of, also in a week that was reopened beneath a later one', async () => {
+  const left = async () => (await ask(rep, 'rn_left_to_claim', { p_territory: territory_id })).cash
+  await count(first, 50)
+  await count(second, 20)
+  await count(third, 5)
+  expect([await turnIn(first, 50), await turnIn(second, 20), await left()]).toEqual(['closed', 'closed', 5])
+  await reopen(first)
+  expect(await left()).toBe(55)
+  expect([await turnIn(first, 50), await left()]).toEqual(['closed', 5])
+})
+
 test('what an earlier week claims beyond the cash by now is taken off', async () => {
   // From before the first period.
   await count('2026-08-28', 7)
