@@ -6756,6 +6756,12 @@ Functions: {
 { Args: { "p_lists": Json,
 "p_week": string }; Returns: undefined
 },
+"rn_payouts_had":
+{ Args: { "p_week": string }; Returns: {
+"payouts": Json,
+"territory_id": string
+}[]
+},
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
 },

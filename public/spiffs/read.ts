@@ -35,10 +35,10 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** What of it was copied for the bank. */
-export function readCopies(client: Client, week: string, territory?: string) {
-  const copies = () => client.from('rn_payout_copies').select('id, territory_id, payouts').eq('week_ending', week)
-  return rnFetchAll(() => (territory ? copies().eq('territory_id', territory) : copies()))
+/** What of it was copied for the bank, by the territory that each account is on now. */
+export async function readCopies(client: Client, week: string, territory?: string) {
+  const answer = await client.rpc('rn_payouts_had', { p_week: week }, { get: true })
+  return { ...answer, data: (answer.data ?? []).filter(({ territory_id }) => !territory || territory_id === territory) }
 }
 
 /** The cash that is claimed with this week's check-in: its own, and what was counted after an earlier one had been turned in. */

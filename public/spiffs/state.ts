@@ -62,7 +62,7 @@ export const page = {
   CASH: [] as Cash[],
   RUNS: [] as Run[],
   /** As somebody has copied them for the bank. */
-  COPIES: [] as Pick<Row<'rn_payout_copies'>, 'territory_id' | 'payouts'>[],
+  COPIES: [] as { territory_id: string | null; payouts: unknown }[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */

@@ -15,12 +15,33 @@ create policy reads on rn_payout_copies for select using (distributor_id = (sele
   and (territory_id = any ((select private.worked_territories())::uuid[]) or territory_id is null and (select private.is_admin())));
 call private.guard_figures('rn_payout_copies');
 
+-- What the bank has had of a week, with the territory that each payee's store is on by now: it may have moved since its list was copied.
+create function private.payouts_had(week date) returns table (copy_id uuid, territory_id uuid, payout jsonb)
+language sql stable security definer set search_path = public, pg_temp as $$
+  select c.id, case when a.id is null then c.territory_id else a.territory_id end, p
+  from rn_payout_copies c cross join jsonb_array_elements(payouts) p
+  left join (rn_account_employees e join accounts a on a.id = e.account_id) on e.id::text = p ->> 'payee' and a.distributor_id = c.distributor_id
+  where c.distributor_id = private.my_distributor() and week_ending = week $$;
+
+-- The same of each territory whose list was copied.
+create function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb) language sql stable as $$
+  with had as materialized (
+    select territory_id, jsonb_agg(payout) as payouts from private.payouts_had(p_week) group by territory_id
+  )
+  select c.territory_id, coalesce(had.payouts, '[]') from rn_payout_copies c left join had on had.territory_id is not distinct from c.territory_id
+  where week_ending = p_week $$;
+
 -- Notes the lists of a week that are about to be copied, each in place of the territory's earlier one: a `territory_id` and its `payouts`.
 create function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  places constant uuid[] := array(select (list ->> 'territory_id')::uuid from jsonb_array_elements(p_lists) list);
 begin
-  perform private.check(((list ->> 'territory_id')::uuid = any (private.worked_territories())) is not false, 'That territory is outside your reach.')
-  from jsonb_array_elements(p_lists) list;
+  perform private.check((place = any (private.worked_territories())) is not false, 'That territory is outside your reach.') from unnest(places) place;
+  -- A store that has come along since stands in the new list alone.
+  update rn_payout_copies c set payouts = (
+    select coalesce(jsonb_agg(payout), '[]') from private.payouts_had(p_week) h where copy_id = c.id and (h.territory_id = any (places)) is not true)
+  where id in (select copy_id from private.payouts_had(p_week) h where h.territory_id = any (places)) and (territory_id = any (places)) is not true;
   insert into rn_payout_copies (distributor_id, territory_id, week_ending, payouts)
   select private.my_distributor(), (list ->> 'territory_id')::uuid, p_week, list -> 'payouts' from jsonb_array_elements(p_lists) list
   where list ->> 'territory_id' is not null or private.is_admin()

@@ -10,7 +10,7 @@ import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
 import { readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
 import { testBackend, type Login } from './kit.ts'
-import { aDistributor, aTerritory } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
 
 test('payouts page, bank paste, check-in and plain SQL agree on each week of a month, to the cent', async () => {
   const backend = await testBackend({ seeded: true })
@@ -124,6 +124,49 @@ test('what was copied for the bank is noted by whoever works the territory, the 
     expect(await copy(rep, [south.id], 7)).toBe('That territory is outside your reach.')
     expect((await had(admin)).sort()).toEqual([`${north.id} 6`, `${south.id} 5`, 'null 5'].sort())
     expect(await had(rep)).toEqual([`${north.id} 6`])
+  } finally {
+    await backend.stop()
+  }
+})
+
+test('what was copied for the bank goes along with a store that is moved, and back, and stands in the last copy alone', async () => {
+  const backend = await testBackend()
+  try {
+    const { id: distributor_id } = await aDistributor(backend)
+    const [north, south] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
+    const people = [await aStore(backend, north), await aStore(backend, south)].map(({ id: account_id }) =>
+      aRow(backend, 'rn_account_employees', { distributor_id, account_id, name: 'Pat', kind: 'advisor' }),
+    )
+    const [pat, bo] = await Promise.all(people)
+    const { client } = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    const copy = (by: Login['client'], territory_id: string, paid: Record<string, number>) => {
+      const payouts = Object.entries(paid).map(([payee, amt]) => ({ payee, amt }))
+      return by.rpc('rn_payouts_copied', { p_week: '2026-10-09', p_lists: [{ territory_id, payouts }] }).throwOnError()
+    }
+    const had = async (by = admin.client) => {
+      const { data } = await by.rpc('rn_payouts_had', { p_week: '2026-10-09' }).throwOnError()
+      const amounts = (territory: string) =>
+        data
+          .find(({ territory_id }: { territory_id: string }) => territory_id === territory)
+          ?.payouts.map(({ amt }: { amt: number }) => amt)
+          .sort()
+      return [amounts(north.id), amounts(south.id)]
+    }
+    const moveTo = (territory_id: string) =>
+      admin.client.from('accounts').update({ territory_id }).eq('id', pat!.account_id).throwOnError()
+    await copy(admin.client, north.id, { [pat!.id]: 20 })
+    expect(await had(client)).toEqual([undefined, undefined])
+    await copy(client, south.id, { [bo!.id]: 5 })
+    await moveTo(south.id)
+    expect([await had(), await had(client)]).toEqual([
+      [[], [20, 5]],
+      [undefined, [20, 5]],
+    ])
+    await copy(client, south.id, { [bo!.id]: 5, [pat!.id]: 27 })
+    expect(await had()).toEqual([[], [27, 5]])
+    await moveTo(north.id)
+    expect(await had()).toEqual([[27], [5]])
   } finally {
     await backend.stop()
   }

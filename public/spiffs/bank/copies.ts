@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 import type { PayRow } from './rows.ts'
 
 /** One payee, type and method, as it was copied. */
-type Copied = Pick<PayRow, 'key' | 'name' | 'deal' | 'amt'>
+type Copied = Pick<PayRow, 'key' | 'payee' | 'name' | 'deal' | 'amt'>
 
 export interface List {
   /** None: of stores that are on no territory. */
@@ -16,7 +16,7 @@ export interface List {
 
 /** What can't be paid is held back from the copy. */
 const copiedOf = ({ rows }: List): Copied[] =>
-  rows.filter(({ acct }) => acct).map(({ key, name, deal, amt }) => ({ key, name, deal, amt }))
+  rows.filter(({ acct }) => acct).map(({ key, payee, name, deal, amt }) => ({ key, payee, name, deal, amt }))
 
 /** What is copied next. */
 let shown: List[] = []
@@ -36,7 +36,7 @@ const amountOf = (rows: Copied[]) => toCents(sum(rows.map(({ amt }) => amt)))
 
 /** Who gets another amount by now than the bank was told. Of a territory that nobody has copied nothing is said. */
 export function changedSince(lists: List[], copies: typeof page.COPIES): (Copied & { was: number })[] {
-  const copied = new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as unknown as Copied[]]))
+  const copied = new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as Copied[]]))
   const now = lists.filter(({ territory_id }) => copied.has(territory_id)).flatMap(copiedOf)
   const before = grouped([...copied.values()].flat(), ({ key }) => key)
   const after = grouped(now, ({ key }) => key)

@@ -6,6 +6,7 @@ import type { Cash, Payout } from '../state.ts'
 export interface PayRow {
   /** The payee, the type and the method. */
   key: string
+  payee: string
   deal: string
   name: string
   /** The number of the card that the money goes to; none, and the bank can't pay it. */
@@ -49,6 +50,7 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
       const [first] = own as [Payout]
       return {
         key: JSON.stringify([payeeOf(first), first.payout_type, first.method]),
+        payee: payeeOf(first),
         deal: nameOf(first.account_id),
         name: first.payee_name,
         acct: accountOf(first.rn_account_employees),
