@@ -36,6 +36,9 @@ export function followSpan(load: () => unknown): void {
 
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
+/** In the first days of a year none of its weeks has ended or runs. */
+const someWeeks = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPayWeek()])
+
 /** Which weeks are turned in hangs on nobody's choice. */
 export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
 
@@ -46,7 +49,7 @@ const askTold = early((from: string, to: string, territory: string | null) => re
 /** Every territory's weeks hang on no account, so they are asked for beside them. */
 export function beginTold(): void {
   restoreSpan()
-  if (page.ORG) askTold.begin(...filedWithin({ list: chosenWeeks() }), null)
+  if (page.ORG) askTold.begin(...filedWithin({ list: someWeeks(chosenWeeks()) }), null)
 }
 
 type Found = Partial<typeof page> & { unread: string[] }
@@ -67,7 +70,7 @@ async function readPeriod(): Promise<Found> {
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = rnPeriodFor(week, TERR?.id)
-  const weeks = TERR ? unique([...WEEKS, ...per.list, week]) : WEEKS
+  const weeks = TERR ? unique([...WEEKS, ...per.list, week]) : someWeeks(WEEKS)
   const [answer, sheets, spiff, paid, old] = await Promise.all([
     askTold(...filedWithin({ list: weeks }), TERR?.id ?? null),
     readSheets(client, ME!.distributor_id!),

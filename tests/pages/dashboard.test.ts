@@ -180,6 +180,16 @@ test('every territory’s row is its own page, without what was thrown away', as
   }
 })
 
+test('on the first days of a year that begins within a week, everybody’s year to date is nothing, and no error', async () => {
+  await add('rn_distributor_settings', { week_ends_on: 4 })
+  const page = await visit('', { who: admin, now: '2027-01-01T09:00' })
+  await page.locator('#period[aria-busy=false]').waitFor()
+  await page.locator('#span').selectOption('ytd')
+  await page.reload()
+  await page.locator('#period[aria-busy=false]').waitFor()
+  expect(await words(page, '#unread')).toBe('')
+})
+
 test('an account’s shelf and its incentive pot', async () => {
   await add('rn_products', { part_no: '005068', description: 'Chain lube' })
   await add('rn_account_products', { account_id: alder.id, part_no: '005068', labor_price: 80 })
