@@ -106,6 +106,10 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
       'the store gets another price list',
       () => boss.from('rn_account_settings').update({ price_list_id: other!.id }).eq('account_id', alder.id),
     ],
+    ...['promo', null].map((internal_kind): (typeof acts)[0] => [
+      `the store is for throw-away calls: ${internal_kind}`,
+      () => boss.from('rn_account_settings').update({ internal_kind }).eq('account_id', alder.id),
+    ]),
     ['a call is deleted', () => boss.from('rn_visits').delete().eq('id', call.id)],
     [
       'kept money pays a later invoice',

@@ -17,6 +17,16 @@ let known: Account[] | null = null
 
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
+/** What a turned-in sheet took for sales stays that, and what it left out stays out. */
+function internalBy(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
+  const then = [...kept.values()].flatMap(({ accounts }) => accounts)
+  const told = new Set(then.map(({ id }) => id))
+  return new Map([
+    ...now.filter(([id]) => !told.has(id)),
+    ...then.flatMap(({ id, internal_kind }): typeof now => (internal_kind ? [[id, internal_kind]] : [])),
+  ])
+}
+
 /** An entry a territory, and one more for accounts without a territory. */
 function entriesOf(
   all: Everybody,
@@ -72,9 +82,12 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   if (!unread.includes('accounts')) known = accounts
   const names: Names = {
     ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
-    INTERNAL: internal.error
-      ? page.INTERNAL
-      : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    INTERNAL: internalBy(
+      internal.error
+        ? [...page.INTERNAL]
+        : internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
+      everybody,
+    ),
   }
   const answers: [Unread, Reading][] = [
     ['internal', internal],
