@@ -212,6 +212,28 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(() => words('#cPaste')).not.toContain('Changed since')
 })
 
+test('what the bank gets is what is noted of it, though the list is read again meanwhile', async () => {
+  await enter()
+  const [asked, noted] = [gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_payouts_copied')) asked.open()
+    if (path.includes('rn_payouts_copied')) await noted.opened
+    return pass()
+  })
+  await page.locator('#cPaste .go').click()
+  await asked.opened
+  await site.backend.sql('update rn_spiff_lines set paid = 77 where employee_id = $1', [amy.id])
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => words('#payTable')).toContain('$77.00')
+  noted.open()
+  await settles(() => inClipboard('text/plain')).toContain('Amy Lee')
+  expect(await inClipboard('text/plain')).not.toContain('77.00')
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => words('#cPaste')).toMatch(
+    /Changed since this list was copied: Amy Lee at Alder Ford from \$\S+ to \$77\.00/,
+  )
+})
+
 test('a run moves whole, unless somebody has changed it since it was read', async () => {
   await enter()
   await page.locator('#cMove h2').click()

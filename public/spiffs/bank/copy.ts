@@ -66,13 +66,13 @@ async function mayCopy(): Promise<boolean> {
 /** The table that the button names; of one that it stands in, its row alone. */
 async function readRows(button: HTMLElement): Promise<Copied | null> {
   if (!(await mayCopy())) return null
-  const why = button.dataset.copy === 'payTable' && (await noteCopy())
-  if (why) {
-    await rnSay('Nothing was copied', `What is copied could not be noted: ${why}`)
-    return null
-  }
+  // Read before it is noted: the list may be drawn anew meanwhile.
   const table = $<HTMLTableElement>(button.dataset.copy!)
-  return rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
+  const read = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
+  const why = button.dataset.copy === 'payTable' && (await noteCopy())
+  if (!why) return read
+  await rnSay('Nothing was copied', `What is copied could not be noted: ${why}`)
+  return null
 }
 
 async function copyTable(button: HTMLElement): Promise<void> {
