@@ -20,6 +20,8 @@ declare
   paper uuid := (asked -> 'head' ->> 'id')::uuid;
 begin
   while asked -> 'ink' <> 'null' and not private.was_cleared(paper, asked -> 'ink') and (
+    -- It has landed beside this one, which may be open again by now.
+    private.store_of(md5(paper::text)::uuid) is not null or
     private.store_of(paper) <> private.this_store() or exists (
       select from rn_invoices where id = paper and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true
         and (status = 'void'

@@ -231,3 +231,18 @@ test('a slip, which has no prices, is signed for twice and stays one', async () 
     expect(await papers()).toEqual(['signed 12×500 Quinn'])
   }
 })
+
+test('a paper beside which it has landed is open again: sent once more, it stays where it is', async () => {
+  await stock()
+  const held = await unheard()
+  await colleagueOrders(held, 30)
+  await colleagueSigns(held, {})
+  const more = { ink: inkBy('Quinn'), payment: paid(42.5, null, 'cash'), submit: handover() }
+  await land(held, more)
+  await at.mate.client.from('rn_invoices').update({ signature: null }).eq('id', held.p_docs[0]!.head.id).throwOnError()
+  // The draft has what is then left.
+  for (let turn = 0; turn < 2; turn++) {
+    await land(held, more)
+    expect(await papers()).toEqual(['draft 28×002310 twice', 'signed 2×002310 Quinn 42.5 cash twice'])
+  }
+})
