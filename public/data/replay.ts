@@ -318,5 +318,5 @@ const refusedSteps: Record<string, string> = { payment: 'the payment on ', submi
 /** Where the store was asked for money and gave none, an earlier signature's payment goes: that of whoever was there, whoever sends this. */
 const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
   ink && pay && head.kind === 'product'
-    ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by }
+    ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by ?? head.raised_by }
     : null

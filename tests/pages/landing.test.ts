@@ -1,10 +1,11 @@
 // An invoice that was made without signal has landed, and the tablet didn't hear of it. What becomes of it meanwhile, and then the store signs there.
+import { randomUUID } from 'node:crypto'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aGrant, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles } from './kit.ts'
+import { loginOf, settles } from './kit.ts'
 import { losing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -141,4 +142,31 @@ test('the office has cleared the signature where that had landed: it stays off, 
   }).toBe(0)
   await settles(() => words('#fixedList')).toMatch(/signature on the invoice VOD-000002 .* was cleared/)
   expect(await papers()).toEqual(cleared)
+})
+
+test('a colleague has it signed and paid for, and then sends what the tablet holds: their money stays', async () => {
+  const [paper] = await site.backend.sql('select id from rn_invoices where account_id = $1', [store.id])
+  const { data } = await mate.client.rpc('rn_paper', { p_id: paper!.id }, { get: true })
+  const signed_at = new Date().toISOString()
+  await mate.client
+    .rpc('rn_sign', {
+      p_docs: [{ id: paper!.id, mark: (data as Row).mark }],
+      p_ink: { ink_id: randomUUID(), signed_on_paper: true, signed_at, received_by: 'Pat' },
+      p_payment: { id: randomUUID(), method: 'check', amount: 45, received_on: signed_at, week_ending: signed_at },
+    })
+    .throwOnError()
+  expect(await papers()).toEqual(['draft 2×A Pat 45'])
+
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsAmount').fill('')
+  await page.locator('#hsBy').fill('Quinn')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/Submit commits it/)
+  await page.evaluate(login => {
+    for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
+  }, loginOf(mate))
+  await tablet.setOffline(false)
+  await page.goto(`visit.html?t=${territory.id}`)
+  await settles(heldHere).toBe(0)
+  expect(await papers()).toEqual(['draft 2×A Quinn 45'])
 })
