@@ -875,3 +875,33 @@ test('the next call begins at the top of its shelf', async () => {
   await openStore(birch)
   expect(await box.evaluate(part => part.scrollTop)).toBe(0)
 })
+
+test('a call is not begun on a shelf that nobody could read, and goes on without signal on one that was', async () => {
+  const noShelves = refusing('rn_account_products')
+  site.line.by(noShelves)
+  await begin()
+  const press = () =>
+    page
+      .locator(`${rowOf(alder)} td`)
+      .nth(2)
+      .click()
+  await press()
+  await settles(() => words('#pickMsg')).toBe('Could not read the shelf of this store: out of order')
+  await quiet(page)
+  await site.line.cut()
+  await press()
+  await settles(() => words('#pickMsg')).toMatch(/^Could not read the shelf of this store: No signal/)
+  expect(await page.locator('#v-pick.on').count()).toBe(1)
+
+  // All shelves together don't reach the device, this one does.
+  site.line.by((call, pass) => (call.path.includes('account_id=in') ? noShelves(call, pass) : pass()))
+  await site.line.mend()
+  await page.reload()
+  await openStore(alder)
+  await quiet(page)
+  await copied(page)
+  await site.line.cut()
+  await page.reload()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await page.locator('[data-box=count]').count()).toBe(2)
+})

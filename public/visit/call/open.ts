@@ -86,10 +86,15 @@ async function open(account: Account, how: How): Promise<void> {
   if (!isWanted()) return
   const isKnown = !call || !!call.held || isLive(read.lines!)
   if (how.visit && !isKnown) return goOn()
-  if (!call?.held && read.lines?.error) {
+  // A throw-away account needs no shelf.
+  const unshelved = !page.THROW.has(account.id) && read.unshelved
+  const unread = read.lines?.error
+    ? `lines of this visit: ${read.lines.error.message}`
+    : unshelved && `shelf of this store: ${unshelved}`
+  if (!call?.held && unread) {
     backToPick()
     const before = merged ? `${merged.words} ` : ''
-    return tell('pickMsg', `${before}Could not read the lines of this visit: ${read.lines.error.message}`)
+    return tell('pickMsg', `${before}Could not read the ${unread}`)
   }
   const restored = lay(account, chosen, read, how, isKnown)
   await rnBarDone()

@@ -89,7 +89,7 @@ export async function openCalls(account: string): Promise<OpenCalls> {
 
 /** All that the sheet of a call is drawn from leaves at once. */
 export async function readSheet(account: string, call: string | null) {
-  const [lines, paper, requests, note, history, pricing] = await Promise.all([
+  const [lines, paper, requests, note, history, pricing, unshelved] = await Promise.all([
     call ? readLines(call) : null,
     readPaper(call),
     readRequests(account, call),
@@ -99,7 +99,7 @@ export async function readSheet(account: string, call: string | null) {
     // The lines are laid onto the store's shelf as it is by now.
     readShelf(account),
   ])
-  return { lines, paper, requests, note, history, pricing }
+  return { lines, paper, requests, note, history, pricing, unshelved }
 }
 
 interface CallLines {

@@ -154,13 +154,17 @@ function copyShelves(ids: string[]): void {
   const mine: Promise<unknown> = (shelves = rnRested().then(() => (mine === shelves ? loadShelves(ids) : shelves)))
 }
 
-/** A store's shelf as it is by now, or as the territory's were read last. */
-export async function readShelf(account: string): Promise<void> {
+/** A store's shelf as it is by now, or as the territory's were read last. Answers why nothing is known of it, or null. */
+export async function readShelf(account: string): Promise<string | null> {
   const answer = await rnFetchAll(() => shelfRows().eq('account_id', account).eq('active', true).order('sort'))
   if (isLive(answer)) {
     fresher.add(account)
     keepShelf(account, answer.data)
   } else if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
+  if (page.SHELVES.has(account)) return null
+  // The signal may have gone before the device had them all.
+  if (!answer.error) keepShelf(account, answer.data)
+  return answer.error?.message ?? null
 }
 
 const STORES_KEY = 'rn.stores'
