@@ -5,7 +5,7 @@ import type { Job } from './outbox.ts'
 import type { Followed } from './raise.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
-import type { Client, Row } from './types.ts'
+import type { Client, Insert, Row } from './types.ts'
 
 export const rnOpenCalls = (client: Client, account: string) =>
   client
@@ -49,14 +49,30 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
 
 const paperKey = (call: string) => `paper of ${call}`
 
+type PaperLine = Pick<Insert<'rn_invoice_lines'>, 'invoice_id'>
+interface KnownPaper {
+  all: { id: string; invoice_total?: number | null }[]
+  lines: PaperLine[]
+}
+
 /** What a call's paper was when it was read last. Nothing is decided by that, so it is no copy of a table's: it tells without signal what there is. */
 export const rnPaperCopy = {
   keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
-  /** After some was raised or has landed: the signal may be gone before anybody reads it. */
-  async follow(call: string, followed?: Followed | null): Promise<void> {
+  /**
+   * After some was raised or has landed: the signal may be gone before anybody reads it. That tells little of each document, so of those that were
+   * left as they are the rest stays known. `landed`: the lines of what has come from this device.
+   */
+  async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return
-    const all = (followed?.docs ?? []).map(doc => ({ ...doc, line_count: doc.lines, invoice_total: null }))
-    await rnPaperCopy.keep(call, { all, lines: [] })
+    const { all: known = [], lines = [] } = ((await rnPaperCopy.of(call)) as Partial<KnownPaper> | undefined) ?? {}
+    const docs = followed?.docs ?? []
+    const all = docs.map(doc => {
+      const { invoice_total = null, ...before } = known.find(({ id }) => id === doc.id) ?? {}
+      return { ...before, ...doc, line_count: doc.lines, invoice_total: doc.changes?.length ? null : invoice_total }
+    })
+    const isNew = ({ invoice_id }: PaperLine) => !lines.some(line => line.invoice_id === invoice_id)
+    const stays = ({ invoice_id }: PaperLine) => docs.some(({ id, changes }) => id === invoice_id && !changes?.length)
+    await rnPaperCopy.keep(call, { all, lines: [...lines, ...landed.filter(isNew)].filter(stays) })
   },
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
 }
@@ -70,7 +86,8 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   }
   rnSoldSince.sent(job)
   const { account_id, visitId, docs = [] } = job.payload
-  await rnPaperCopy.follow(visitId, answer.followed)
+  const lines = docs.flatMap(doc => doc.lines)
+  await rnPaperCopy.follow(visitId, answer.followed, lines)
   // Its invoice was paid with some of it.
   if ('waiting' in answer && answer.waiting) await rnKeepWaiting(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)

@@ -49,10 +49,11 @@ const toList = async () => {
   await page.locator('#v-pick.on').waitFor()
 }
 /** A call whose goods have been handed over, on this device alone. */
-async function handOver(store: Store, figure: number): Promise<void> {
+async function handOver(store: Store, figure: number, isSubmitted = true): Promise<void> {
   const count = aCount(store, round.rep, '2026-10-13', [figure])
   const paper = somePaper(count, round.rep, [])
-  for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })
+  for (const doc of paper.payload.docs)
+    Object.assign(doc, sign(doc, 'Pat'), isSubmitted && { submit: submit(doc, round.rep) })
   await page.evaluate(
     async held => {
       const [one, other] = JSON.parse(held) as [Count, Paper]
@@ -904,4 +905,39 @@ test('a call is not begun on a shelf that nobody could read, and goes on without
   await page.reload()
   await page.locator('#v-sheet.on').waitFor()
   expect(await page.locator('[data-box=count]').count()).toBe(2)
+})
+
+test('where the signal lasts only until all was sent, the sheets still know what is signed for', async () => {
+  const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
+  const goods = { distributor_id, part_no: 'K7-5' }
+  const line = await aRow(site.backend, 'rn_visit_lines', { ...goods, visit_id, counted: 1, ordered: 5 })
+  const { id: invoice_id } = await aDocument(site.backend, alder, { visit_id })
+  await aRow(site.backend, 'rn_invoice_lines', { ...goods, invoice_id, visit_line_id: line.id, qty: 5, unit_price: 10 })
+  await site.backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [invoice_id])
+  await begin()
+  await goDark()
+  await openStore(alder)
+  await page.locator('[data-box=count]').nth(1).fill('5')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved on this device/)
+  await toList()
+  await handOver(birch, 3, false)
+  site.line.by(async ({ method, path }, pass) => (method === 'GET' && path.includes('/rest/') ? undefined : pass()))
+  await site.line.mend()
+  await page.locator('#sendHeld').click()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  await site.line.cut()
+  const toRaise = []
+  for (const [store, signed] of [
+    [alder, 'K7-5 × 5'],
+    [birch, 'K7-5 × 3'],
+  ] as const) {
+    await openStore(store)
+    await page.locator('#toSummary').click()
+    await settles(() => words('#sumOnPaper')).toContain(signed)
+    toRaise.push((await words('#sumRows')).split(' ')[0])
+    await page.locator('#sumBack').click()
+    await toList()
+  }
+  expect(toRaise).toEqual(['K9-1', 'Nothing'])
 })
