@@ -38,6 +38,24 @@ begin
 end $$;
 drop function private.beside_void;
 
+-- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over, and answers for it, also where a colleague
+-- sends that.
+create or replace function private.restate(stands uuid, paid rn_payments) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  payment rn_payments;
+begin
+  select * into payment from rn_payments where id = stands;
+  perform private.check(payment.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.check(private.is_admin() or not private.is_turned_in(payment), 'This week has been turned in, so its money can no longer change.');
+  if paid.amount is not null then
+    update rn_payments set method = paid.method, amount = paid.amount, reference = paid.reference,
+      received_by = case received_by when paid.received_by then received_by else auth.uid() end where id = payment.id;
+    return;
+  end if;
+  delete from rn_payments where id = payment.id;
+end $$;
+
 -- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
 -- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
 -- Who signs without signal doesn't know what somebody else has taken for the same paper: that stays, and theirs comes on top.

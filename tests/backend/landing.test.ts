@@ -246,3 +246,20 @@ test('a paper beside which it has landed is open again: sent once more, it stays
     expect(await papers()).toEqual(['draft 28×002310 twice', 'signed 2×002310 Quinn 42.5 cash twice'])
   }
 })
+
+test('money that is stated anew stays with whoever took it, whoever sends that', async () => {
+  await stock()
+  const held = await unheard()
+  const received_by = at.rep.id
+  await land(held, { ink: inkBy('Quinn'), payment: { ...paid(42.5, null, 'cash'), received_by } })
+  // The store signs once more, and a colleague signs in on that device.
+  const more = { ink: inkBy('Quinn'), payment: { ...paid(40, null, 'cash'), received_by }, submit: handover() }
+  await ask(at.mate, 'rn_paper_land', {
+    ...held,
+    p_save: undefined,
+    p_docs: held.p_docs.map(doc => ({ ...doc, ...more })),
+  })
+  expect(
+    await backend.sql('select amount::float, received_by from rn_payments where account_id = $1', [at.store.id]),
+  ).toEqual([{ amount: 40, received_by }])
+})
