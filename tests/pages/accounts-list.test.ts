@@ -74,7 +74,7 @@ describe('the list', () => {
     const page = await open()
     await settles(() => texts(page, `${rows} .called`)).toEqual([
       '09/11/26 every 2 wks',
-      '09/17/26 every 1 wk',
+      '09/17/26 every wk',
       'never · every 4 wks',
       '—',
     ])

@@ -60,7 +60,7 @@ describe('the last call', () => {
   test.each([
     [acme, '09/11/26 every 2 wks', false],
     [calledOn('one day later', 2, '2026-09-10'), '09/10/26 every 2 wks', true],
-    [birch, '09/17/26 every 1 wk', true],
+    [birch, '09/17/26 every wk', true],
     [calledOn('no rhythm', null, '2019-01-02'), '01/02/19', false],
     [cedar, 'never · every 4 wks', false],
     [store('new'), '—', false],

@@ -1,6 +1,6 @@
 // One store's row.
 import { rnInternalLabel } from '../../session/index.ts'
-import { counted, html, type Markup } from '../../theme/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
 import { isOverdue, type Store } from './stores.ts'
 
 const muted = (words: string): Markup => html`<span class="muted">${words}</span>`
@@ -9,7 +9,8 @@ const gold = (words: string): Markup => html`<span class="pill gold">${words}</s
 
 export function calledCell(store: Store, today: string): Markup {
   const { kind, weeks, lastCall } = store
-  const every = weeks > 0 && `every ${counted(weeks, 'wk')}`
+  // In full it would be cut off on a tablet.
+  const every = weeks > 0 && (weeks === 1 ? 'every wk' : `every ${weeks} wks`)
   if (kind || (!lastCall && !every)) return muted('—')
   // Until the calls are read, nobody can say "never".
   if (!lastCall) return muted(lastCall === null ? String(every) : `never · ${every}`)
