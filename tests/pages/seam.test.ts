@@ -1129,7 +1129,7 @@ describe('held work', () => {
         (await data.rnOutbox.all())[0]!.lastError,
         (await data.rnOutbox.summary()).failed,
       ]),
-    ).toEqual(['That store is outside your reach.', 1])
+    ).toEqual(['That store has been deleted meanwhile.', 1])
   })
 
   test('that was set aside is tried again once its login may do something else, and not before', async () => {

@@ -556,6 +556,17 @@ test('held work of a store that changed hands names who can send it, and goes on
   ])
 })
 
+test('held work of a store that was deleted meanwhile says so', async () => {
+  await begin()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  await site.backend.sql('delete from accounts where id = $1', [alder.id])
+  await site.line.mend()
+  await settles(() => words('#heldList')).toContain('Would not send: That store has been deleted meanwhile.')
+})
+
 test('on a phone a last call in another year leaves the button on the screen', async () => {
   await ended(alder, '2025-12-30')
   page = await open('visit.html', { who: round.rep, now: '2026-01-02T10:00', ...phone })
