@@ -8,9 +8,9 @@ import { RN_DATA } from './ledger.ts'
 import { NO_SIGNAL } from './paged.ts'
 import {
   rnAskLater,
-  rnAuthStuckUntil,
   rnExpectLogin,
   rnFailsAlone,
+  rnIsLoginStuck,
   rnLeashedFetch,
   rnLoginOrNull,
   rnProbe,
@@ -199,12 +199,6 @@ const unreachable = (error: { name?: string; status?: number; message?: string }
     error.status === 0 ||
     /fetch|network|load failed|abort/i.test(error.message ?? ''))
 
-/** What the auth client keeps to itself and this seam has to know. */
-interface AuthInside {
-  storageKey: string
-  lastRefreshFailure: unknown
-}
-
 /** How often the login stored on the device stood in for a fresh one. */
 let standIns = 0
 
@@ -214,9 +208,8 @@ let standIns = 0
  */
 function askForLogin({ auth }: Client): void {
   const ask = auth.getSession.bind(auth)
-  const inside = auth as unknown as AuthInside
   const stored = (): Session | null => {
-    const session = parsed<Session>(loginStorage.getItem(inside.storageKey))
+    const session = parsed<Session>(loginStorage.getItem(auth['storageKey']))
     return session?.access_token && session.refresh_token && session.user ? session : null
   }
   const standIn = () => {
@@ -226,9 +219,10 @@ function askForLogin({ auth }: Client): void {
   auth.getSession = async () => {
     const before = stored()
     if (!before) return ask()
-    if (Date.now() < rnAuthStuckUntil) return standIn()
-    // The auth client would repeat a failure for a minute. The pause above is enough.
-    inside.lastRefreshFailure = null
+    if (rnIsLoginStuck()) return standIn()
+    // The auth client would repeat a failure for a minute, though the pause above is enough, and has no public way to be told. In brackets the
+    // compiler checks the name.
+    auth['lastRefreshFailure'] = null
     const asking = ask()
     const answer = await rnLoginOrNull(asking)
     // Where another tab has renewed the login in the same moment, the library drops its own, and would ask as nobody.

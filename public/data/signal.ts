@@ -26,38 +26,60 @@ const RN_AGAIN_MS = 5000
 /** For how long an answer says that others may be asked for. */
 const RN_FRESH_MS = 2000
 
-/** When this page last had an answer, 0 for never. */
-let rnHeardAt = 0
+/**
+ * What this page knows of the line. It is
+ * - up;
+ * - dead (`RN_DATA.wasOffline`): nothing answers, and reads come from the device's copy until a probe is answered;
+ * - or slow (`isSlow`, too): answers come too late for a page to wait for them. It goes on with its copies, and held work leaves all the same.
+ */
+const line = {
+  isSlow: false,
+  /** The last answer, 0 for never. */
+  heardAt: 0,
+  /** When a read was last cut off, 0 for never. */
+  cutOffAt: 0,
+  /** Requests to another address since anything was heard, given up or not. */
+  unheard: 0,
+
+  /** Where the backend is, once anything was asked of it. */
+  backend: '',
+  /** The next probe, how many wait for their answer, and whether one waits that is given longer. */
+  probeTimer: null as number | null,
+  probes: 0,
+  isProbedSlowly: false,
+
+  /** Until then the login stored on the device stands in for a fresh one. */
+  loginStuckUntil: 0,
+  /** Attempts to renew the login, in a row, that nothing answered. */
+  unrenewed: 0,
+}
+
+const isDead = (): boolean => RN_DATA.wasOffline && !line.isSlow
+
+function hear(): void {
+  line.heardAt = Date.now()
+}
+
 /** Reads that wait for an answer. */
 const rnInflight = new Set<AbortController>()
-/** When a read was last cut off, 0 for never. */
-let rnCutOffAt = 0
-/** Until then the login stored on the device stands in for a fresh one. */
-export let rnAuthStuckUntil = 0
-/** Attempts to renew the login, in a row, that nothing answered. */
-let rnUnrenewed = 0
 /** Who waits for a fresh login, to be told that there is none to be had. */
 const rnLoginWaits = new Set<() => void>()
-let rnProbeBase = ''
-let rnProbeTimer: number | null = null
-let rnProbes = 0
-/** Answers come, but too late for a page to wait for them: it goes on with its copies, and held work leaves all the same. */
-let rnSlow = false
-let rnProbingSlowly = false
 
-export const rnTrustStoredLogin = (): void => {
-  rnAuthStuckUntil = Date.now() + RN_OFFLINE_HOLD
+export const rnIsLoginStuck = (): boolean => Date.now() < line.loginStuckUntil
+
+export function rnTrustStoredLogin(): void {
+  line.loginStuckUntil = Date.now() + RN_OFFLINE_HOLD
 }
 
 /** From here on a fresh login is worth waiting for again. */
 export function rnExpectLogin(): void {
-  rnAuthStuckUntil = 0
-  rnUnrenewed = 0
+  line.loginStuckUntil = 0
+  line.unrenewed = 0
 }
 
 /** The answer, or null when there is none in time, or none to be had: one lost attempt may be bad luck, a second is no signal. */
 export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
-  if (rnUnrenewed > 1) return null
+  if (line.unrenewed > 1) return null
   let giveUp = () => {}
   const none = new Promise<null>(done => {
     giveUp = () => done(null)
@@ -86,7 +108,7 @@ export function rnSayOffline(detail: OfflineDetail): void {
 }
 
 export function rnSayOnline(): void {
-  if (!RN_DATA.wasOffline || rnSlow) return
+  if (!RN_DATA.wasOffline || line.isSlow) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
   // A refusal is an answer, and says nothing against the way back.
@@ -129,7 +151,7 @@ export function rnReadEnded(address: string, status: number, ask: Failed['ask'])
 /** Whether a read went without an answer before, and others did not: then it is no sign of an outage. */
 export function rnFailsAlone(address: string): boolean {
   const known = failed.get(pathOf(address))
-  return !RN_DATA.wasOffline && !!known && !known.status && known.at < rnHeardAt
+  return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
 }
 
 /** A read failed, and that is no outage, so no way back will be told: it is asked for again in a while. */
@@ -157,7 +179,6 @@ async function askAgain(): Promise<void> {
 
 /** What asks whether anything answers at all. */
 const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
-const health = () => `${rnProbeBase}/auth/v1/health`
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
@@ -168,12 +189,11 @@ const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || 
 const isOwn = ({ status, headers, ok }: Response) =>
   !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
-/** Requests to another address since anything was heard, given up or not. */
-let unheard = 0
+/** Requests that wait until anything is heard. */
 const held = new Set<() => void>()
 
 function letGo(): void {
-  unheard = 0
+  line.unheard = 0
   for (const go of held) go()
   held.clear()
 }
@@ -183,14 +203,14 @@ function letGo(): void {
  * keep everything else from it for minutes. So two go ahead. The others wait until anything is heard, and one that needs no leave asks for that.
  */
 async function afterOthers(given: AbortSignal): Promise<void> {
-  while (!given.aborted && !rnSlow && unheard > 1 && Date.now() - rnHeardAt > RN_FRESH_MS) {
-    if (!rnProbes) void rnProbe()
+  while (!given.aborted && !line.isSlow && line.unheard > 1 && Date.now() - line.heardAt > RN_FRESH_MS) {
+    if (!line.probes) void rnProbe()
     await new Promise<void>(go => {
       held.add(go)
       given.addEventListener('abort', () => go(), { once: true })
     })
   }
-  unheard += 1
+  line.unheard += 1
 }
 
 /** The answer to its end, in which a line can die, too. `arrives` hears of each piece. */
@@ -201,12 +221,12 @@ async function answerTo(
   arrives = () => {},
 ): Promise<Response> {
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
-  if (init !== PROBE && rnProbeBase !== location.origin) await afterOthers(signal)
+  if (init !== PROBE && line.backend !== location.origin) await afterOthers(signal)
   const asked = Date.now()
   let response: Response
   try {
     response = await fetch(input, { ...init, signal })
-    if (isOwn(response)) rnHeardAt = Date.now()
+    if (isOwn(response)) hear()
   } finally {
     // Nothing hangs where a connection is refused.
     if (!signal.aborted) letGo()
@@ -244,25 +264,27 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
   let waited = 0
   const doubt = () => {
     waited += RN_FIRST_MS
-    if (waited >= (RN_DATA.wasOffline && !rnSlow ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
-    else if (reads && !rnHeardAt) rnNoAnswerYet()
+    if (waited >= (isDead() ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
+    else if (reads && !line.heardAt) rnNoAnswerYet()
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
   let doubts = setInterval(doubt, RN_FIRST_MS)
   // A busy backend still says that it is there. A page that has heard nothing asks early, to know it before its first doubt.
   const early = setTimeout(() => {
-    if (!rnHeardAt && !RN_DATA.wasOffline) void rnProbe()
+    if (!line.heardAt && !RN_DATA.wasOffline) void rnProbe()
   }, RN_FIRST_MS / 2)
   // Megabytes can take minutes to arrive. Waiting begins anew with every piece of them.
   const arrives = () => {
-    rnHeardAt = Date.now()
+    hear()
     waited = 0
     clearInterval(doubts)
     doubts = setInterval(doubt, RN_FIRST_MS)
   }
   if (reads) rnInflight.add(cut)
   try {
-    return rnHeard(await answerTo(input, init, cut.signal, arrives))
+    const response = await answerTo(input, init, cut.signal, arrives)
+    hear()
+    return response
   } finally {
     clearTimeout(early)
     clearInterval(doubts)
@@ -274,13 +296,11 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
 export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: RequestInit = {}): Promise<Response> {
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
-  rnProbeBase ||= originOf(address)
+  line.backend ||= originOf(address)
   if (address.includes('/auth/v1/token')) {
     const asked = withMark(init)
     return byThisClock(
-      await (address.includes('refresh_token')
-        ? renewLogin(input, asked).then(rnHeard)
-        : patiently(input, asked, false)),
+      await (address.includes('refresh_token') ? renewLogin(input, asked) : patiently(input, asked, false)),
     )
   }
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
@@ -294,15 +314,16 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
  * without signal is handed on only when something answers again, or when the time is over.
  */
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
-  const limit = rnSlow ? RN_LONGEST_MS : RN_AUTH_MS
+  const limit = line.isSlow ? RN_LONGEST_MS : RN_AUTH_MS
   const end = Date.now() + limit
   try {
     const response = await within(limit, input, init)
-    rnUnrenewed = 0
+    line.unrenewed = 0
+    hear()
     return response
   } catch (error) {
-    rnUnrenewed += 1
-    if (rnUnrenewed > 1) for (const giveUp of rnLoginWaits) giveUp()
+    line.unrenewed += 1
+    if (line.unrenewed > 1) for (const giveUp of rnLoginWaits) giveUp()
     if (RN_DATA.wasOffline) {
       await new Promise(done => {
         window.addEventListener('rn-data-online', done, { once: true })
@@ -321,93 +342,88 @@ async function whileOffline(
 ): Promise<Response> {
   rnProbeSoon(address)
   // One wait is enough: the reads after it go to the copy at once. A write is never turned away.
-  if (reads && Date.now() - rnCutOffAt < RN_OFFLINE_HOLD)
+  if (reads && Date.now() - line.cutOffAt < RN_OFFLINE_HOLD)
     throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
   try {
     response = await (reads ? within(RN_OFFLINE_MS, input, init) : patiently(input, init, false))
   } catch (error) {
-    if (reads) rnCutOffAt = Date.now()
+    if (reads) line.cutOffAt = Date.now()
     throw error
   }
   rnBackOnline()
   return response
 }
 
-function rnHeard(response: Response): Response {
-  rnHeardAt = Date.now()
-  return response
-}
-
 /** The page has waited long enough. What it reads comes from the copy; a write still has its time. */
 function rnNoAnswerYet(): void {
   if (RN_DATA.wasOffline) return
-  rnCutOffAt = Date.now()
+  line.cutOffAt = Date.now()
   rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: false, at: null })
   for (const read of rnInflight) read.abort()
 }
 
 export function rnBackOnline(): void {
-  rnHeardAt = Date.now()
-  if (rnSlow) return
-  rnCutOffAt = 0
+  hear()
+  if (line.isSlow) return
+  line.cutOffAt = 0
   rnExpectLogin()
   unschedule()
   rnSayOnline()
 }
 
 function unschedule(): void {
-  if (rnProbeTimer !== null) clearTimeout(rnProbeTimer)
-  rnProbeTimer = null
+  if (line.probeTimer !== null) clearTimeout(line.probeTimer)
+  line.probeTimer = null
 }
 
 export function rnProbeSoon(address: string): void {
-  rnProbeBase = originOf(address) || rnProbeBase
-  if (!rnProbeBase || rnProbeTimer !== null) return
-  rnProbeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
+  line.backend = originOf(address) || line.backend
+  if (!line.backend || line.probeTimer !== null) return
+  line.probeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
 }
 
 async function anyAnswer(ms: number): Promise<void> {
   const asked = Date.now()
   // A refusal counts, too.
-  await within(ms, health(), PROBE)
-  rnSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
-  if (rnSlow) window.dispatchEvent(new Event('rn-data-slow'))
+  await within(ms, `${line.backend}/auth/v1/health`, PROBE)
+  line.isSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
+  if (line.isSlow) window.dispatchEvent(new Event('rn-data-slow'))
   else rnBackOnline()
 }
 
 /** Asks whether anything answers at all, and says what came of it. */
 export async function rnProbe(): Promise<void> {
   // What was asked on a dead line may never be answered, however soon the signal is back: others don't wait for it.
-  if (!rnProbeBase || (rnProbes && (!RN_DATA.wasOffline || rnSlow))) return
-  rnProbes += 1
+  if (!line.backend || (line.probes && !isDead())) return
+  line.probes += 1
   // Compared with what it was, not with the time: the device's clock may be set back meanwhile.
-  const heardAt = rnHeardAt
+  const { heardAt } = line
   try {
     await anyAnswer(probeLimit)
   } catch {
     // Where many requests wait, it may have stood in line behind one that was answered.
-    if (rnHeardAt === heardAt) rnNoAnswerYet()
+    if (line.heardAt === heardAt) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
   } finally {
-    rnProbes -= 1
+    line.probes -= 1
   }
 }
 
 /** Whether anything answers: it is asked where nothing did. */
 export async function rnAnswers(): Promise<boolean> {
-  if (RN_DATA.wasOffline && !rnSlow) await rnProbe()
-  return !RN_DATA.wasOffline || rnSlow
+  if (isDead()) await rnProbe()
+  return !isDead()
 }
 
 /** Nobody sits and waits for held work: it can go where an answer takes half a minute. */
 async function rnProbeSlowly(): Promise<void> {
-  if (rnProbingSlowly) return
-  rnProbingSlowly = true
+  if (line.isProbedSlowly) return
+  line.isProbedSlowly = true
   await anyAnswer(RN_LONGEST_MS).catch(() => {
-    rnSlow = false
+    line.isSlow = false
   })
-  rnProbingSlowly = false
+  line.isProbedSlowly = false
 }
 
 function probeNow(): void {
