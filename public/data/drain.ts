@@ -58,7 +58,7 @@ export const rnSendVisitJob = (
   raise?: Raise,
 ): Promise<VisitSent | NoAnswer | VisitRefused> =>
   alone(payload.head.id, 2000, async only => {
-    const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
+    const counts = (await rnOutbox.putRight()).filter(job => job.kind === 'visit-save')
     const older = counts.filter(job => job.payload.head?.id === payload.head.id)
     const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
     // Another tab may have held it, from a sheet of its own.
@@ -118,14 +118,15 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const done: SentDetail = { sent: 0, refused: 0, names: [], why, docs: 0 }
   const client = RN_SB
   if (!client) return { sent: 0, refused: 0 }
+  const { session } = (await client.auth.getSession()).data
+  // An answer tells what time it is, and so whether a wrong clock has dated what is held.
+  if (!(await rnAnswers())) return { sent: 0, refused: 0 }
+  const jobs = await rnOutbox.putRight()
   // The database refuses whoever is not signed in: that would set good work aside.
-  if (!(await client.auth.getSession()).data.session) {
+  if (!session) {
     goOnAfterSignIn(client)
     return { sent: 0, refused: 0 }
   }
-  // An answer tells what time it is, and so whether a wrong clock has dated what is held.
-  if (!(await rnAnswers())) return { sent: 0, refused: 0 }
-  const jobs = await rnOutbox.all()
   /** Calls whose count has not landed yet, by its job: their documents point at its lines. */
   const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))
   const waits = (visitId: string) => [...waiting.values()].includes(visitId)

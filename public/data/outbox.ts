@@ -145,7 +145,7 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
  * What the device knows by now of when it was goes without a question, where that changes little, or not the day. `isAlone`: paper whose call
  * nobody is asked about goes on the nearest moment at which it can have been.
  */
-function putRight<J extends Job>(job: J, isAlone = false): J {
+function redated<J extends Job>(job: J, isAlone = false): J {
   const { said, from, to } = whenHeld(job)
   const then = isAlone ? Math.min(Math.max(said, from), to) : from
   const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(then), then - said]
@@ -158,6 +158,17 @@ function putRight<J extends Job>(job: J, isAlone = false): J {
   )
   const right = { ...job, label, payload, at: then, made: undefined }
   return { ...right, made: madeNow(right) }
+}
+
+/** Everything by what the device knows now of when it was, oldest first. What stays as it was held is the same record. */
+function asKnownNow(held: Job[]): Job[] {
+  const asked = held
+    .map(job => redated(job))
+    .filter(rnAsksItsDay)
+    .map(({ payload }) => payload.head.id)
+  return held
+    .map(job => redated(job, job.kind === 'invoice' && !asked.includes(job.payload.visitId)))
+    .sort((a, b) => a.at - b.at)
 }
 
 /** The clock may have been set right between a signature and its handover. */
@@ -190,7 +201,7 @@ export type Settled = 'settled' | 'newer' | 'gone'
  * Removes or rewrites a job that was sent, but only while the stored one still holds what was sent: a rep may have saved the
  * same call again, or signed its paper, in the meantime. Answers nothing when the device failed.
  */
-async function settle(sent: Job, next: (stored: Job) => Job | null, tells = true): Promise<Settled | undefined> {
+async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Settled | undefined> {
   let outcome: Settled | undefined
   await rnTx('outbox', 'readwrite', store => {
     const read: IDBRequest<Job | undefined> = store.get(sent.id)
@@ -204,7 +215,7 @@ async function settle(sent: Job, next: (stored: Job) => Job | null, tells = true
       store.delete(sent.id)
     }
   })
-  if (tells) changed('settled')
+  changed('settled')
   return outcome
 }
 
@@ -215,6 +226,8 @@ async function hold(job: Job): Promise<Job | undefined> {
   changed('held')
   return taken === undefined ? undefined : job
 }
+
+const stored = async () => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
 
 export const rnOutbox = {
   /** Answers the new job, or nothing when the device did not take it: then nothing is held. */
@@ -234,22 +247,25 @@ export const rnOutbox = {
       lastError: null,
     } as Job)
   },
-  async all(): Promise<Job[]> {
-    const jobs = (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
-    const asked = jobs
-      .map(job => putRight(job))
-      .filter(rnAsksItsDay)
-      .map(({ payload }) => payload.head.id)
-    return Promise.all(
-      jobs.map(async job => {
-        const isAlone = job.kind === 'invoice' && !asked.includes(job.payload.visitId)
-        const right = putRight(job, isAlone)
-        // Whoever else reads it finds the same: nobody is told, or a device that takes nothing would never come to rest.
-        if (right !== job) await settle(job, stored => putRight(stored, isAlone), false)
-        return right
-      }),
-    )
+  /** For whoever shows it, on its right day: nothing is written. */
+  all: async (): Promise<Job[]> => asKnownNow(await stored()),
+  /**
+   * For whoever sends or changes it: what a wrong clock has dated is put right on the device, as soon as an answer has told what time it is.
+   * What was sent has to be what is stored, and a day that is still to come would pass for right once it has come.
+   */
+  async putRight(): Promise<Job[]> {
+    const held = await stored()
+    if (asKnownNow(held).every(job => held.includes(job))) return held
+    await rnTx('outbox', 'readwrite', store => {
+      const read: IDBRequest<Job[]> = store.getAll()
+      read.onsuccess = () => {
+        for (const job of asKnownNow(read.result)) if (!read.result.includes(job)) store.put(job)
+      }
+    })
+    // Nobody is told: whoever shows it has shown it so before.
+    return rnOutbox.all()
   },
+  /** As it is stored: `putRight` comes before. */
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   update: (job: Job) => hold({ ...job, by: whoIsIn() ?? job.by }),

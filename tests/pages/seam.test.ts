@@ -1174,6 +1174,32 @@ describe('held work', () => {
     ])
   })
 
+  test('that a clock a day ahead has dated reads right once that is known, and stays so when that other day has come', async () => {
+    const now = Date.now()
+    await stopTime(device, now)
+    const page = await open()
+    const aDay = 86_400_000
+    const [today, yesterday] = [now, now - aDay].map(at =>
+      new Date(at).toLocaleDateString('sv', { timeZone: 'America/Denver' }),
+    ) as [string, string]
+    /** An answer has told that it was `heard`, and how far the device's clock is ahead of that. */
+    const tell = (heard: number, ahead: number) =>
+      page.evaluate(clock => localStorage.setItem('rn.clock', clock), JSON.stringify({ heard, ahead }))
+    const days = () =>
+      inPage(page, async ({ data: { rnOutbox } }) => {
+        const [job] = await rnOutbox.all()
+        return [job!.label.visit_date, (await rnOutbox.get(job!.id))!.label.visit_date]
+      })
+    await tell(now - aDay - 3_600_000, 0)
+    await hold(page, [aCount(round.stores[0]!, round.rep, today, [5])])
+    expect(await days()).toEqual([today, today])
+    await tell(now - aDay, aDay)
+    expect(await days()).toEqual([yesterday, today])
+    await inPage(page, ({ data }) => data.rnOutbox.putRight())
+    await tell(now + aDay, -2 * aDay)
+    expect(await days()).toEqual([yesterday, yesterday])
+  })
+
   test('stays whose it is when it gets its day, whoever is signed in by then', async () => {
     const page = await open()
     const enter = (id: string) => page.evaluate(who => localStorage.setItem('rn.lastUid', who), id)

@@ -106,7 +106,7 @@ const thrownAway = 'Another tab has discarded these documents. Go back to the co
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
   if (!HELD_JOB) return lost
-  const there = (await rnOutbox.get(HELD_JOB.id)) as HeldDocuments | undefined
+  const there = (await rnOutbox.putRight()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
   if (!there) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()

@@ -152,7 +152,7 @@ type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 /** An answer tells what time it is, and so whether a wrong clock has dated what is held: that is put right, or asked about. */
 export async function hearTime(): Promise<void> {
   await rnAnswers()
-  await loadHeld()
+  HELD = await rnOutbox.putRight()
 }
 
 /** `sentTo`: hears where the first document of a job stands now. */
