@@ -32,36 +32,39 @@ function cancelSteps(): void {
 
 const theBar = () => document.getElementById('rnLoadBar')
 const fillOf = (bar: HTMLElement) => bar.firstElementChild as HTMLElement
-const progress = (bar: HTMLElement) =>
-  (100 * fillOf(bar).getBoundingClientRect().width) / Math.max(1, bar.getBoundingClientRect().width)
+/** Where it is on its way; no layout is asked for. */
+const progress = (bar: HTMLElement) => 100 * Number.parseFloat(getComputedStyle(fillOf(bar)).scale)
 
 function makeBar(): HTMLElement {
   addStyle('rnLoadCss', css)
-  const bar = element(html`<div id="rnLoadBar"><div class="fill"></div></div>`)
+  const bar = element(html`<div id="rnLoadBar"><div class="fill"></div><div class="tip"></div></div>`)
   layAbove(bar)
   return bar
 }
 
-/** Takes a width without moving there; reading the layout makes the next move start from it. */
-function setFill(bar: HTMLElement, width: string): void {
-  const fill = fillOf(bar)
-  fill.style.transition = 'none'
-  fill.style.width = width
-  fill.getBoundingClientRect()
+/** The browser moves it beside the page's own work: a width would have the page laid out and painted for every frame, while its reads come in. */
+function putFill(bar: HTMLElement, percent: number, transition: string): void {
+  const [fill, tip] = bar.children as unknown as HTMLElement[]
+  fill!.style.transition = tip!.style.transition = transition
+  fill!.style.scale = `${percent / 100} 1`
+  tip!.style.translate = `${percent}%`
 }
 
-function moveFill(bar: HTMLElement, percent: number, ms: number, ease: string): void {
-  const { style } = fillOf(bar)
-  style.transition = `width ${ms}ms ${ease}`
-  style.width = `${percent}%`
+/** Takes a place without moving there; reading the style makes the next move start from it. */
+function setFill(bar: HTMLElement, percent: number): void {
+  putFill(bar, percent, 'none')
+  progress(bar)
 }
 
-const holdFill = (bar: HTMLElement) => setFill(bar, `${fillOf(bar).getBoundingClientRect().width}px`)
+const moveFill = (bar: HTMLElement, percent: number, ms: number, ease: string) =>
+  putFill(bar, percent, `scale ${ms}ms ${ease}, translate ${ms}ms ${ease}`)
+
+const holdFill = (bar: HTMLElement) => setFill(bar, progress(bar))
 
 function rest(bar: HTMLElement): void {
   RN_BAR = 'idle'
   shown = false
-  setFill(bar, '0')
+  setFill(bar, 0)
 }
 
 /** Every read that a screen needs is bracketed by one call with true and, whatever happens, one with false. */
@@ -98,11 +101,8 @@ export function rnBarStart(from = 0, now = false): void {
   let place: (() => void) | null = () => {
     place = null
     const header = document.querySelector('body > header')
-    document.documentElement.style.setProperty(
-      '--rn-bar-top',
-      `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`,
-    )
-    setFill(bar, `${start}%`)
+    bar.style.top = `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`
+    setFill(bar, start)
     moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
   }
   const show = () => {

@@ -184,7 +184,8 @@ describe('the load bar', () => {
   const bar = (page: Page) =>
     page.evaluate(() => {
       const bar = document.getElementById('rnLoadBar')!
-      return `${bar.classList.contains('on') ? 'shown' : 'hidden'} ${(bar.firstElementChild as HTMLElement).style.width}`
+      const part = parseFloat((bar.firstElementChild as HTMLElement).style.scale)
+      return `${bar.classList.contains('on') ? 'shown' : 'hidden'} ${Math.round(100 * part)}%`
     })
 
   test('shows only for a load that lasts, and ends with the last one', async () => {
@@ -200,7 +201,7 @@ describe('the load bar', () => {
     expect(await bar(page)).toBe('hidden 70%')
     await load(false)
     await page.clock.runFor(80)
-    expect(await bar(page)).toBe('hidden 0px')
+    expect(await bar(page)).toBe('hidden 0%')
 
     await load(true)
     await load(true)
@@ -221,7 +222,7 @@ describe('the load bar', () => {
     await page.clock.runFor(420)
     expect(await bar(page)).toBe('hidden 100%')
     await page.clock.runFor(260)
-    expect(await bar(page)).toBe('hidden 0px')
+    expect(await bar(page)).toBe('hidden 0%')
     await page.clock.runFor(1000)
     await load(true)
     expect(await has(page, '.rnBusy')).toBe(false)
@@ -281,7 +282,7 @@ describe('the load bar', () => {
     await page.addInitScript(() =>
       addEventListener('pagereveal', () =>
         setTimeout(() => {
-          window.name = document.querySelector<HTMLElement>('#rnLoadBar.on .fill')?.style.width ?? 'none'
+          window.name = document.querySelector<HTMLElement>('#rnLoadBar.on .fill')?.style.scale ?? 'none'
         }),
       ),
     )
@@ -291,7 +292,7 @@ describe('the load bar', () => {
     expect(await has(page, '#rnLoadBar.on')).toBe(false)
     await page.click('text=On')
     await page.waitForURL('**/two.html')
-    await page.waitForFunction(() => window.name === '70%')
+    await page.waitForFunction(() => parseFloat(window.name) === 0.7)
     await page.waitForFunction(() => !document.querySelector('.rnArriving, #rnLoadBar.on'))
   })
 
