@@ -207,6 +207,21 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
     return ms
   }
 
+  /**
+   * Behind its list Visits reads what a call takes without signal, one store after the other. A device has that from home: on a weak line the
+   * first time takes minutes, in which no other opening could be measured.
+   */
+  async function makeReady(): Promise<void> {
+    const page = await device.newPage()
+    await page.goto(`visit.html?t=${known.T}`)
+    const isReady = () => {
+      const [ready, all] = document.getElementById('warmMsg')?.textContent?.match(/\d+/g) ?? []
+      return !!all && ready === all
+    }
+    await page.waitForFunction(isReady, null, { timeout: 600_000, polling: 500 })
+    await page.close()
+  }
+
   /** The quickest of some turns: what others do on the machine only ever adds time. Every device has been used before. */
   const floors = new Map<Line, number>()
   async function floor(line: Line): Promise<number> {
@@ -217,6 +232,7 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
   }
 
   try {
+    if (wantedOpenings.some(({ line }) => lines[line])) await makeReady()
     for (const { name, address, sign, line, atMost } of wantedOpenings) {
       await opened(address, sign, line)
       let best = Infinity
