@@ -1,4 +1,5 @@
 // Readings that may be asked for at any time, also while they are under way.
+import { rnRested } from '../theme/index.ts'
 
 export interface Load<Given extends unknown[]> {
   (...given: Given): Promise<void>
@@ -53,11 +54,14 @@ export function newest<Given extends unknown[], Read>(
 interface Early<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
   begin: (...given: Given) => void
+  /** The answer that is on its way, for what hangs on it. */
+  begun: () => Promise<Read> | undefined
+  forget: () => void
 }
 
 /**
  * A reading that may leave before its page knows whether it is needed. The first to ask for the same gets the answer that is on its way;
- * everybody later reads anew, and so does whoever asks after an outage.
+ * everybody later reads anew, and so does whoever asks after an outage, or once the page has come to rest without it.
  */
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
@@ -68,15 +72,21 @@ export function early<Given extends (string | null)[], Read>(
     begun = null
     return was?.what === given.join() ? was.answer : read(...given)
   }
-  window.addEventListener('rn-data-again', () => {
+  const forget = () => {
     begun = null
-  })
+  }
+  window.addEventListener('rn-data-again', forget)
   return Object.assign(ask, {
+    forget,
     begin(...given: Given) {
       const answer = read(...given)
       // Perhaps nobody ever asks for it.
       answer.catch(() => {})
-      begun = { what: given.join(), answer }
+      const mine = (begun = { what: given.join(), answer })
+      void rnRested().then(() => {
+        if (begun === mine) forget()
+      })
     },
+    begun: () => begun?.answer,
   })
 }

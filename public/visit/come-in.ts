@@ -3,6 +3,7 @@ import { client, isForReps, isOthers, readTerritories, settleTerritory, yourLogi
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
+import { beginSheet } from './call/read.ts'
 import { loadCanon } from './catalogue.ts'
 import { readAll } from './list/list.ts'
 import { beginList, loadStock } from './list/load.ts'
@@ -18,6 +19,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const want = rnParam('t') ?? territory_id ?? null
   // In the order in which they are waited for: a weak line takes a few at a time.
   const territories = Promise.resolve(readTerritories())
+  const a = rnParam('a')
+  const fresh = rnParam('new') === '1'
+  if (want && a && !fresh) void beginSheet(a)
   const week = rnLoadWeekEnd(client, distributor_id)
   const rules = want ? loadRules(want) : null
   if (want) beginList(want)
@@ -30,8 +34,6 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.IS_OTHERS = await isBarred
   void loadStock()
   await readAll()
-  const a = rnParam('a')
-  const fresh = rnParam('new') === '1'
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
   if (accountWith(a)) await openAccount(a!, { named: true, fresh })

@@ -3,6 +3,7 @@ import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { toCents } from '../session/index.ts'
 import { isOem, keyOf, loadCanon } from './catalogue.ts'
+import { listed } from './list/load.ts'
 import { isThrowCall, page, type Line } from './state.ts'
 import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts'
 
@@ -33,6 +34,7 @@ export async function readPricing(account: string) {
       .eq('account_id', account)
       .maybeSingle(),
     loadCanon(),
+    listed,
   ])
   if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
   const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account

@@ -97,7 +97,8 @@ async function open(account: Account, how: How): Promise<void> {
     return tell('pickMsg', `${before}Could not read the ${unread}`)
   }
   const restored = lay(account, chosen, read, how, isKnown)
-  await rnBarDone()
+  // Where the address names the store nothing shows yet that could stay until then.
+  if (!how.named) await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
     show('sheet')

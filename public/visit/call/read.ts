@@ -1,12 +1,12 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnOpenCalls, type CallLine, type HeldVisit } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { isLive, rnOpenCalls, rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
+import { client, early } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { draftOf, isOf } from '../draft.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
 import { heldCounts, loadHeld, statusHere } from '../list/held.ts'
-import { readShelf } from '../list/load.ts'
+import { listed, readShelf } from '../list/load.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
@@ -14,6 +14,7 @@ import { page, type Line, type Visit } from '../state.ts'
 import { readLines } from './lines.ts'
 
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
+const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) =>
@@ -60,7 +61,7 @@ function isTypedOn(visit: OpenCall['visit']): boolean {
 }
 
 export async function openCalls(account: string): Promise<OpenCalls> {
-  const [answer] = await Promise.all([readOpenVisits(account), loadHeld()])
+  const [answer] = await Promise.all([askOpenVisits(account), loadHeld()])
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
     const visit = headOf(job)
@@ -88,18 +89,27 @@ export async function openCalls(account: string): Promise<OpenCalls> {
 }
 
 /** All that the sheet of a call is drawn from leaves at once. */
-export async function readSheet(account: string, call: string | null) {
+export const readSheet = early(async (account: string, call: string | null) => {
   const [lines, paper, requests, note, history, pricing, unshelved] = await Promise.all([
     call ? readLines(call) : null,
     readPaper(call),
     readRequests(account, call),
     lastNoteOf(account, call),
-    readHistory(account, call),
+    listed.then(() => readHistory(account, call)),
     isPriced(account) ? null : readPricing(account),
     // The lines are laid onto the store's shelf as it is by now.
     readShelf(account),
   ])
   return { lines, paper, requests, note, history, pricing, unshelved }
+})
+
+/** The sheet of the store that the address names is read beside the list. */
+export async function beginSheet(account: string): Promise<void> {
+  askOpenVisits.begin(account)
+  const [held, open] = await Promise.all([rnOutbox.count(), askOpenVisits.begun()])
+  // Work that leaves the device just now would be missing in that answer, and here by the time that the sheet is drawn.
+  if (held) askOpenVisits.forget()
+  else if (open?.data) readSheet.begin(account, open.data[0]?.id ?? null)
 }
 
 interface CallLines {

@@ -160,7 +160,10 @@ export async function readShelf(account: string): Promise<string | null> {
   if (isLive(answer)) {
     fresher.add(account)
     keepShelf(account, answer.data)
-  } else if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
+  } else {
+    await listed
+    if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
+  }
   if (page.SHELVES.has(account)) return null
   // The signal may have gone before the device had them all.
   if (!answer.error) keepShelf(account, answer.data)
@@ -193,8 +196,15 @@ const readStores = early((list: string) => {
   ])
 })
 
+let stands = () => {}
+/** Comes back when the page's first list is known, for what is read beside it. */
+export let listed = Promise.resolve()
+
 /** Before anybody knows whether the territory is one that this login may see. */
 export function beginList(territory: string): void {
+  listed = new Promise(done => {
+    stands = done
+  })
   readAccounts.begin(territory)
   const known = storesOf(territory)
   if (known) readStores.begin(known)
@@ -252,4 +262,5 @@ export const loadList = newest(read, ({ stores, called, writeoffs, kinds, sizes,
     unread('the shelves', sizes, page.SHELF_SIZES.size > 0) ??
     unread('the visits', visits, page.VISITS_LOADED)
   isListWhole = !!arrived && [stores, kinds, sizes, visits].every(({ error }) => !error)
+  stands()
 })

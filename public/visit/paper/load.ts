@@ -2,7 +2,7 @@
 import { rnPaperCopy, rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
+import { keyOf, loadCanon } from '../catalogue.ts'
 import { changed, page, type Billed, type Paper } from '../state.ts'
 
 interface CallPaper {
@@ -52,6 +52,8 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
       .eq('rn_invoices.visit_id', visit)
       .neq('rn_invoices.status', 'void')
       .order('sort'),
+    // Parts go by the catalogue's spelling.
+    loadCanon(),
   ])
   if (error) {
     const kept = status ? undefined : ((await rnPaperCopy.of(visit)) as PaperRead | undefined)
