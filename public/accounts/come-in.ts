@@ -2,7 +2,8 @@
 import { client, isForReps, isOthers, notYours, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
-import { loadList, readList, readTenant } from './load.ts'
+import { askVisits } from './history/card.ts'
+import { askDetails, loadList, readList, readTenant } from './load.ts'
 import { openAccount } from './record/open.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
@@ -15,6 +16,10 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // The address names a territory before anybody knows whether it is one.
   if (wanted) readList.begin(wanted)
   const territories = Promise.resolve(readTerritories())
+  if (page.WANT_A) {
+    askDetails.begin(page.WANT_A)
+    askVisits.begin(page.WANT_A)
+  }
   const [id, isBarred] = await Promise.all([territoryOf(wanted), wanted ? isOthers(wanted, me) : false])
   const asked = { page: 'accounts.html', what: 'Accounts belong to a territory' }
   page.TERR = await settleTerritory(me, id, asked, territories)

@@ -4,6 +4,7 @@ import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $, assign, rnRested } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, noteMissing, page, type Detail } from './state.ts'
+import { showing } from './views.ts'
 
 export const askRequests = (territory = page.TERR!.id) =>
   client
@@ -46,7 +47,11 @@ export const loadList = newest(
     for (const read of Object.values(page.READ)) read.clear()
     page.LIST_READ = isLive(accounts) && isLive(settings) && !lists.error
     if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
-    await changed('list', 'read')
+    if (page.WANT_A && !showing()) {
+      await changed('list')
+      // What is read for the list waits for the account that the address names.
+      void rnRested().then(() => changed('read'))
+    } else await changed('list', 'read')
     // Behind whatever the list itself still lacks.
     page.DETAIL_READY = sweep()
     return isLive(accounts)
@@ -84,11 +89,10 @@ export function wrote(account: string): void {
   loadList.outdate()
 }
 
-/** Reads what the records of these accounts are filled from. What could not be read stays as it was. */
-async function readDetails(all: string[]): Promise<void> {
-  const written = new Set<string>()
-  overtaken.add(written)
-  const [contacts, people, shelf, costs] = await Promise.all([
+/** What the records of these accounts are filled from. That of the one that the address names leaves beside the list. */
+export const askDetails = early((list: string) => {
+  const all = list.split(' ')
+  return Promise.all([
     rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', all).order('sort')),
     rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', all).order('kind').order('sort')),
     rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', all).order('sort')),
@@ -97,6 +101,13 @@ async function readDetails(all: string[]): Promise<void> {
       ['account_id', 'part_no'],
     ),
   ])
+})
+
+/** What could not be read stays as it was. */
+async function readDetails(all: string[]): Promise<void> {
+  const written = new Set<string>()
+  overtaken.add(written)
+  const [contacts, people, shelf, costs] = await askDetails(all.join(' '))
   overtaken.delete(written)
   const accounts = all.filter(id => !written.has(id))
   keep('contacts', accounts, page.CONTACTS, contacts)

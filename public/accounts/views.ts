@@ -9,7 +9,7 @@ type View = 'list' | 'new' | 'detail'
 let LIST_SCROLL = 0
 
 const own = views<View>()
-export const { isShowing } = own
+export const { isShowing, showing } = own
 
 export function show(view: View): void {
   const before = own.showing()

@@ -1,6 +1,6 @@
 // Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
 import { lots, rnFetchAll } from '../../data/index.ts'
-import { client, newest } from '../../page/index.ts'
+import { client, early, newest } from '../../page/index.ts'
 import { $, assign, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page, whenChanged, type Account } from '../state.ts'
@@ -51,6 +51,14 @@ function sayOpenVisit(account: string, saved = 0): void {
 const savedVisits = (id: string) =>
   history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0
 
+/** Whether a call is open stands in the record's head: where the address names the account it is asked for beside the list. */
+export const askVisits = early((id: string) =>
+  Promise.all([
+    rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
+    rnFetchAll(() => client.from('rn_invoice_summary').select(documents).eq('account_id', id)),
+  ]),
+)
+
 function readVisits({ id }: Account) {
   assign(history, {
     VH_FOR: id,
@@ -63,10 +71,7 @@ function readVisits({ id }: Account) {
   $('visitCnt').textContent = ''
   $('visitSub').textContent = 'Reading…'
   $('visitList').replaceChildren()
-  return Promise.all([
-    rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
-    rnFetchAll(() => client.from('rn_invoice_summary').select(documents).eq('account_id', id)),
-  ])
+  return askVisits(id)
 }
 
 const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {

@@ -4,13 +4,13 @@ import { rnPushView } from '../../session/index.ts'
 import { $, rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../../theme/index.ts'
 import { readMissing } from '../load.ts'
 import { accountWith, DETAILS, page } from '../state.ts'
-import { show } from '../views.ts'
+import { show, showing } from '../views.ts'
 import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 import { rnPaintSaves, saveState, sayOfSave, whatIsSaid } from './save.ts'
 
-/** How long the list stays for cards that still read. */
-const patience = 1500
+/** How long the list stays for cards that still read. Where the address names the account nothing shows yet, and its head is known first. */
+const patience = { list: 1500, nothing: 200 }
 
 /** Addresses that lead to one of the cards. */
 const anchors: Record<string, string> = {
@@ -30,6 +30,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   page.CURRENT = account
   if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   dropSnapshot()
+  const before = showing() ? 'list' : 'nothing'
   // Another record may still show: what is typed now is for neither.
   $('v-detail').inert = true
   rnLoading(true)
@@ -37,10 +38,10 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   // The sweep may not have come to it yet, or not have been answered.
   const [missing] = await Promise.all([
     readMissing(id),
-    Promise.race([reads, new Promise(done => setTimeout(done, patience))]),
+    Promise.race([reads, new Promise(done => setTimeout(done, patience[before]))]),
   ])
   rnLoading(false)
-  await rnBarDone()
+  if (before === 'list') await rnBarDone()
   if (!isMine()) return
   drawHead(page.CURRENT)
   seed(page.CURRENT)
