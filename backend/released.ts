@@ -8,11 +8,16 @@ const marksOf = (dir: string) => new Map(migrations(dir).map(({ file, text }) =>
 
 const listIn = (dir: string) => join(dir, '../released.txt')
 
-/** The names and marks of what was released; none before the first release. */
-export function releasedIn(dir = migrationsDir): Map<string, string> {
+/** What was released, by its name: its mark, and the version that it first went out with. None before the first release. */
+export function releasedIn(dir = migrationsDir): Map<string, { mark: string; since: string }> {
   const list = listIn(dir)
   const lines = existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : []
-  return new Map(lines.map(line => line.split(' ') as [string, string]))
+  return new Map(
+    lines.map(line => {
+      const [name, mark, since] = line.split(' ') as [string, string, string]
+      return [name, { mark, since }]
+    }),
+  )
 }
 
 /** What would part the databases that stand from those made anew. */
@@ -23,7 +28,7 @@ export function faultsIn(dir = migrationsDir): string[] {
   const last = names.findLastIndex(name => released.has(name))
   return [
     ...[...released]
-      .filter(([name, mark]) => marks.get(name) !== mark)
+      .filter(([name, { mark }]) => marks.get(name) !== mark)
       .map(([name]) => `${name} was released: put it back as it was, and write what changes into a new file.`),
     ...names
       .slice(0, Math.max(last, 0))
@@ -33,11 +38,13 @@ export function faultsIn(dir = migrationsDir): string[] {
 }
 
 /** Freezes all that there is. */
-export function release(dir = migrationsDir): void {
+export function release(version: string, dir = migrationsDir): void {
   const faults = faultsIn(dir)
   if (faults.length) throw new Error(faults.join('\n'))
-  writeFileSync(listIn(dir), [...marksOf(dir)].map(([name, mark]) => `${name} ${mark}\n`).join(''))
+  const released = releasedIn(dir)
+  const lines = [...marksOf(dir)].map(([name, mark]) => `${name} ${mark} ${released.get(name)?.since ?? version}\n`)
+  writeFileSync(listIn(dir), lines.join(''))
 }
 
 // `npm version` runs this file.
-if (process.argv[1] === import.meta.filename) release()
+if (process.argv[1] === import.meta.filename) release(process.env.npm_new_version!)

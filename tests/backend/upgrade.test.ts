@@ -1,12 +1,13 @@
 // A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../backend/engine.ts'
 import { migrate, migrationsDir } from '../../backend/migrate.ts'
 import { copyRows } from '../../backend/move.ts'
 import { faultsIn, release, releasedIn } from '../../backend/released.ts'
+import { booksOf } from './books.ts'
 import { freshEngine } from './kit.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'fieldhand-upgrade-'))
@@ -59,7 +60,7 @@ test('what was released stays as it is, and what is new comes after it', () => {
   write('001_ground.sql', 'create table stores (name text); -- one a row')
   write('002_calls.sql', 'create table calls ();')
   expect(faultsIn(dir)).toEqual([])
-  release(dir)
+  release('1.0.0', dir)
   // A comment does nothing in a database.
   write('001_ground.sql', 'create table stores (name text);\n')
   write('20270104090000_notes.sql', 'alter table stores add note text;')
@@ -71,7 +72,7 @@ test('what was released stays as it is, and what is new comes after it', () => {
     '0015_people.sql comes before what was released: let `npx supabase migration new` name it.',
   ]
   expect(faultsIn(dir)).toEqual(faults)
-  expect(() => release(dir)).toThrow(faults.join('\n'))
+  expect(() => release('1.1.0', dir)).toThrow(faults.join('\n'))
 })
 
 test('an upgrade that fails changes nothing, and one that lands ends where a new database begins', async () => {
@@ -145,9 +146,7 @@ test('what keeps a database from being made is named: a mistake in a migration, 
 })
 
 test('sheets that were turned in on 1.0.0 come up with what they said there', async () => {
-  cpSync(migrationsDir, dir, { recursive: true, filter: file => !file.endsWith('.sql') || basename(file) < '026' })
-  const standing = await freshEngine({ blank: true })
-  await migrate(standing.pool, dir)
+  const standing = await booksOf('1.0.0')
   const sql = async (text: string) => (await standing.pool.query(text)).rows
   const own = 'select distributor_id, accounts.id'
   const signed = `'signed', true, '2026-09-02T15:00:00Z', '2026-09-02T16:00:00Z', '2026-09-02', '2026-09-04'`

@@ -1,0 +1,22 @@
+// Books as a version has left them that is out: what people bring to the next one.
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Engine } from '../../backend/engine.ts'
+import { migrate, migrationsDir } from '../../backend/migrate.ts'
+import { releasedIn } from '../../backend/released.ts'
+import { freshEngine } from './kit.ts'
+
+export async function booksOf(version: string): Promise<Engine> {
+  const released = [...releasedIn()]
+  const last = released.findLastIndex(([, { since }]) => since === version)
+  const folder = mkdtempSync(join(tmpdir(), 'fieldhand-books-'))
+  const dir = join(folder, 'migrations')
+  mkdirSync(dir)
+  for (const [name] of released.slice(0, last + 1))
+    if (name !== 'platform.sql') copyFileSync(join(migrationsDir, name), join(dir, name))
+  const engine = await freshEngine({ blank: true })
+  await migrate(engine.pool, dir)
+  rmSync(folder, { recursive: true })
+  return engine
+}
