@@ -2,7 +2,7 @@
 // version it has; the files themselves come from the device. Data is not this worker's business: it never touches a
 // request to the backend.
 import { worker, type FileRequest } from './scope.ts'
-import { bring, copyOf, fromServer, latest, type Version } from './versions.ts'
+import { bring, copyOf, fromServer, latest, opening, type Version } from './versions.ts'
 
 /** The server did not answer when a page last opened; null until it is known. */
 let RN_STALE: boolean | null = null
@@ -42,6 +42,7 @@ const leadsOn = /^\/(index\.html|tracker\.html)?$/
 worker.addEventListener('fetch', event => {
   const { method, mode, url } = event.request
   const { origin, pathname } = new URL(url)
+  opening.delete(event.clientId)
   if (method !== 'GET' || origin !== location.origin || backendPath.test(pathname)) return
   event.respondWith(mode === 'navigate' && !leadsOn.test(pathname) ? page(event) : file(event.request))
 })
@@ -83,7 +84,8 @@ const within = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
   Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
 
 async function page(event: FileRequest): Promise<Response> {
-  const { request } = event
+  const { request, resultingClientId } = event
+  opening.add(resultingClientId)
   const isUnderWay = !!coming
   const asked = ask()
   const taken = asked.then(take)

@@ -6,6 +6,9 @@ interface LifeEvent extends Event {
 
 export interface FileRequest extends LifeEvent {
   request: Request
+  /** The window that asks, and the one that a page will open in. */
+  clientId: string
+  resultingClientId: string
   respondWith(answer: Promise<Response>): void
 }
 

@@ -25,8 +25,13 @@ const versions = async (): Promise<Kept[]> => (await (await store()).match('vers
 
 const note = async (kept: Kept[]) => (await store()).put('versions', new Response(JSON.stringify(kept)))
 
-const windows = async () =>
-  (await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })).map(({ id }) => id)
+/** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them so soon. */
+export const opening = new Set<string>()
+
+const windows = async () => [
+  ...(await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })).map(({ id }) => id),
+  ...opening,
+]
 
 /** Asks the server. A slow answer may take its time, one that stops coming is broken off. */
 export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {

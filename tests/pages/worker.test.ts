@@ -192,6 +192,43 @@ describe('the application’s files', () => {
     expect([await marksOn(page), await page.evaluate(() => caches.keys())]).toEqual([[last], ['runsheet-shell-v3']])
   })
 
+  test('stay for a page that a slow tablet was just opening when the next version had come', async () => {
+    const page = await withCopy()
+    const dir = laterVersion()
+    await site.update(dir)
+    const [{ mark }, { mark: later }] = [version(), version(dir)]
+    // It comes too late for the page, and before the tablet has put that together.
+    let late: Promise<unknown> | undefined
+    site.files.by(async ({ path }, pass) => {
+      if (path.startsWith(`/${later}/`)) await (late ??= new Promise(done => setTimeout(done, 1000)))
+      return pass()
+    })
+    await page
+      .context()
+      .serviceWorkers()[0]!
+      .evaluate(mark => {
+        const text = Object.getOwnPropertyDescriptor(Response.prototype, 'text')!.value as Response['text']
+        Response.prototype.text = async function slowly() {
+          const said = await text.call(this)
+          const inUse = async () => text.call(await (await caches.open('runsheet-shell-v3')).match('versions'))
+          while (!(await inUse()).startsWith(`[{"mark":"${mark}"`)) await new Promise(done => setTimeout(done, 50))
+          return said
+        }
+      }, later)
+    await page.goto('help.html')
+    expect(await marksOn(page)).toEqual([mark])
+
+    const paths = asked()
+    await page.evaluate(() => navigator.serviceWorker.controller!.postMessage({ type: 'rn-sw-online' }))
+    await settles(() => paths).toContain('version.json')
+    await page.waitForTimeout(500)
+    const answer = page.evaluate(
+      address => fetch(address, { cache: 'reload' }).then(({ status }) => status),
+      `/${mark}/xlsx.js`,
+    )
+    expect(await answer).toBe(200)
+  })
+
   test('come from the server on a device without room for a new version, and from its old copy without signal', async () => {
     const page = await withCopy()
     const dir = laterVersion()
