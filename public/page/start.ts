@@ -11,7 +11,7 @@ import {
   rnToday,
   type Profile,
 } from '../session/index.ts'
-import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
+import { $, afterPaint, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
 import { refocus } from './focus.ts'
@@ -52,7 +52,8 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
     sayArrival()
-    refocus()
+    // The page shows first: a focus has the browser lay out all of it at once.
+    afterPaint(() => refocus())
     // Nothing takes the focus while a page that slides in is held back.
     addEventListener('rn-arrived', () => refocus(), { once: true })
   }
