@@ -789,7 +789,7 @@ test('a sales manager is offered what they may do, and an admin everything', asy
     await rowOf(page, t05).getByRole('button', { name: 'Manage' }).waitFor()
     seen[who] = await offered(page, ...office)
     await page.goto('app.html?v=orginv')
-    await soon(() => says(page, 'whLine')).toContain('Barn')
+    await page.locator('#whLine', { hasText: 'Barn' }).waitFor()
     seen[who].push(...(await offered(page, ...office)))
   }
   expect(seen).toEqual({ sam: [], admin: office })
