@@ -2,7 +2,7 @@
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
-import { $, afterPaint, assign, rnBackLayerLeft, rnBarDone, rnLoading, rnRested } from '../../theme/index.ts'
+import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, rnRested } from '../../theme/index.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
@@ -101,7 +101,6 @@ async function open(account: Account, how: How): Promise<void> {
   if (!how.named) await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
-    comeInShort()
     show('sheet')
     // Only what shows can be scrolled, and a page that has just opened stands there.
     if (!how.named) $('sheetBox').scrollTo(0, 0)
@@ -110,13 +109,6 @@ async function open(account: Account, how: How): Promise<void> {
   if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))
   else if (!call && !how.fresh && !chosen.isLive && !copyAt) sayUnseen(account)
   if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
-}
-
-/** Of a long shelf only what a screen can show is laid out before it shows. */
-function comeInShort(): void {
-  const rows = $('sheetRows').classList
-  rows.add('begins')
-  afterPaint(() => rows.remove('begins'))
 }
 
 /** Fills the sheet, and lays back onto it what was typed there and never saved. */
@@ -160,7 +152,7 @@ function lay(
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   markSheetSaved()
-  renderSheet()
+  renderSheet({ comesIn: !isShowing('sheet') })
   void changed('paper')
   void sayHeldDocs()
   return restored

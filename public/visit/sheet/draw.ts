@@ -1,7 +1,7 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad, tidy } from '../../session/index.ts'
-import { $, draw, html, redraw } from '../../theme/index.ts'
+import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
 import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
@@ -13,14 +13,20 @@ import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows }
 
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
 
-export function renderSheet(): void {
+/** More rows than any screen shows of the sheet at once. */
+const screenful = 25
+let drawings = 0
+
+/** `comesIn`: of a long shelf only what will show is drawn at once, and the rest when it does. */
+export function renderSheet({ comesIn = false } = {}): void {
   const isThrow = isThrowCall()
+  const drawing = ++drawings
+  const isLong = comesIn && !isThrow && page.LINES.length > screenful
   $('addRow').hidden = !page.ACCOUNT || page.READONLY
   $('addLabel').textContent = isThrow ? 'Write off a part' : 'Add a product'
   $<HTMLInputElement>('addQty').placeholder = isThrow ? 'how many' : 'how many to order'
   draw($('sheetHead'), isThrow ? throwHead() : sheetHead())
-  draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
-  clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
+  draw($('sheetRows'), isThrow ? throwRows() : sheetRows(0, isLong ? screenful : undefined))
   $('sheetNone').hidden = page.LINES.length > 0
   const wantsShelf = isThrow ? '' : ' Its lines come from the account’s shelf: Products / Pricing on its record.'
   $('sheetNone').textContent = page.READONLY
@@ -34,9 +40,29 @@ export function renderSheet(): void {
   } else {
     drawPastControls()
   }
+  wireRows()
+  totals()
+  if (isLong)
+    afterPaint(() => {
+      // Drawn anew since, all of it stands.
+      if (drawing === drawings) addRows(sheetRows(screenful))
+    })
+  else clipFarRows(rowsNow())
+}
+
+const rowsNow = () => [...$<HTMLTableSectionElement>('sheetRows').rows]
+
+function wireRows(): void {
   paintPaperNotes()
   if (!page.READONLY) rnKeypad.claim($('sheetRows'))
-  totals()
+}
+
+function addRows(rows: Markup): void {
+  const host = document.createElement('template')
+  draw(host, rows)
+  $('sheetRows').append(host.content)
+  wireRows()
+  clipFarRows(rowsNow())
 }
 
 export function redrawRow(i: number): void {

@@ -66,4 +66,5 @@ function row(line: Line, i: number): Markup {
 export const sheetHead = (): Markup =>
   html`<tr><th>Part</th><th class="n">Stock level</th><th class="n">Count</th><th class="n">Fill</th><th class="n">Order</th>${pastHeads()}</tr>`
 
-export const sheetRows = (): Markup => html`${page.LINES.map(row)}`
+export const sheetRows = (from = 0, to?: number): Markup =>
+  html`${page.LINES.slice(from, to).map((line, i) => row(line, from + i))}`
