@@ -240,7 +240,7 @@ async function answerTo(
     pieces.push(read.value)
     arrives()
   }
-  return new Response(pieces.length ? whole(pieces) : null, response)
+  return new Response(pieces.length > 1 ? whole(pieces) : pieces[0], response)
 }
 
 /** A blob would do it, too, but browsers keep those elsewhere: each costs some milliseconds, and a page asks for dozens. */
