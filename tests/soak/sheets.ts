@@ -23,12 +23,23 @@ const standing = `
     union all select account_id, sheet_date + 3, 'lent', 1, null from rn_equipment_agreements) filed
   join accounts a on a.id = account_id
   cross join private.sheet_of(account_id, week) place
+  -- One that was turned in by itself beneath a later one has that leave it what stands there.
   left join lateral (
     select id, week_ending from rn_week_checkins c
     where territory_id = place and submitted_at is not null
-      and week between private.filed_since(c) and week_ending + 3) sheet on true
+      and week between private.filed_since(c) and week_ending + 3 order by week_ending limit 1) sheet on true
   where a.distributor_id = $1 and week >= private.periods_began(place) and (what <> 'cash' or claimed_on is not distinct from sheet.id)
   group by 1, 2, 3 order by 3`
+
+/** The same of turned-in sheets as they were kept, which is what people read. */
+const kept = `
+  select territory_id as territory, week_ending::text as week, what, sum(amount)::float as amount
+  from private.sheet_readings join rn_week_checkins c on c.id = sheet_id
+  cross join lateral (
+    select 'taken' as what, (p ->> 'amount')::numeric as amount from jsonb_array_elements(reading -> 'pays') p
+    union all select 'bank', (p ->> 'paid')::numeric from jsonb_array_elements(reading -> 'spiff') p where p ->> 'method' <> 'cash'
+    union all select 'lent', 1 from jsonb_array_elements(reading -> 'agree')) told
+  where c.distributor_id = $1 group by 1, 2, 3`
 
 const spent = `
   select territory_id as territory, week_ending::text as week, private.rings_due(c)::float as due, (
@@ -247,9 +258,9 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
   const all = acts.flatMap(([often, ...act]) => Array.from({ length: often }, () => act))
 
   async function check(): Promise<void> {
-    const [stands, sheets, [real]] = (await Promise.all(
-      [standing, spent, sold].map(text => backend.sql(text, [distributor_id])),
-    )) as [Row[], Row[], [Row]]
+    const [stands, sheets, [real], copies] = (await Promise.all(
+      [standing, spent, sold, kept].map(text => backend.sql(text, [distributor_id])),
+    )) as [Row[], Row[], [Row], Row[]]
     const should = { sold: real.amount, ...done }
     for (const [what, sum] of Object.entries(should)) {
       const is = totOf(
@@ -257,6 +268,11 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
         'amount',
       )
       if (is !== sum) throw new Error(`${what}: it was ${sum}, and all sheets together say ${is}.`)
+    }
+    for (const { territory, week, what, amount } of copies) {
+      const now = stands.find(row => row.territory === territory && row.week === week && row.what === what)?.amount ?? 0
+      if (now !== amount)
+        throw new Error(`The sheet ${territory} ${week} keeps ${amount} ${what}, and ${now} stands there.`)
     }
     for (const { territory, week, ...more } of sheets) {
       const its = stands.filter(row => row.territory === territory && row.week === week)
