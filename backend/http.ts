@@ -32,9 +32,9 @@ export const json = (status: number, value: unknown, headers: Record<string, str
 
 const gzipped = promisify(gzip)
 
-/** Packs an answer that would keep a weak line busy, for whoever can unpack it. */
+/** Packs an answer that takes more than one packet, for whoever can unpack it: a weak line is busy with it longer than either end. */
 export async function packed(answer: Answer, accepted = ''): Promise<Answer> {
-  if (!answer.body || Buffer.byteLength(answer.body) < 2 ** 14 || !/\bgzip\b/.test(accepted)) return answer
+  if (!answer.body || Buffer.byteLength(answer.body) < 1400 || !/\bgzip\b/.test(accepted)) return answer
   const body = await gzipped(answer.body, { level: 3 })
   return { ...answer, headers: { ...answer.headers, 'content-encoding': 'gzip' }, body }
 }

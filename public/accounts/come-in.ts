@@ -11,8 +11,10 @@ import { show } from './views.ts'
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
-  readTenant()
   const wanted = rnParam('t') ?? territory_id ?? null
+  // Everything hangs on it, and a browser asks for six things at a time.
+  const place = territoryOf(wanted)
+  readTenant()
   // The address names a territory before anybody knows whether it is one.
   if (wanted) readList.begin(wanted)
   const territories = Promise.resolve(readTerritories())
@@ -20,7 +22,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     askDetails.begin(page.WANT_A)
     askVisits.begin(page.WANT_A)
   }
-  const [id, isBarred] = await Promise.all([territoryOf(wanted), wanted ? isOthers(wanted, me) : false])
+  const [id, isBarred] = await Promise.all([place, wanted ? isOthers(wanted, me) : false])
   const asked = { page: 'accounts.html', what: 'Accounts belong to a territory' }
   page.TERR = await settleTerritory(me, id, asked, territories)
   if (!page.TERR) return

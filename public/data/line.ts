@@ -31,9 +31,14 @@ type Figure = keyof typeof figures
 export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]> }
 type Written = { [Name in Figure]?: unknown }
 
-/** As they are written down, wherever they come from: the database may answer numbers as text. */
-export const figuresOf = (line: Written): Figures =>
-  Object.fromEntries(Object.entries(figures).map(([name, read]) => [name, read(line[name as Figure])])) as Figures
+const reads = Object.entries(figures) as [Figure, (written: unknown) => unknown][]
+
+/** As they are written down, wherever they come from: the database may answer numbers as text. A sheet asks for hundreds of lines at once. */
+export function figuresOf(line: Written): Figures {
+  const read: Record<string, unknown> = {}
+  for (const [name, of] of reads) read[name] = of(line[name])
+  return read as Figures
+}
 
 /** A line of a call that was saved, on file or on this device. */
 export type CallLine = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id'> & Figures

@@ -20,9 +20,11 @@ export {
   partKey,
   partLayers,
   resolvePart,
+  rnCanonOfDevice,
   rnCanonRow,
   rnKeyOf,
   rnLoadCanon,
+  rnRenewCanon,
   type CanonRow,
   type PartLayers,
 } from './parts/canon.ts'

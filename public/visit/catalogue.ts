@@ -1,6 +1,7 @@
 // What the catalogue knows of a part, whatever its spelling.
 import { client } from '../page/index.ts'
-import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, rnLoadCanon } from '../session/index.ts'
+import { RN_CANON_ROWS, rnCanonOfDevice, rnCanonRow, rnKeyOf, rnLoadCanon, rnRenewCanon } from '../session/index.ts'
+import { rnRested } from '../theme/index.ts'
 import { changed } from './state.ts'
 
 type Part = { part_no: string }
@@ -12,11 +13,21 @@ export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.
 
 /** One read for all who ask; after a failed one the next asks again. */
 let reading: Promise<unknown> | null = null
-export const loadCanon = (): Promise<unknown> =>
-  (reading ??= rnLoadCanon(client).then(rows => {
-    if (rows.length) void changed('catalogue')
-    else reading = null
-  }))
+export const loadCanon = (): Promise<unknown> => (reading ??= read())
+
+async function read(): Promise<void> {
+  // It hardly ever changes, and a sheet is waited for.
+  if (await rnCanonOfDevice(client)) return void rnRested().then(renew)
+  const rows = await rnLoadCanon(client)
+  if (rows.length) void changed('catalogue')
+  else reading = null
+}
+
+async function renew(): Promise<void> {
+  const isAnother = await rnRenewCanon(client)
+  if (isAnother) void changed('catalogue')
+  if (isAnother === null) reading = null
+}
 
 /** Why no part can be looked up, when that is not the part's fault; asks for the catalogue once more. */
 export function unreadWords(): string | null {

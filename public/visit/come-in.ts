@@ -1,12 +1,12 @@
 // From the person who has signed in to the territory's list, or to the store that the address names.
 import { client, isForReps, isOthers, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
-import { html } from '../theme/index.ts'
+import { html, rnRested } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { beginSheet } from './call/read.ts'
 import { loadCanon } from './catalogue.ts'
-import { readAll } from './list/list.ts'
-import { beginList, loadStock } from './list/load.ts'
+import { loadHeld } from './list/held.ts'
+import { beginList, loadMarks, loadStock, loadStores } from './list/load.ts'
 import { renderPick } from './list/pick.ts'
 import { loadRules } from './rules.ts'
 import { accountWith, page } from './state.ts'
@@ -22,22 +22,24 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const a = rnParam('a')
   const fresh = rnParam('new') === '1'
   if (want && a && !fresh) void beginSheet(a)
+  if (want) beginList(want, !!a)
   const week = rnLoadWeekEnd(client, distributor_id)
   const rules = want ? loadRules(want) : null
-  if (want) beginList(want)
   void loadCanon()
   const isBarred = want ? isOthers(want, me) : false
   const asked = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
   page.TERR = await settleTerritory(me, want, asked, territories)
   if (!page.TERR) return
-  await Promise.all([rules, week])
   page.IS_OTHERS = await isBarred
-  void loadStock()
-  await readAll()
+  void rules?.then(loadStock)
+  await Promise.all([loadStores(), loadHeld(), rules, week])
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
-  if (accountWith(a)) await openAccount(a!, { named: true, fresh })
-  else {
+  if (accountWith(a)) {
+    void rnRested().then(loadMarks).then(renderPick)
+    await openAccount(a!, { named: true, fresh })
+  } else {
+    await loadMarks()
     renderPick()
     show('pick')
     warmQuietly()

@@ -16,8 +16,10 @@ import { loadAll, showPick } from './list/list.ts'
 import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
+import { loadPaper } from './paper/load.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
+import { loadRequests } from './requests/load.ts'
 import { areRulesRead, loadRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist, readBehind } from './save/persist.ts'
@@ -99,12 +101,13 @@ async function catchUp(): Promise<void> {
   totals()
 }
 
-/** Prices and previous counts of the open call were found under other names. */
+/** What the page knows by parts was found under other names. */
 async function nameAnew(): Promise<void> {
   forgetPrices()
+  const van = page.AVAIL.size ? loadStock() : null
   const account = page.ACCOUNT
   if (!account || !page.VISIT || isShowing('pick')) return
-  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0)])
+  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0), van, loadRequests(), loadPaper()])
   if (isShowing('sum')) return renderSummary()
   if (!isShowing('sheet')) return
   redrawPast()

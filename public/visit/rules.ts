@@ -1,5 +1,6 @@
 // What the distributor and the territory have laid down for calls.
 import { client } from '../page/index.ts'
+import { rnRested } from '../theme/index.ts'
 import { page } from './state.ts'
 
 /** All of it has been read; else it is read again with the signal. */
@@ -7,7 +8,7 @@ export let areRulesRead = false
 
 /** What could not be read stays as it was. */
 export async function loadRules(territory_id: string): Promise<void> {
-  const [territory, distributor, van, count, seal] = await Promise.all([
+  const [territory, distributor, van] = await Promise.all([
     client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
     client
       .from('rn_distributor_settings')
@@ -20,8 +21,6 @@ export async function loadRules(territory_id: string): Promise<void> {
       .eq('territory_id', territory_id)
       .eq('kind', 'territory')
       .maybeSingle(),
-    client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),
-    client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
   ])
   page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
   page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
@@ -29,7 +28,17 @@ export async function loadRules(territory_id: string): Promise<void> {
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
+  areRulesRead = ![territory, distributor, van].some(({ error }) => error)
+  void rnRested().then(() => loadVanRules(territory_id))
+}
+
+/** What only paper asks for: no list and no sheet waits for it. */
+async function loadVanRules(territory_id: string): Promise<void> {
+  const [count, seal] = await Promise.all([
+    client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),
+    client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
+  ])
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
   if (!count.error) page.MAY_COUNT = !!count.data
-  areRulesRead = ![territory, distributor, van, count, seal].some(({ error }) => error)
+  areRulesRead &&= !count.error && !seal.error
 }

@@ -1,6 +1,6 @@
 // Which catalogue product a written part number means. Leading zeros can tell two products apart, so the exact spelling goes first, and a
 // spelling that two products could claim answers nothing: a gap gets mended, a wrong match books stock and money on another product.
-import type { Client, Row } from '../../data/index.ts'
+import { rnFallback, rnKeyFor, type Client, type Row } from '../../data/index.ts'
 
 type Written = string | number | null | undefined
 
@@ -62,30 +62,66 @@ export let RN_CANON_ROWS: CanonRow[] | null = null
 
 let layers: PartLayers<CanonRow> = partLayers([])
 
+function take(rows: CanonRow[]): CanonRow[] {
+  layers = partLayers(rows)
+  RN_CANON = new Map()
+  for (const [key, row] of layers.exact) RN_CANON.set(key, row.part_no)
+  RN_CANON_LOOSE = new Map()
+  for (const [key, row] of layers.loose) RN_CANON_LOOSE.set(key, row && row.part_no)
+  return (RN_CANON_ROWS = rows)
+}
+
 /** Loads the catalogue once for the page; an empty answer means that nothing could be read, and the next call reads again. */
 export async function rnLoadCanon(client: Client): Promise<CanonRow[]> {
   if (RN_CANON_ROWS) return RN_CANON_ROWS
   const rows = await readCatalogue(client)
-  if (!rows.length) return rows
-  layers = partLayers(rows)
-  RN_CANON = new Map([...layers.exact].map(([key, row]) => [key, row.part_no]))
-  RN_CANON_LOOSE = new Map([...layers.loose].map(([key, row]) => [key, row && row.part_no]))
-  return (RN_CANON_ROWS = rows)
+  return rows.length ? take(rows) : rows
+}
+
+/** The same from what this device has of it, if it has all. Whoever takes that renews it once there is time. */
+export async function rnCanonOfDevice(client: Client): Promise<boolean> {
+  if (RN_CANON_ROWS) return true
+  const rows = await readCatalogue(
+    client,
+    async page => (await rnFallback(rnKeyFor(page, 'rn_products'))) as Page | null,
+  )
+  // Somebody may have read it meanwhile.
+  if (rows.length && !RN_CANON_ROWS) take(rows)
+  return !!RN_CANON_ROWS
+}
+
+/** Reads it anew. Answers whether it has changed, or null where it could not be read. */
+export async function rnRenewCanon(client: Client): Promise<boolean | null> {
+  const rows = await readCatalogue(client)
+  if (!rows.length) return null
+  if (JSON.stringify(rows) === JSON.stringify(RN_CANON_ROWS)) return false
+  take(rows)
+  return true
+}
+
+interface Page {
+  data: CanonRow[] | null
+  error?: unknown
 }
 
 /** All of it or nothing: half a catalogue would match spellings to the wrong products. */
-async function readCatalogue(client: Client): Promise<CanonRow[]> {
+async function readCatalogue(
+  client: Client,
+  answer: (asked: PromiseLike<Page>) => PromiseLike<Page | null> = asked => asked,
+): Promise<CanonRow[]> {
   const rows: CanonRow[] = []
   for (;;) {
-    const { data, error } = await client
-      .from('rn_products')
-      .select(columns)
-      .order('part_no')
-      .order('id')
-      .range(rows.length, rows.length + 999)
-    if (error || !data) return []
-    rows.push(...data)
-    if (data.length < 1000) return rows
+    const page = await answer(
+      client
+        .from('rn_products')
+        .select(columns)
+        .order('part_no')
+        .order('id')
+        .range(rows.length, rows.length + 999),
+    )
+    if (!page?.data || page.error) return []
+    rows.push(...page.data)
+    if (page.data.length < 1000) return rows
   }
 }
 

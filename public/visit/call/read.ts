@@ -88,17 +88,17 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   }
 }
 
-/** All that the sheet of a call is drawn from leaves at once. */
+/** All that the sheet of a call is drawn from leaves at once, the longest answers first: a browser asks for six at a time. */
 export const readSheet = early(async (account: string, call: string | null) => {
-  const [lines, paper, requests, note, history, pricing, unshelved] = await Promise.all([
+  const [unshelved, lines, history, pricing, paper, requests, note] = await Promise.all([
+    // The lines are laid onto the store's shelf as it is by now.
+    readShelf(account),
     call ? readLines(call) : null,
+    listed.then(() => readHistory(account, call)),
+    isPriced(account) ? null : readPricing(account),
     readPaper(call),
     readRequests(account, call),
     lastNoteOf(account, call),
-    listed.then(() => readHistory(account, call)),
-    isPriced(account) ? null : readPricing(account),
-    // The lines are laid onto the store's shelf as it is by now.
-    readShelf(account),
   ])
   return { lines, paper, requests, note, history, pricing, unshelved }
 })

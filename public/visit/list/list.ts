@@ -9,13 +9,10 @@ import { loadHeld } from './held.ts'
 import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
-/** What the list shows. A call is opened from it, too. */
-export const readAll = (): Promise<unknown> => Promise.all([loadList(), loadHeld()])
-
 export async function loadAll(): Promise<void> {
   // Held work may go while somebody still picks a territory.
   if (!page.TERR) return
-  await readAll()
+  await Promise.all([loadList(), loadHeld()])
   renderPick()
   warmQuietly()
 }

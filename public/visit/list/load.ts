@@ -33,17 +33,6 @@ export type News = Pick<
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
 export let NEWS: News[] = []
-const readNews = early((me: string) =>
-  // A request leaves once somebody waits for it.
-  Promise.resolve(
-    client
-      .from('rn_invoices')
-      .select('id, account_id, kind, document_no, status, signed_at, pulled_at')
-      .eq('unread_by', me)
-      .order('created_at')
-      .limit(20),
-  ),
-)
 
 /** What the list lacks because it was never read, and why. */
 export let LIST_UNREAD: string | null = null
@@ -177,46 +166,58 @@ const storesOf = (territory: string): string => {
   return of === territory ? ids.join(' ') : ''
 }
 
-const readStores = early((list: string) => {
-  const ids = list.split(' ').filter(Boolean)
-  return Promise.all([
-    forIds(ids, some =>
+const idsOf = (list: string) => list.split(' ').filter(Boolean)
+
+const readCalls = early((list: string) =>
+  forIds(idsOf(list), some =>
+    rnFetchAll(() =>
+      client
+        .from('rn_recent_visits')
+        .select('id, account_id, visit_date, week_ending, status, updated_at, unread, calls')
+        .in('account_id', some)
+        .order('visit_date', { ascending: false }),
+    ),
+  ),
+)
+
+/** What only the list says of its stores. */
+const readMarks = early((list: string, me: string) =>
+  Promise.all([
+    readArrived(idsOf(list)),
+    forIds(idsOf(list), some =>
       rnFetchAll(() => client.from('rn_shelf_sizes').select('*').in('account_id', some), 'account_id'),
     ),
-    forIds(ids, some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_recent_visits')
-          .select('id, account_id, visit_date, week_ending, status, updated_at, unread, calls')
-          .in('account_id', some)
-          .order('visit_date', { ascending: false }),
-      ),
-    ),
-    readArrived(ids),
-  ])
-})
+    client
+      .from('rn_invoices')
+      .select('id, account_id, kind, document_no, status, signed_at, pulled_at')
+      .eq('unread_by', me)
+      .order('created_at')
+      .limit(20),
+  ]),
+)
 
 let stands = () => {}
 /** Comes back when the page's first list is known, for what is read beside it. */
 export let listed = Promise.resolve()
 
-/** Before anybody knows whether the territory is one that this login may see. */
-export function beginList(territory: string): void {
+/** Before anybody knows whether the territory is one that this login may see. The longest answers begin first. */
+export function beginList(territory: string, isForSheet: boolean): void {
   listed = new Promise(done => {
     stands = done
   })
-  readAccounts.begin(territory)
   const known = storesOf(territory)
-  if (known) readStores.begin(known)
-  readNews.begin(page.ME!.id!)
+  if (known) readCalls.begin(known)
+  readAccounts.begin(territory)
+  if (known && !isForSheet) readMarks.begin(known, page.ME!.id!)
 }
 
-async function read() {
+/** The stores that the list has, or had last: read anew, it mostly has the same. */
+const storesNow = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
+
+async function readListed() {
   isListWhole = true
-  const told = readNews(page.ME!.id!)
-  // Read anew, the territory mostly has the stores that it had.
-  const known = page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
-  const asked = known ? readStores(known) : null
+  const known = storesNow()
+  const asked = known ? readCalls(known) : null
   const [stores, kinds, begun] = await readAccounts(page.TERR!.id)
   const own = (isCalled: boolean) =>
     new Set(
@@ -231,36 +232,57 @@ async function read() {
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
-  const [sizes, visits, arrived] = await (asked && ids === known ? asked : readStores(ids))
-  // Without signal the device's copy of the shelves tells it.
-  if (sizes.error?.message === NO_SIGNAL) await loadShelves(ids.split(' '))
-  return { stores, called, writeoffs: own(true), kinds, sizes, visits, arrived, news: (await told).data }
+  const visits = await (asked && ids === known ? asked : readCalls(ids))
+  return { stores, called, writeoffs: own(true), kinds, visits }
 }
 
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
-/** What could not be read stays as it was last known. */
-export const loadList = newest(read, ({ stores, called, writeoffs, kinds, sizes, visits, arrived, news }) => {
+/** The stores and their calls: all that a sheet needs of the list. What could not be read stays as it was last known. */
+export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds, visits }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
-  const ids = page.ACCTS.map(({ id }) => id)
-  device.write(STORES_KEY, [page.TERR!.id, ...ids].join(' '))
-  if (!sizes.error) {
-    const lines = new Map(sizes.data.map(size => [size.account_id, size.lines]))
-    page.SHELF_SIZES = new Map(ids.map(id => [id, lines.get(id) ?? 0]))
-    copyShelves(ids)
-  }
+  device.write(STORES_KEY, [page.TERR!.id, ...page.ACCTS.map(({ id }) => id)].join(' '))
   if (!visits.error) {
     page.VISITS_BY = grouped(visits.data as PastVisit[], ({ account_id }) => account_id)
     page.VISITS_LOADED = true
   }
-  if (arrived) ARRIVED_ALL = arrived
-  if (news) NEWS = news
   LIST_UNREAD =
-    unread('the accounts', stores, page.ACCTS.length > 0) ??
-    unread('the shelves', sizes, page.SHELF_SIZES.size > 0) ??
-    unread('the visits', visits, page.VISITS_LOADED)
-  isListWhole = !!arrived && [stores, kinds, sizes, visits].every(({ error }) => !error)
+    unread('the accounts', stores, page.ACCTS.length > 0) ?? unread('the visits', visits, page.VISITS_LOADED)
+  isListWhole = [stores, kinds, visits].every(({ error }) => !error)
   stands()
 })
+
+const layMarks = newest(
+  async (ids: string, asked: ReturnType<typeof readMarks>) => {
+    const marks = await asked
+    // Without signal the device's copy of the shelves tells it.
+    if (marks[1].error?.message === NO_SIGNAL) await loadShelves(idsOf(ids))
+    return marks
+  },
+  ([arrived, sizes, news]) => {
+    if (!sizes.error) {
+      const ids = page.ACCTS.map(({ id }) => id)
+      const lines = new Map(sizes.data.map(size => [size.account_id, size.lines]))
+      page.SHELF_SIZES = new Map(ids.map(id => [id, lines.get(id) ?? 0]))
+      copyShelves(ids)
+    }
+    if (arrived) ARRIVED_ALL = arrived
+    if (news.data) NEWS = news.data
+    LIST_UNREAD ??= unread('the shelves', sizes, page.SHELF_SIZES.size > 0)
+    isListWhole &&= !!arrived && !sizes.error
+  },
+)
+
+export function loadMarks(): Promise<void> {
+  const ids = storesNow()
+  return layMarks(ids, readMarks(ids, page.ME!.id!))
+}
+
+export async function loadList(): Promise<void> {
+  const known = storesNow()
+  const asked = known ? readMarks(known, page.ME!.id!) : null
+  await loadStores()
+  await (asked && storesNow() === known ? layMarks(known, asked) : loadMarks())
+}

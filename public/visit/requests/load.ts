@@ -21,20 +21,14 @@ export async function readRequests(account: string, visit: string | null): Promi
     .from('rn_special_orders')
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
-      refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at)`,
+      refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
+      rn_special_order_turndowns(status)`,
     )
     .eq('account_id', account)
+    .eq('rn_special_order_turndowns.status', 'requested')
     .order('fulfilled_at')
     .order('id')
-  const [all, turned] = await Promise.all([
-    visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'),
-    client
-      .from('rn_special_order_turndowns')
-      .select('special_order_id, status')
-      .eq('account_id', account)
-      .eq('status', 'requested'),
-  ])
-  const failed = [all, turned].find(answer => !isLive(answer))
+  const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
   // An arrival on another call's paper is billed there.
   const arrived = (all.data ?? []).filter(
     ({ status, refused_at, rn_invoices: doc }) =>
@@ -42,10 +36,10 @@ export async function readRequests(account: string, visit: string | null): Promi
   )
   const own = (all.data ?? []).filter(({ visit_id }) => visit && visit_id === visit)
   return {
-    arrived: arrived.map(({ rn_invoices: doc, ...order }) => ({
+    arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
       ...order,
       isHanded: !!doc && isHanded(doc),
-      turndown: turned.data?.find(one => one.special_order_id === order.id) ?? null,
+      turndown: turndowns[0] ?? null,
     })),
     requests: own.sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
     asked: own.map(({ id, part_no, qty, status }) => ({
@@ -53,7 +47,7 @@ export async function readRequests(account: string, visit: string | null): Promi
       part_no,
       qty: ['declined', 'revoked'].includes(status) ? Infinity : qty,
     })),
-    error: failed ? (failed.error?.message ?? 'No signal.') : null,
+    error: isLive(all) ? null : (all.error?.message ?? 'No signal.'),
   }
 }
 

@@ -14,7 +14,9 @@ import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows }
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
 
 /** More rows than any screen shows of the sheet at once. */
-const screenful = 25
+const screenful = 18
+/** For whatever was pressed or read meanwhile: the others take an old tablet a third of a second. */
+const breath = 100
 let drawings = 0
 
 /** `comesIn`: of a long shelf only what will show is drawn at once, and the rest when it does. */
@@ -42,11 +44,11 @@ export function renderSheet({ comesIn = false } = {}): void {
   }
   wireRows()
   totals()
-  if (isLong)
-    afterPaint(() => {
-      // Drawn anew since, all of it stands.
-      if (drawing === drawings) addRows(sheetRows(screenful))
-    })
+  const drawOthers = () => {
+    // Drawn anew since, all of it stands.
+    if (drawing === drawings) addRows(sheetRows(screenful))
+  }
+  if (isLong) afterPaint(() => setTimeout(drawOthers, breath))
   else clipFarRows(rowsNow())
 }
 
