@@ -107,7 +107,8 @@ async function nameAnew(): Promise<void> {
   const van = page.AVAIL.size ? loadStock() : null
   const account = page.ACCOUNT
   if (!account || !page.VISIT || isShowing('pick')) return
-  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0), van, loadRequests(), loadPaper()])
+  const call = page.READONLY ? [] : [loadRequests(), loadPaper()]
+  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0), van, ...call])
   if (isShowing('sum')) return renderSummary()
   if (!isShowing('sheet')) return
   redrawPast()

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { fillStorage, settles } from './kit.ts'
-import { gate, holding, refusing } from './line.ts'
+import { gate, holding, late, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -146,6 +146,23 @@ test('on a long sheet each line shows as soon as somebody gets there', async () 
   await box('L77', 'count').fill('2')
   expect(await words('#totCounted')).toBe('1 of 153 counted')
 }, 60_000)
+
+test('a sheet does not wait for the catalogue that its device has, and goes by what has changed of it since', async () => {
+  await begin()
+  await openStore()
+  await site.backend.sql(`update rn_products set case_qty = 10 where part_no = '500'`)
+  const catalogue = late(site.line, '/rn_products')
+  await page.reload()
+  const cases = async () => {
+    await box('500', 'order').fill('13')
+    await box('500', 'order').blur()
+    return order('500')
+  }
+  expect(await cases()).toBe('12')
+  await catalogue.asked
+  catalogue.land()
+  await settles(cases).toBe('10')
+})
 
 test('a store is counted without signal, twice, opened again, and sent when the signal returns', async () => {
   await begin()
