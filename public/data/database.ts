@@ -6758,6 +6758,7 @@ Functions: {
 },
 "rn_payouts_had":
 { Args: { "p_week": string }; Returns: {
+"copied": boolean,
 "payouts": Json,
 "territory_id": string
 }[]

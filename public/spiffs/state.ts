@@ -61,8 +61,8 @@ export const page = {
   /** What is claimed back with this week's check-in. */
   CASH: [] as Cash[],
   RUNS: [] as Run[],
-  /** As somebody has copied them for the bank. */
-  COPIES: [] as { territory_id: string | null; payouts: unknown }[],
+  /** As somebody has copied them for the bank, and what other lists had of stores that have come to a territory since. */
+  COPIES: [] as { territory_id: string | null; payouts: unknown; copied: boolean }[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */

@@ -23,13 +23,15 @@ language sql stable security definer set search_path = public, pg_temp as $$
   left join (rn_account_employees e join accounts a on a.id = e.account_id) on e.id::text = p ->> 'payee' and a.distributor_id = c.distributor_id
   where c.distributor_id = private.my_distributor() and week_ending = week $$;
 
--- The same of each territory whose list was copied.
-create function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb) language sql stable as $$
+-- The same by territories: those whose list was `copied`, and others that stores have come to since theirs was.
+create function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
   with had as materialized (
-    select territory_id, jsonb_agg(payout) as payouts from private.payouts_had(p_week) group by territory_id
-  )
-  select c.territory_id, coalesce(had.payouts, '[]') from rn_payout_copies c left join had on had.territory_id is not distinct from c.territory_id
-  where week_ending = p_week $$;
+    select h.territory_id, jsonb_agg(payout) as payouts from private.payouts_had(p_week) h group by 1
+  ), copies as materialized (select c.territory_id from rn_payout_copies c where week_ending = p_week)
+  select c.territory_id, coalesce(had.payouts, '[]'), true from copies c left join had on had.territory_id is not distinct from c.territory_id
+  union all
+  select had.territory_id, had.payouts, false from had where had.territory_id = any ((select private.worked_territories())::uuid[])
+    and not exists (select from copies c where c.territory_id = had.territory_id) $$;
 
 -- Notes the lists of a week that are about to be copied, each in place of the territory's earlier one: a `territory_id` and its `payouts`.
 create function rn_payouts_copied(p_week date, p_lists jsonb) returns void

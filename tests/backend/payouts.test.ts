@@ -157,6 +157,10 @@ test('what was copied for the bank goes along with a store that is moved, and ba
       admin.client.from('accounts').update({ territory_id }).eq('id', pat!.account_id).throwOnError()
     await copy(admin.client, north.id, { [pat!.id]: 20 })
     expect(await had(client)).toEqual([undefined, undefined])
+    // Nobody has copied the south yet, and its rep would pay Pat again.
+    await moveTo(south.id)
+    expect(await had(client)).toEqual([undefined, [20]])
+    await moveTo(north.id)
     await copy(client, south.id, { [bo!.id]: 5 })
     await moveTo(south.id)
     expect([await had(), await had(client)]).toEqual([

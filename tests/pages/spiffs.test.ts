@@ -215,6 +215,8 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
 test('what the bank gets is what is noted of it, though the list is read again meanwhile', async () => {
   await enter()
   const [asked, noted] = [gate(), gate()]
+  // All tests of a browser have one clipboard.
+  await page.evaluate(() => navigator.clipboard.writeText('before'))
   site.line.by(async ({ path }, pass) => {
     if (path.includes('rn_payouts_copied')) asked.open()
     if (path.includes('rn_payouts_copied')) await noted.opened
@@ -231,6 +233,20 @@ test('what the bank gets is what is noted of it, though the list is read again m
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await settles(() => words('#cPaste')).toMatch(
     /Changed since this list was copied: Amy Lee at Alder Ford from \$\S+ to \$77\.00/,
+  )
+})
+
+test('whoever takes a store over reads whom the bank has had with the list of its old territory', async () => {
+  await enter()
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
+  const sam = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
+  page = await open('spiffs.html', { who: sam, now })
+  await settles(() => words('#cPaste')).toContain(
+    'Copied already with the list of another territory, where the store was then: Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.',
   )
 })
 

@@ -34,9 +34,14 @@ export async function noteCopy(): Promise<string | null> {
 
 const amountOf = (rows: Copied[]) => toCents(sum(rows.map(({ amt }) => amt)))
 
+type Copies = typeof page.COPIES
+
+const bankHad = (copies: Copies) =>
+  new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as Copied[]]))
+
 /** Who gets another amount by now than the bank was told. Of a territory that nobody has copied nothing is said. */
-export function changedSince(lists: List[], copies: typeof page.COPIES): (Copied & { was: number })[] {
-  const copied = new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as Copied[]]))
+export function changedSince(lists: List[], copies: Copies): (Copied & { was: number })[] {
+  const copied = bankHad(copies.filter(one => one.copied))
   const now = lists.filter(({ territory_id }) => copied.has(territory_id)).flatMap(copiedOf)
   const before = grouped([...copied.values()].flat(), ({ key }) => key)
   const after = grouped(now, ({ key }) => key)
@@ -47,13 +52,31 @@ export function changedSince(lists: List[], copies: typeof page.COPIES): (Copied
   })
 }
 
-export function changedNote(lists: List[]): Markup | false {
-  const changed = changedSince(lists, page.COPIES)
-  return (
+/** Whom the bank pays already, because their store was on another list when that was copied. */
+function paidElsewhere(lists: List[], copies: Copies): Copied[] {
+  const others = bankHad(copies.filter(one => !one.copied))
+  return lists.flatMap(list => {
+    const keys = new Set(copiedOf(list).map(({ key }) => key))
+    return (others.get(list.territory_id) ?? []).filter(({ key }) => keys.has(key))
+  })
+}
+
+const inARow = <Row>(rows: Row[], words: (row: Row) => Markup) =>
+  rows.map((row, i) => html`${i > 0 && ', '}${words(row)}`)
+
+export function changedNote(lists: List[]): Markup {
+  const [changed, paid] = [changedSince(lists, page.COPIES), paidElsewhere(lists, page.COPIES)]
+  return html`${
     changed.length > 0 &&
-    html`<p class="gold" id="changedSince">Changed since this list was copied: ${changed.map(
-      ({ name, deal, was, amt }, i) =>
-        html`${i > 0 && ', '}<b>${name}</b> at ${deal} from ${money(was)} to ${money(amt)}`,
+    html`<p class="gold" id="changedSince">Changed since this list was copied: ${inARow(
+      changed,
+      ({ name, deal, was, amt }) => html`<b>${name}</b> at ${deal} from ${money(was)} to ${money(amt)}`,
     )}. The bank may have had it as it was: see to the difference before you copy it again.</p>`
-  )
+  }${
+    paid.length > 0 &&
+    html`<p class="gold">Copied already with the list of another territory, where the store was then: ${inARow(
+      paid,
+      ({ name, deal, amt }) => html`<b>${name}</b> at ${deal}, ${money(amt)}`,
+    )}. The bank may have had it: take it off what you paste.</p>`
+  }`
 }
