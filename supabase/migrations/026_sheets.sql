@@ -240,6 +240,14 @@ begin
              where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending);
   since := coalesce(before + 1, case when began <= new.week_ending then began end, new.week_ending - 3);
   filed := coalesce(before + 4, since);
+  select * into later from rn_week_checkins
+  where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending
+  order by week_ending limit 1;
+  -- A week that was claimed reaches no further back than the sheet that did: what lies before was let go since, and waits for its own.
+  if new.claim_week is not null and later.covers_since > since then
+    since := later.covers_since;
+    filed := private.filed_since(later);
+  end if;
   stores := array(
     select id from accounts where territory_id = new.territory_id
     union select account_id from private.left_territories where territory_id = new.territory_id);
@@ -264,10 +272,7 @@ begin
   end if;
 
   -- What a later sheet was turned in for stays on that one. An earlier week that was reopened since is no part of it.
-  select * into later from rn_week_checkins
-  where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending
-  order by week_ending limit 1;
-  if found then
+  if later.id is not null then
     filed := greatest(filed, private.filed_since(later));
     -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
     perform private.check(not exists (
