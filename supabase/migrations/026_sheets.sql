@@ -274,6 +274,12 @@ begin
   -- What a later sheet was turned in for stays on that one. An earlier week that was reopened since is no part of it.
   if later.id is not null then
     filed := greatest(filed, private.filed_since(later));
+    -- What it took along of a week before it would go onto the one above, once it is reopened.
+    perform private.check(not exists (
+      select from rn_week_checkins
+      where territory_id = new.territory_id and submitted_at is not null and week_ending > later.week_ending
+        and covers_since between new.week_ending + 1 and later.week_ending),
+      format('This week stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
     -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
     perform private.check(not exists (
       select from private.left_territories

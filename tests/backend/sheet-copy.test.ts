@@ -159,7 +159,21 @@ test('a week that a later sheet was turned in for takes along the one before it 
   expect(await turnIn(second)).toBe('closed')
   const all = async () => [(await says(second)).sold, (await says(third)).sold]
   expect(await all()).toEqual([10, 60])
-  expect([await turnIn(first), (await says(first)).sold, await all()]).toEqual(['closed', 0, [10, 60]])
+  // Turned in beneath that, what it leaves there would go onto the third sheet once the second is reopened.
+  const refused = 'This week stands on the sheet of the week ending 09/11/2026. Reopen that one first.'
+  expect([await turnIn(first), await all()]).toEqual([refused, [10, 60]])
+  await reopen(second)
+  expect([await turnIn(first), (await says(first)).sold, (await says(third)).sold]).toEqual(['closed', 10, 60])
+})
+
+test('a week that was claimed with a later one reaches no further back than that, though one before it was reopened', async () => {
+  await sell(first, 10)
+  expect([await turnIn(first), await turnIn(second)]).toEqual(['closed', 'closed'])
+  await reopen(second)
+  expect(await turnIn(third)).toBe('closed')
+  await reopen(first)
+  expect([await turnIn(second), (await says(second)).sold]).toEqual(['closed', 0])
+  expect([await turnIn(first), (await says(first)).sold]).toEqual(['closed', 10])
 })
 
 test('an open week between a closed one and one that is reopened takes along what that has let go', async () => {

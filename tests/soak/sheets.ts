@@ -9,7 +9,7 @@ import { dice } from './dice.ts'
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 /** What people may well be told. */
 const isExpected =
-  /exist only there|claimed with the week|has left since|never changed back|cannot become|Void it instead|No week ends on|turned in already/
+  /exist only there|claimed with the week|Reopen that one first|never changed back|cannot become|Void it instead|No week ends on|turned in already/
 
 /** All that stands on sheets, turned in or open, and what it comes to there. Cash has to be claimed by the very sheet that it stands on. */
 const standing = `
