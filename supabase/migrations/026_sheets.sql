@@ -214,6 +214,7 @@ declare
   filed date;
   later rn_week_checkins;
   stores uuid[];
+  stays boolean;
   began constant date := private.periods_began(new.territory_id);
 begin
   -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
@@ -274,12 +275,6 @@ begin
   -- What a later sheet was turned in for stays on that one. An earlier week that was reopened since is no part of it.
   if later.id is not null then
     filed := greatest(filed, private.filed_since(later));
-    -- What it took along of a week before it would go onto the one above, once it is reopened.
-    perform private.check(not exists (
-      select from rn_week_checkins
-      where territory_id = new.territory_id and submitted_at is not null and week_ending > later.week_ending
-        and covers_since between new.week_ending + 1 and later.week_ending),
-      format('This week stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
     -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
     perform private.check(not exists (
       select from private.left_territories
@@ -287,14 +282,23 @@ begin
       format('A store that has left since stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
     update rn_payments set week_ending = later.week_ending
     where account_id = any (stores) and week_ending between filed and new.week_ending + 3 and private.sheet_of(account_id, week_ending) = new.territory_id;
+    stays := found;
     update rn_invoices set claim_week = later.week_ending
     where account_id = any (stores) and coalesce(claim_week, week_ending) between filed and new.week_ending + 3 and delivered_at is not null
       and private.sheet_of(account_id, coalesce(claim_week, week_ending)) = new.territory_id;
+    stays := stays or found;
     update rn_invoices set off_week = later.week_ending
     where account_id = any (stores) and off_week between filed and new.week_ending + 3 and private.sheet_of(account_id, off_week) = new.territory_id;
+    stays := stays or found;
     update rn_equipment_agreements set sheet_date = new.week_ending + 1
     where account_id = any (stores) and sheet_date between greatest(since, later.covers_since) and new.week_ending
       and private.sheet_of(account_id, sheet_date + 3) = new.territory_id;
+    -- Beneath a third sheet that would go onto the third as soon as the second is reopened.
+    perform private.check(not (stays or found) or not exists (
+      select from rn_week_checkins
+      where territory_id = new.territory_id and submitted_at is not null and week_ending > later.week_ending
+        and covers_since between new.week_ending + 1 and later.week_ending),
+      format('This week stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
   end if;
   return null;
 end $$;
