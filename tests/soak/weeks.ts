@@ -513,7 +513,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
           'lines', (select jsonb_object_agg(part_no, qty::float) from rn_invoice_lines where invoice_id = i.id),
           'moved', (select coalesce(jsonb_object_agg(part_no, qty::float), '{}') from rn_stock_moves where invoice_id = i.id),
           'paid', array(select amount::float from rn_payments where invoice_id = i.id))), '[]')
-          from rn_invoices i where i.visit_id = v.id) as papers
+          from rn_invoices i where i.visit_id = v.id and (status <> 'void' or exists (select from rn_invoice_lines where invoice_id = i.id))) as papers
       from rn_visits v join accounts a on a.id = v.account_id where v.distributor_id = $1`,
       [world.distributor_id],
     )
