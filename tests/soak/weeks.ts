@@ -422,9 +422,17 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     say(tablet, `  ${[...new Set(tablet.heard)].map(words => words.slice(0, 90)).join(' / ')}`)
   }
 
+  /** Two who stand in one store have the same day there. */
+  async function meet(one: Tablet, other: Tablet): Promise<void> {
+    if (other.clock.zone === one.clock.zone) return
+    other.clock.zone = one.clock.zone
+    await other.restart({ timezoneId: other.clock.zone })
+  }
+
   /** One begins a call, the other opens it, too, and then both are without signal. */
   async function together(): Promise<void> {
     const [one, other] = tablets
+    await meet(one, other)
     const store = oneOf({ throws }, stores)
     const call = await open(one, store)
     // One that was shared before ends with whatever completes it.
@@ -439,6 +447,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   /** One's paper lands unheard. The other goes on with the call, and perhaps has it signed, too, before the store signs where it was made. */
   async function unheard(one: Tablet, other: Tablet): Promise<void> {
+    await meet(one, other)
     const store = oneOf({ throws }, stores)
     await one.sky.turn('away')
     const call = await open(one, store)
