@@ -238,7 +238,7 @@ begin
 end $$;
 
 -- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them, or a count has
--- gone by without them; and what a load or a delivery leaves of a special order stays set aside.
+-- gone by without them; and what a load or a delivery leaves of a special order stays set aside. One that was turned down takes none of it.
 create or replace function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -246,7 +246,7 @@ begin
     - (select coalesce(sum(o.qty - coalesce(b.goes, l.goes, 0)), 0)
        from rn_special_orders o
        left join rn_invoices i on i.id = o.invoice_id and i.pulled_at is not null
-       left join lateral private.brought(i.id, array(select id from rn_special_orders where invoice_id = i.id)) b on b.id = o.id
+       left join lateral private.brought(i.id, array(select id from rn_special_orders where invoice_id = i.id and refused_at is null)) b on b.id = o.id
        left join lateral (
          select least(o.qty, coalesce(l.qty_received, l.qty_requested)) as goes
          from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id and d.status = 'draft'
