@@ -842,6 +842,20 @@ describe('a stock order', () => {
     expect((await keeper.client.rpc('rn_stock_order_suggest', asked)).data).toEqual([])
   })
 
+  test('what a delivery brings is for what its store still waits for, not for what that turned down', async () => {
+    const store = await aStore(backend, territory)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true })
+    const { id } = await special(store, 'X1', 2, { fulfilled_at: '2026-03-01' })
+    await special(store, 'X1', 4, { fulfilled_at: '2026-03-02' })
+    await stocked(warehouse, 'X1', 9)
+    const delivery = await aDocument(backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 3 })
+    await backend.sql('update rn_special_orders set refused_at = now() where id = $1', [id])
+    await backend.sql(`update rn_invoices set pulled_by = $2 where id = $1`, [delivery.id, keeper.id])
+    // Three are with the driver, and the fourth stays set aside.
+    expect(await free('X1')).toBe(5)
+  })
+
   test('a load that was pulled leaves the rest free, also when a store turns its part down, and when the rest is counted', async () => {
     const store = await aStore(backend, territory)
     const { id } = await special(store, 'X1', 4, { fulfilled_at: '2026-03-02' })
