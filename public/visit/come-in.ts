@@ -8,7 +8,7 @@ import { loadCanon } from './catalogue.ts'
 import { loadHeld } from './list/held.ts'
 import { beginList, loadMarks, loadStock, loadStores } from './list/load.ts'
 import { renderPick } from './list/pick.ts'
-import { loadRules } from './rules.ts'
+import { loadRules, loadVanRules } from './rules.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
 import { warmQuietly } from './warm.ts'
@@ -31,7 +31,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.TERR = await settleTerritory(me, want, asked, territories)
   if (!page.TERR) return
   page.IS_OTHERS = await isBarred
+  const { id } = page.TERR
   void rules?.then(loadStock)
+  void rnRested().then(() => loadVanRules(id))
   await Promise.all([loadStores(), loadHeld(), rules, week])
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))

@@ -1,6 +1,5 @@
 // What the distributor and the territory have laid down for calls.
 import { client } from '../page/index.ts'
-import { rnRested } from '../theme/index.ts'
 import { page } from './state.ts'
 
 /** All of it has been read; else it is read again with the signal. */
@@ -29,11 +28,10 @@ export async function loadRules(territory_id: string): Promise<void> {
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
   areRulesRead = ![territory, distributor, van].some(({ error }) => error)
-  void rnRested().then(() => loadVanRules(territory_id))
 }
 
-/** What only paper asks for: no list and no sheet waits for it. */
-async function loadVanRules(territory_id: string): Promise<void> {
+/** What only paper asks for: no list and no sheet waits for it. It comes after the others. */
+export async function loadVanRules(territory_id: string): Promise<void> {
   const [count, seal] = await Promise.all([
     client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),
     client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
