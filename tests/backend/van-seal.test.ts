@@ -26,7 +26,8 @@ const sealOf = async ({ client }: Login, territory: Row): Promise<string | undef
   (await client.from('rn_van_seals').select('seal').eq('territory_id', territory.id).maybeSingle()).data?.seal
 const handOver = () => backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, at.store.id])
 
-const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 3600_000).toISOString()
+/** So many days at least: one on which the clocks are set back has 25 hours. */
+const daysAgo = (days: number) => new Date(Date.now() - days * 25 * 3600_000).toISOString()
 const handedOut = async (days: number, holder?: Login): Promise<string> => {
   const text = 'select private.van_seal($1, (private.today($2) - $3::int)::text, $4) as seal'
   return (await backend.sql(text, [at.territory.id, at.distributor_id, days, holder?.id]))[0]!.seal
