@@ -63,7 +63,9 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   const mate = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Moe' })
   const driver = await site.backend.login({ role: 'driver', distributor_id })
   const device = await site.device()
-  await stopTime(device)
+  // Hours pass here within seconds, for the server as well: to no tablet its own clock runs ten times as fast.
+  let now = Date.now()
+  await stopTime(device, now)
 
   const calls = new Map<string, Call>()
   let tabs: Tab[] = []
@@ -79,11 +81,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
       await changes
       return undefined
     }
-    if (weather !== 'bad') return pass()
-    const luck = throws()
+    const luck = weather === 'bad' ? throws() : 1
     if (luck < 0.07) return undefined
-    const answer = await pass()
-    return luck < 0.2 ? undefined : answer
+    const { headers, ...answer } = await pass()
+    return luck < 0.2 ? undefined : { ...answer, headers: { ...headers, date: new Date(now).toUTCString() } }
   }
 
   async function turn(to: typeof weather): Promise<void> {
@@ -99,6 +100,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   /** Time goes on, on every tab. */
   const wait = async (ms: number) => {
     await device.clock.runFor(ms)
+    now += ms
     await pause(below(6))
   }
 
@@ -142,13 +144,13 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   async function signIn(login: Login | null): Promise<void> {
     say(`signed in: ${login === rep ? 'rep' : login === mate ? 'mate' : login === driver ? 'driver' : 'nobody'}`)
     const tab = tabs[0] ?? (await open())
-    const now = Math.floor(Date.now() / 1000)
+    const since = Math.floor(now / 1000)
     const session = login && {
       access_token: login.token,
       refresh_token: `none-${login.id}`,
       token_type: 'bearer',
       expires_in: 36_000,
-      expires_at: now + 36_000,
+      expires_at: since + 36_000,
       user: { id: login.id, email: login.email },
     }
     await tab.page.evaluate(

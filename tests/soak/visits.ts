@@ -308,6 +308,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (['discarded', 'merged away'].includes(entries.get(text)?.why ?? ''))
         settle(text, 'either', 'saved again elsewhere')
     }
+    // What was lost has no box, and comes back with its line.
+    for (const { text, box, store: at, why } of entries.values())
+      if (at === store.id && box.endsWith(' lost') && why === 'discarded')
+        settle(text, 'either', 'saved again elsewhere')
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
