@@ -401,7 +401,11 @@ export const acts = {
 }
 
 export async function play(rep: Rep, act: Act): Promise<void> {
-  if (act.unheard) rep.line.by(losing('rpc/rn_'))
+  if (act.unheard) {
+    const [lost, until] = [losing('rpc/rn_'), Date.now() + 30_000]
+    // What is held goes out again and again meanwhile: on a slow machine the page would never come to rest.
+    rep.line.by((call, pass) => (Date.now() < until ? lost(call, pass) : pass()))
+  }
   await acts[act.do](rep, act)
   rep.line.by()
 }
