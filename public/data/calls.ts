@@ -32,6 +32,13 @@ export const rnKeepWaiting = (client: Client, account: string, waiting: Row<'rn_
 export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>
   rnAmendCopy(rnOpenCalls(client, account), 'rn_visits', open => open.filter(({ id }) => id !== call))
 
+/** Whether a call is on file, or over. */
+export const rnCallOnFile = (client: Client, call: string) => client.from('rn_visits').select('id').eq('id', call)
+
+/** It was thrown away here: what another tab types on its sheet of it is for the next call, also without signal. */
+export const rnKeepGone = (client: Client, call: string): Promise<void> =>
+  rnAmendCopy(rnCallOnFile(client, call), 'rn_visits', () => [], [])
+
 /** What a save has written is in the copies without a reading: the page may be left with it, or the signal gone. */
 export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: VisitJob['rows']): Promise<void> {
   if (call.status !== 'open') return rnDropCall(client, call.account_id, call.id)

@@ -3,7 +3,16 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { rnCallLines, rnDropCall, rnKeepCall, rnOpenCalls, rnPaperCopy, rnWaitingMoney } from './calls.ts'
+export {
+  rnCallLines,
+  rnCallOnFile,
+  rnDropCall,
+  rnKeepCall,
+  rnKeepGone,
+  rnOpenCalls,
+  rnPaperCopy,
+  rnWaitingMoney,
+} from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'

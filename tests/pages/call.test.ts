@@ -233,6 +233,22 @@ test('what was typed on a call that somebody else throws away is offered on the 
   expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
 })
 
+test('without signal, too, what is typed in one tab on a call that another one has thrown away is offered', async () => {
+  await called({ A1: 1 })
+  await openStore()
+  const other = await page.context().newPage()
+  await other.goto(page.url().replace(/&a=.*/, ''))
+  await other.locator('#openList [data-cancel]').click()
+  await other.getByRole('button', { name: 'Discard the visit' }).click()
+  await settles(() => wordsOn(other, '#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  await site.line.cut()
+  await box('B2').fill('2')
+  await page.clock.runFor(1000)
+  await reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '2'])
+})
+
 test('a new call whose save landed unheard keeps what was typed on it: one more beside it begins blank', async () => {
   await called({ A1: 1 })
   await page.reload()

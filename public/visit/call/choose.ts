@@ -1,5 +1,5 @@
 // Which call somebody means: the one that was saved, one of several, or a new one.
-import { isLive as isTold, type VisitJob } from '../../data/index.ts'
+import { rnCallOnFile, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish } from '../../theme/index.ts'
@@ -75,8 +75,8 @@ export interface Chosen {
 async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<boolean> {
   if (!draft || calls.some(({ visit }) => isOf(draft, visit))) return false
   if (draft.head.status === 'complete') return true
-  const answer = await client.from('rn_visits').select('id').eq('id', draft.head.id)
-  return !answer.data?.length && (isTold(answer) || !!draft.born)
+  const { data } = await rnCallOnFile(client, draft.head.id)
+  return data ? !data.length : !!draft.born
 }
 
 /** Null when the person goes back. */

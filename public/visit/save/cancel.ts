@@ -1,5 +1,5 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
-import { rnDropCall } from '../../data/index.ts'
+import { rnDropCall, rnKeepGone } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
@@ -86,6 +86,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
     )
   }
   begun.forget(id)
+  await rnKeepGone(client, id)
   // Last: while the server may still have the call, its held count is the newest that there is.
   const wasHeld = await forgetHeld(id, true)
   await leave(visit, place)
