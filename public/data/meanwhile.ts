@@ -102,7 +102,6 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
     if (partOf(stands, here)) return []
     const was = partOf(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
-    if (late) return []
     // It was taken off there, or went onto another call, which keeps it. Back comes what was changed here, and nothing else of it.
     const back = withFill({
       ...here,

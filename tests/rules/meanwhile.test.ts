@@ -111,14 +111,16 @@ test('of saves that go together, those that were held are older than what anothe
 test('a line that was emptied there comes back with what was changed here alone, beside the one that may be on another call', () => {
   const line = { id: 'A', part_no: 'A', counted: 1, ordered: 5 }
   const known = { at: null, head: {}, rows: [line] }
-  const lay = (own: object) => {
+  const lay = (own: object, isLate = false) => {
     const job = { head: {}, rows: [{ ...line, ...own }], parRows: [], known } as unknown as VisitJob
-    return laidOnto(job, { head: {}, rows: [] }, { at: null, head: {}, rows: [] }).rows
+    return laidOnto(job, { head: {}, rows: [] }, { at: null, head: {}, rows: [] }, isLate).rows
   }
   const [back] = lay({ counted: 2 })
   expect(back).toMatchObject({ counted: 2, ordered: null })
   expect(back!.id).not.toBe('A')
   expect(lay({ par_at_visit: 7 })).toEqual([])
+  // An older save gives way in what was emptied, and in nothing else: a lost sale stays one.
+  expect(lay({ counted: 2, lost_qty: 4 }, true)).toMatchObject([{ counted: null, ordered: null, lost_qty: 4 }])
 })
 
 test('an order that was held and taken back leaves what somebody else has counted of the part', () => {

@@ -482,8 +482,18 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const other of beside)
       for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
     // The store's draft, which may be another tab's, brings the boxes back that were emptied there.
-    if (sight.sheet.startsWith('Restored'))
+    if (sight.sheet.startsWith('Restored')) {
       bringEmptied(tab.sheet.typed, sight.boxes, [...beside, drafts.get(store.id)])
+      // Also where another device has saved since, and no draft is reckoned with any more.
+      for (const { box, tab: by } of savedOf(store))
+        if (
+          / (count|order)$/.test(box) &&
+          by.includes(tab.device.name) &&
+          !sight.boxes[box] &&
+          !tab.sheet.typed.has(box)
+        )
+          tab.sheet.typed.set(box, '')
+    }
     say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
     const draft = drafts.get(store.id)
     if (isFresh) {
