@@ -240,13 +240,14 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       )
     const { visit: begunOn, isMerged } = tab.sheet!
     const landedOn = () => ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit
-    const known = isMerged ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())
     // A call that says nothing yet is told by its moment alone.
     const [newest] = await backend.sql<{ id: string }>(
       'select id from rn_visits where account_id = $1 order by updated_at desc limit 1',
       [store.id],
     )
-    const visit = (known ?? (isSent(words) && newest?.id)) || null
+    const latest = isSent(words) ? newest?.id : undefined
+    const known = isMerged ? (landedOn() ?? latest ?? begunOn) : (begunOn ?? landedOn())
+    const visit = known ?? latest ?? null
     say(`  on call ${visit}`)
     for (const [box, text] of sent) {
       // It came back with its line, untouched, and another tab has written over it.
