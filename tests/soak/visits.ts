@@ -480,8 +480,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       doubtful,
     }
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
+    const both = new Set([...typed.values(), ...(sight.boxes.notes?.split('\n') ?? [])])
     for (const other of beside)
-      for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
+      for (const text of new Set(other.typed.values())) if (text && both.has(text)) entries.get(text)!.copies += 1
     // The store's draft, which may be another tab's, brings the boxes back that were emptied there.
     if (sight.sheet.startsWith('Restored')) {
       bringEmptied(tab.sheet.typed, sight.boxes, [...beside, drafts.get(store.id)])
