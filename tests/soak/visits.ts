@@ -114,9 +114,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       sort: 9,
     })
   const now = Date.now()
+  // Counts of yesterday are asked about: no day ends while this is played.
+  const hour = Number(new Date(now).toLocaleTimeString('sv', { timeZone: 'America/Denver' }).slice(0, 2))
+  const timezoneId = hour > 0 && hour < 23 ? 'America/Denver' : 'America/New_York'
   const devices = await Promise.all(
     ['tablet', 'phone'].map(async (name): Promise<Device> => {
-      const on = await aDevice({ who: round.rep, serviceWorkers: 'allow' })
+      const on = await aDevice({ who: round.rep, serviceWorkers: 'allow', timezoneId })
       await hurry(on, now)
       const first = await on.newPage()
       await first.goto('install.html')
