@@ -177,9 +177,15 @@ const nearer = (right: number, wrong: number) => (moment: number) =>
 
 export const rnIsInDoubt = (job: Job): boolean => rnAsksItsDay(job) || rnAsksItsTime(job)
 
-/** Nobody has signed today's paper yet. Gone from here it could not be signed without signal, so it stays until it is, or somebody sends it. */
-export const rnAwaitsInk = ({ kind, payload, at }: Job): boolean =>
-  kind === 'invoice' && !!payload.docs?.every(({ ink }) => !ink) && dayOf(at) === dayOf(rnTrueNow())
+/**
+ * Nobody has signed today's paper yet, or that of an evening that has just ended. Gone from here it could not be signed without signal, so it stays
+ * until it is, or somebody sends it.
+ */
+export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
+  const now = rnTrueNow()
+  const isToday = dayOf(at) === dayOf(now) || now - at < 6 * anHour
+  return kind === 'invoice' && isToday && !!payload.docs?.every(({ ink }) => !ink)
+}
 
 /** How long a call waits for that: better on a wrong day than lost with its device. */
 const daysPatience = 3 * 86_400_000

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hearClock, momentHere, rnTrueNow, whenDone } from '../../public/data/clock.ts'
+import { rnAwaitsInk, type Job } from '../../public/data/outbox.ts'
 import { redate } from '../../public/data/redate.ts'
 
 beforeEach(() => vi.useFakeTimers())
@@ -115,4 +116,15 @@ test('a call that gets its day takes its paper, ink and money along, into that d
       { payment: { received_on: '2026-10-17', week_ending: '2026-10-16' }, ink: null },
     ],
   })
+})
+
+test.each([
+  ['in the afternoon', [13, 7], [13, 17], true],
+  ['once midnight has passed', [13, 23], [14, 1], true],
+  ['the next morning', [13, 17], [14, 8], false],
+])('paper that nobody has signed stays on the device where the signal returns %s', (_, made, now, stays) => {
+  const [at, then] = [made, now].map(([date, hour]) => new Date(2026, 9, date, hour).getTime())
+  hear(then!)
+  const paper = { kind: 'invoice', at, payload: { docs: [{ ink: null }] } } as unknown as Job
+  expect(rnAwaitsInk(paper)).toBe(stays)
 })
