@@ -34,7 +34,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { id } = page.TERR
   void rules?.then(loadStock)
   void rnRested().then(() => loadVanRules(id))
-  await Promise.all([loadStores(), loadHeld(), rules, week])
+  await Promise.all([loadStores(!a), loadHeld(), rules, week])
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
   if (accountWith(a)) {

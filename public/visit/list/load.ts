@@ -214,7 +214,7 @@ export function beginList(territory: string, isForSheet: boolean): void {
 /** The stores that the list has, or had last: read anew, it mostly has the same. */
 const storesNow = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
-async function readListed() {
+async function readListed(isForList: boolean) {
   isListWhole = true
   const known = storesNow()
   const asked = known ? readCalls(known) : null
@@ -232,6 +232,8 @@ async function readListed() {
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
+  // Beside their calls, where this device didn't know the stores.
+  if (isForList && ids !== known) readMarks.begin(ids, page.ME!.id!)
   const visits = await (asked && ids === known ? asked : readCalls(ids))
   return { stores, called, writeoffs: own(true), kinds, visits }
 }
@@ -239,7 +241,7 @@ async function readListed() {
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
-/** The stores and their calls: all that a sheet needs of the list. What could not be read stays as it was last known. */
+/** The stores and their calls: all that a sheet needs of the list, which itself needs more. What could not be read stays as it was last known. */
 export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds, visits }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
@@ -283,6 +285,6 @@ export function loadMarks(): Promise<void> {
 export async function loadList(): Promise<void> {
   const known = storesNow()
   const asked = known ? readMarks(known, page.ME!.id!) : null
-  await loadStores()
+  await loadStores(true)
   await (asked && storesNow() === known ? layMarks(known, asked) : loadMarks())
 }
