@@ -203,7 +203,8 @@ test('a store whose signed call still waits here is called on again, from a van 
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheet .van >> nth=0')).toBe('van 2')
-  // On the same day, too, it is another call.
+  // On the same day, too, it is another call. What is held within a second of an answer has its moment.
+  await page.clock.runFor(2000)
   await hold()
   await toList()
   await page.locator('#heldList [data-discard]').first().click()
@@ -496,6 +497,7 @@ test('a save that the database had no time for is held, and goes whenever it has
 
 test('why one of several stayed on the device is still said when the others have gone', async () => {
   await begin()
+  await isReady(2)
   for (const store of [alder, birch]) {
     await openStore(store)
     await site.line.cut()
