@@ -38,7 +38,7 @@ async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<stri
 }
 
 /** Anything unknown is refused: it would be lost without a word here and count on the hosted service. */
-function read({ email, password, email_confirm, app_metadata, ...more }: Record<string, unknown>): Changes | Answer {
+function read({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
   const address = readEmail(email)
   if (email !== undefined && !address)
     return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
@@ -46,11 +46,9 @@ function read({ email, password, email_confirm, app_metadata, ...more }: Record<
     return refuse(400, 'validation_failed', 'A password is a text.')
   const refusal = password === undefined ? null : unfit(password)
   if (refusal) return refusal
-  if (app_metadata !== undefined && (typeof app_metadata !== 'object' || app_metadata === null))
-    return refuse(400, 'validation_failed', 'What is noted of a login is an object.')
   if (Object.keys(more).length)
     return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
-  return { email: address ?? undefined, password, confirmed: email_confirm === true, noted: app_metadata }
+  return { email: address ?? undefined, password, confirmed: email_confirm === true }
 }
 
 function shown(user: Awaited<ReturnType<typeof changeUser>>): Answer {

@@ -40,7 +40,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const mails = counter(tenMinutes)
 
   const opened = (session: Session, device: unknown) =>
-    json(200, { ...session, device: markDevice(device, session.user.email, keys.signing) })
+    json(200, { ...session, device: markDevice(device, session.user, keys.signing) })
 
   async function signIn({ body: { email: typed, password, device }, from, isLeft }: Request): Promise<Answer> {
     if (typeof typed !== 'string' || typeof password !== 'string')
@@ -48,20 +48,17 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
     if (!email) return wrong
-    const known = knownDevice(device, email, keys.signing)
+    const user = await userByEmail(pool, email)
+    const known = knownDevice(device, user, keys.signing)
     // Others may share the sender's address: one that misses often is not shut out, but gets fewer tries for each login.
     const both = `${known ?? from} ${email}`
     const most = known || tries.count(from) < 100 ? 10 : 3
     if (tries.count(both) >= most || (!known && tries.count(email) >= 100)) return tooMany('over_request_rate_limit')
+    if (isCrowded(from)) return crowded
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
     const counted = known ? [both] : [both, email, from]
     const count = (by: number) => counted.forEach(key => tries.add(key, by))
     count(1)
-    const user = await userByEmail(pool, email)
-    if (isCrowded(from)) {
-      count(-1)
-      return crowded
-    }
     const isRight = await isPassword(password, user?.encrypted_password, { who: from, isLeft }).catch(
       (error: unknown) => {
         count(-1)

@@ -20,9 +20,11 @@ export function counter(span: number, largest = 50_000): Counter {
       return seen.get(key)?.n ?? 0
     },
     add(key, by = 1) {
-      const entry = seen.get(key)
-      if (entry) entry.n += by
-      else if (by > 0) seen.set(key, { n: by, until: Date.now() + span })
+      const entry = seen.get(key) ?? { n: 0, until: Date.now() + span }
+      entry.n += by
+      // What was taken off again takes no room: else whoever floods the list has it forget what they have guessed.
+      if (entry.n > 0) seen.set(key, entry)
+      else seen.delete(key)
     },
   }
 }

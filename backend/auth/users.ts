@@ -53,24 +53,22 @@ export interface Changes {
   email?: string | undefined
   password?: string | undefined
   confirmed?: boolean
-  /** What the service notes of it, beside what stands there. */
-  noted?: object | undefined
 }
 
 /** Null when another login has the address. */
 export async function makeUser(
   pool: pg.Pool,
   id: string,
-  { email, password, confirmed, noted = {} }: Changes,
+  { email, password, confirmed }: Changes,
 ): Promise<User | null> {
   const {
     rows: [user],
   } = await pool.query<User>(
     `
-    insert into auth.users (id, email, encrypted_password, email_confirmed_at, raw_app_meta_data)
-    values ($1, $2, $3, case when $4 then now() end, '{"provider": "email", "providers": ["email"]}'::jsonb || $5)
+    insert into auth.users (id, email, encrypted_password, email_confirmed_at)
+    values ($1, $2, $3, case when $4 then now() end)
     on conflict do nothing returning *`,
-    [id, email, password === undefined ? null : await hashPassword(password), confirmed ?? false, noted],
+    [id, email, password === undefined ? null : await hashPassword(password), confirmed ?? false],
   )
   return user ?? null
 }
@@ -86,7 +84,7 @@ export async function changeUser(
   kept: string | null = null,
   asker?: Asker,
 ): Promise<User | null | undefined> {
-  const { email, password, confirmed, noted = {} } = changes
+  const { email, password, confirmed } = changes
   const hash = password === undefined ? null : await hashPassword(password, asker)
   try {
     const {
@@ -100,10 +98,9 @@ export async function changeUser(
         email = coalesce($2, email),
         encrypted_password = coalesce($3, encrypted_password),
         email_confirmed_at = case when $4 then coalesce(email_confirmed_at, now()) else email_confirmed_at end,
-        raw_app_meta_data = raw_app_meta_data || $6,
         updated_at = now()
       where id = $1 returning *`,
-      [id, email ?? null, hash, confirmed ?? false, kept, noted],
+      [id, email ?? null, hash, confirmed ?? false, kept],
     )
     return user
   } catch (error) {

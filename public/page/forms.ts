@@ -64,7 +64,7 @@ interface Saved<Name extends keyof Tables> {
   typed: Record<string, Value>
   /** The columns for what is typed, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
-  /** What is on file otherwise than the form was filled; null where nobody knows. */
+  /** What is on file otherwise than the form was filled, where there is a row; null where nobody knows. */
   known?: Partial<Insert<Name>> | null
   /** Whether a form that reads like this has no row. */
   isBare?: (typed: Record<string, Value>) => boolean
@@ -81,7 +81,7 @@ export async function saveForm<Name extends keyof Tables>(
   const row = {
     key,
     now: isBare?.(typed) ? null : columnsOf(typed),
-    known: known === null ? {} : isBare?.(filled) ? null : { ...columnsOf(filled), ...known },
+    known: known === null ? {} : !known && isBare?.(filled) ? null : { ...columnsOf(filled), ...known },
     rest: {},
   }
   const answer = await pressed(`${form}Save`, null, () =>

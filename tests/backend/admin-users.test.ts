@@ -451,7 +451,7 @@ test('nobody signs in as a login that reaches further than they do', async () =>
   }
 })
 
-test('whoever manages groups hands out stores that they may not read, and gets no password for them', async () => {
+test('nobody hands out stores that they do not work, whatever login they do it through', async () => {
   const { id: distributor_id } = await aDistributor(backend)
   const [south, east] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
   const make = (table: string, values: Row) => aRow(backend, table, { distributor_id, ...values })
@@ -459,7 +459,9 @@ test('whoever manages groups hands out stores that they may not read, and gets n
   const shop = await aStore(backend, south, { group_id: chain })
   for (const capability of ['manage_users', 'manage_groups'])
     await make('role_capabilities', { role: 'sales_manager', capability })
+  await make('role_capabilities', { role: 'fieldhand', capability: 'manage_groups' })
   const manager = await backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
+  const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
   const owner = await backend.login({ role: 'admin', distributor_id })
   // Its first login takes an approval.
   await backend.login({ role: 'parts', distributor_id, dealer_id: shop.id })
@@ -479,17 +481,22 @@ test('whoever manages groups hands out stores that they may not read, and gets n
     ).error?.message
 
   expect(await create(manager, await throughChain())).toHaveProperty('tempPassword')
+  expect(await hand(manager, (await create(manager)).userId)).toBeUndefined()
   await aStore(backend, east, { group_id: chain })
   const why = expect.stringContaining('would reach stores that yours does not')
   expect(await create(manager, await throughChain())).toEqual({ status: 409, code: 'refused', error: why })
   // What was never anybody's login leaves no name behind.
   expect((await owner.client.rpc('rn_gone_names')).data).toEqual({})
 
-  // Nor in two steps.
-  const [own, other] = [await create(manager), await create(owner)]
-  expect([await hand(manager, own.userId), await hand(manager, other.userId)]).toEqual([why, undefined])
+  // Nor in two steps, nor by way of somebody else, nor once the login has given itself another password.
+  const email = address()
+  const own = await create(manager, { email })
+  const shell = device()
+  await shell.auth.signInWithPassword({ email, password: own.tempPassword })
+  expect(await call({ client: shell }, 'reset', { userId: own.userId })).toHaveProperty('tempPassword')
+  for (const caller of [manager, rep]) expect(await hand(caller, own.userId)).toEqual(why)
   expect(await hand(owner, own.userId)).toBeUndefined()
-  expect((await call(manager, 'reset', { userId: other.userId })).code).toBe('not_yours')
+  expect((await call(manager, 'reset', { userId: own.userId })).code).toBe('not_yours')
 
   const hire = () => create(manager, { role: 'fieldhand', territory_id: south.id })
   const offered = async () => (await call(manager, 'grantable')).roles.map(({ role }: Row) => role)

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { BlockList } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { counter } from '../../backend/auth/limits.ts'
 import * as passwords from '../../backend/auth/passwords.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
@@ -16,7 +17,7 @@ beforeAll(async () => {
     trustedProxies.addSubnet(network, bits)
   backend = await testBackend({ trustedProxies })
   await backend.sql(`insert into auth.users (email, encrypted_password, email_confirmed_at)
-    select name || '@example.com', 'right', now() from unnest('{ann,bob,cal,eve,fay}'::text[]) name`)
+    select name || '@example.com', 'right', now() from unnest('{ann,bob,cal,eve,fay,gus}'::text[]) name`)
 })
 afterAll(() => backend.stop())
 
@@ -26,7 +27,8 @@ const ask = async (name: string, password: string, way: string, device?: string)
     headers: { 'x-forwarded-for': way },
     body: JSON.stringify({ email: `${name}@example.com`, password, device }),
   })
-  return { status: answer.status, device: ((await answer.json()) as { device?: string }).device }
+  const { device: mark, access_token: token } = (await answer.json()) as { device?: string; access_token?: string }
+  return { status: answer.status, device: mark, token }
 }
 const signIn = async (...asked: Parameters<typeof ask>) => (await ask(...asked)).status
 
@@ -72,6 +74,27 @@ test('whoever guesses from everywhere is slowed down, and shuts nobody out of a 
   for (let i = 0; i < 10; i++) expect(await signIn('eve', 'wrong', `192.0.2.${i}`, tablet)).toBe(400)
   expect(await signIn('eve', 'right', home, tablet)).toBe(429)
   expect(await signIn('fay', 'right', home, tablet)).toBe(200)
+})
+
+test('whoever has known a password guesses the next one as a stranger', async () => {
+  const thief = '192.0.2.66'
+  const seen = [await ask('gus', 'right', thief), await ask('gus', 'right', thief)]
+  const { status } = await fetch(`${backend.url}/auth/v1/user`, {
+    method: 'PUT',
+    headers: { authorization: `Bearer ${seen[0]!.token}` },
+    body: JSON.stringify({ password: 'another one' }),
+  })
+  expect(status).toBe(200)
+  const guesses: number[] = []
+  for (const { device } of seen) for (let i = 0; i < 10; i++) guesses.push(await signIn('gus', 'wrong', thief, device))
+  expect(guesses.filter(each => each === 400)).toHaveLength(10)
+})
+
+test('what was never looked at makes nobody’s misses forgotten', () => {
+  const tries = counter(60_000, 3)
+  tries.add('eve', 10)
+  for (const name of ['a', 'b', 'c', 'd']) for (const by of [1, -1]) tries.add(name, by)
+  expect(tries.count('eve')).toBe(10)
 })
 
 test('fifty requests for a new password leave the others theirs who share the address', async () => {

@@ -226,7 +226,7 @@ describe('people', () => {
     expect(await assign('chief', 'near', 'parts', 'group', group)).toBe(refused)
     expect(await assign('rep', 'near', 'parts', 'group', group)).toBe(1)
 
-    // Nobody hands on stores that it may not read itself, unless it manages groups.
+    // Nobody hands on stores that it may not read itself, also where it manages groups.
     const wide = (await aRow(backend, 'account_groups', { distributor_id: house, name: 'Both coasts' })).id
     for (const territory of [west, coast]) await aStore(backend, territory, { group_id: wide })
     expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(refused)
@@ -235,7 +235,9 @@ describe('people', () => {
       role: 'fieldhand',
       capability: 'manage_groups',
     })
-    expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(1)
+    expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(
+      'This login would reach stores that yours does not. Somebody who works them all has to hand them over.',
+    )
     await backend.sql('delete from role_capabilities where id = $1', [grant.id])
 
     const remove = async (by: string, scope_id: string) =>

@@ -112,6 +112,50 @@ describe('a save', () => {
     expect(await settings('advisor_count')).toEqual([null])
   })
 
+  test.each([
+    {
+      table: 'rn_account_contacts',
+      line: { role_label: 'Owner', name: 'Olga', email: 'olga@example.com' },
+      box: '#f_people [data-column=role_label]',
+      other: '#f_people [data-column=name]',
+      add: '#f_people [data-add]',
+      why: 'The people failed: Olga needs a title. Type one, or remove the contact.',
+    },
+    {
+      table: 'rn_account_employees',
+      line: { kind: 'advisor', name: 'Edna', account_number: '4711' },
+      box: '#empGroups [data-column=name]',
+      other: '#empGroups [data-column=account_number]',
+      add: '#empGroups [data-kind=advisor] [data-act=add]',
+      why: 'The people list failed: 4711 needs a name. Type it, or remove the line.',
+    },
+    {
+      table: 'rn_account_products',
+      line: { part_no: '115', service_label: 'Flush', source: 'manual' },
+      box: '#shelfList [data-k=part_no]',
+      other: '#shelfList [data-k=par]',
+      add: '#shelfList [data-sadd]',
+      why: 'The shelf failed: Flush needs a part number. Type it, or remove the line.',
+    },
+  ])('takes no line off $table because the box is empty that names it', async ({ table, line, ...at }) => {
+    await add(table, { sort: 0, ...line })
+    const page = await open()
+    for (const card of ['cardSettings', 'cardPeople', 'cardShelf']) await unfold(page, card)
+    const [name] = [await page.locator(at.box).first().inputValue()]
+    await page.locator(at.box).first().fill('')
+    expect(await save(page)).toBe(at.why)
+    await page.locator(at.box).first().fill(name)
+    await settles(() => said(page)).toBe('')
+    // Nor is a new one left, or lost with the next save, before it has one.
+    await page.locator(at.add).click()
+    await settles(() => page.locator('#cardSettings .saveDetail').isVisible()).toBe(false)
+    await page.locator(at.other).last().fill('7')
+    await settles(() => said(page)).toBe('Unsaved changes')
+    expect(await save(page)).toContain(' needs a ')
+    const columns = Object.keys(line).join()
+    expect(await site.backend.sql(`select ${columns} from ${table} where account_id = $1`, [acme.id])).toEqual([line])
+  })
+
   test('by keys leaves the focus where it was', async () => {
     const page = await open()
     await type(page, { phone: '7' })

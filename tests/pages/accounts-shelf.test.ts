@@ -378,6 +378,43 @@ test('a product that stands twice is red on both lines, and keeps the shelf from
   expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['12'], ['0013']]])
 })
 
+test('lines exchange their part numbers, and hand them on', async () => {
+  for (const [sort, part_no] of ['115', '0211', 'K12'].entries()) await aLine(part_no, { sort, par: sort + 1 })
+  const page = await open(admin)
+  const type = async (...parts: string[]) => {
+    for (const [i, part] of parts.entries()) await box(page, 'part_no', i).fill(part)
+    return save(page)
+  }
+  expect(await type('0211', '115', 'K12')).toBe('Saved.')
+  expect(await stored('part_no, par::float')).toEqual([
+    ['0211', 1],
+    ['115', 2],
+    ['K12', 3],
+  ])
+  // The first takes the second's, which takes the third's, which takes another one.
+  expect(await type('115', 'K12', '411')).toBe('Saved.')
+  expect(await stored('part_no, par::float')).toEqual([
+    ['115', 1],
+    ['K12', 2],
+    ['411', 3],
+  ])
+})
+
+test('a line is added or taken off, and the others keep the order that somebody else has given them', async () => {
+  for (const [sort, part_no] of ['A', 'B', 'C', 'D'].entries()) await aLine(part_no, { sort })
+  const page = await open(admin)
+  const turn = () =>
+    site.backend.sql('update rn_account_products set sort = 9 - sort where account_id = $1', [store.id])
+  await turn()
+  await page.locator('[data-sadd]').click()
+  await box(page, 'part_no', 4).fill('E')
+  expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['D'], ['C'], ['B'], ['A'], ['E']]])
+  await turn()
+  await page.locator('[data-remove="4"]').click()
+  await page.locator('#mRemove.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['A'], ['B'], ['C'], ['D']]])
+})
+
 test('a save leaves what a call has made of the shelf meanwhile, and says when a line could not be taken off', async () => {
   for (const [sort, part] of ['115', '203'].entries()) await aLine(part, { sort, par: 6 })
   const page = await open(rep)

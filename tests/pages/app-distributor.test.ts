@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { RN_VISIT_MAIL_DEFAULT } from '../../public/session/index.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
@@ -354,6 +355,63 @@ describe('what the distributor tells others', () => {
     await press(page, 'Save newsletter')
     await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store sees nothing in that card now.')
     expect(await cards()).toEqual([])
+  })
+
+  test('a text is saved as a whole, however somebody else has cleared it meanwhile', async () => {
+    const text = { title: 'Wipers', body: 'Two for one', link_url: 'https://marsh.example/', link_label: null }
+    await aRow(site.backend, 'rn_shop_cards', { distributor_id: marsh.id, slot: 'newsletter', ...text })
+    const cards = () => sql('select title, body, link_url, link_label from rn_shop_cards where slot = $1', 'newsletter')
+    const page = await open(marsh.ann, 'orgshop')
+    const news = page.locator('#shop-newsletter')
+    const save = async (title: string) => {
+      await news.getByLabel('Title').fill(title)
+      await press(page, 'Save newsletter')
+    }
+    const clear = () => sql('delete from rn_shop_cards where distributor_id = $1', marsh.id)
+    await soon(() => news.getByLabel('Title').inputValue()).toBe('Wipers')
+    await clear()
+    await save('Wiper blades')
+    const gone = 'Not saved: This has changed meanwhile: it is gone now. Save again to put yours in its place.'
+    await soon(() => says(page, 'shopMsg')).toBe(gone)
+    await press(page, 'Save newsletter')
+    await soon(() => says(page, 'shopMsg')).toBe('Saved — every account manager sees it on their page.')
+    expect(await cards()).toEqual([{ ...text, title: 'Wiper blades' }])
+
+    // Whoever gives way is told how it stands.
+    await clear()
+    await save('Wipers')
+    await soon(() => says(page, 'shopMsg')).toBe(gone)
+    await save('Wiper blades')
+    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store sees nothing in that card now.')
+    expect([await cards(), await news.getByLabel('Body').inputValue()]).toEqual([[], ''])
+  })
+
+  test.each([
+    { stood: null },
+    { stood: { title: 'Hello', body: 'Your count' } },
+    // Both have the default wording, as earlier versions have stored it.
+    { stood: { title: RN_VISIT_MAIL_DEFAULT.subject, body: 'Your count' } },
+    { stood: { title: null, body: RN_VISIT_MAIL_DEFAULT.body } },
+  ])('whoever is alone at the visit e-mail is told of nobody else, from $stood on', async ({ stood }) => {
+    if (stood) await aRow(site.backend, 'rn_shop_cards', { distributor_id: marsh.id, slot: 'visit_email', ...stood })
+    const page = await open(marsh.ann, 'orgshop')
+    const mail = page.locator('#shop-visit_email')
+    await soon(() => mail.getByLabel('Subject').inputValue()).toBe(stood?.title ?? RN_VISIT_MAIL_DEFAULT.subject)
+    for (const [box, column, typed] of [
+      ['Subject', 'title', 'Counted'],
+      ['Message', 'body', 'Your new count'],
+      ['Subject', 'title', ''],
+      ['Subject', 'title', 'Count'],
+      ['Message', 'body', ''],
+      ['Subject', 'title', ''],
+    ] as const) {
+      await mail.getByLabel(box).fill(typed)
+      await press(page, 'Save visit update email')
+      const onFile = () => sql('select title, body from rn_shop_cards where distributor_id = $1', marsh.id)
+      await soon(async () => (await onFile())[0]?.[column] ?? '').toBe(typed)
+      await soon(() => says(page, 'shopMsg')).toMatch(/^(Saved|Cleared) — /)
+    }
+    expect(await sql('select 1 from rn_shop_cards where distributor_id = $1', marsh.id)).toEqual([])
   })
 
   test('a notice goes on the calendars, is changed and taken off', async () => {

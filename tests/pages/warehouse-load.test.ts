@@ -371,6 +371,22 @@ test('whoever signs has seen what somebody else has changed meanwhile', async ()
   expect(await first.locator('#pullRows tr').count()).toBe(0)
 })
 
+test('what the rep takes off a ticket keeps the rest of it from nobody', async () => {
+  const id = await aLoad({ A: 12, B: 10, C: 5 })
+  const takeOff = (part: string) =>
+    site.backend.sql('delete from rn_stock_doc_lines where stock_doc_id = $1 and part_no = $2', [id, part])
+  const page = await atSheet(pia)
+  await takeOff('B')
+  await box(page, 'A').fill('7')
+  await page.locator('#sheetSave').click()
+  await says(page, 'B is gone now: taken off this load. The rest is saved.')
+  expect(await lines()).toEqual(['A 12 7', 'C 5 5'])
+  await takeOff('C')
+  await page.locator('#sheetPull').click()
+  await says(page, 'This load changed under you — reloading it.')
+  expect([(await docOf(id))!.pulled_by, await lines()]).toEqual([null, ['A 12 7']])
+})
+
 test('nothing is signed that was added while the signature was on its way', async () => {
   const id = await aLoad({ A: 12 })
   const page = await atSheet(pia)

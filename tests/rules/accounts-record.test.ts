@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { foldContacts, liveOf, proposedRole } from '../../public/accounts/contacts/live.ts'
+import { foldContacts, lacksTitle, liveOf, proposedRole } from '../../public/accounts/contacts/live.ts'
 import {
   liveOf as livePeople,
   mergeSpiff,
@@ -42,11 +42,19 @@ describe('contacts', () => {
     email,
   })
 
-  test('are those with a title and somebody behind it', () => {
+  test('are those with somebody behind them, and none is written without a title', () => {
     const rows = [contact(' Owner ', ' Olga ', ''), contact('Accounting', ' ', ''), contact('', 'Lost', '')].map(
       row => ({ ...row, name: row.name!, email: row.email ?? '' }),
     )
-    expect(liveOf(rows)).toEqual([{ id: ' Owner ', role_label: 'Owner', name: 'Olga', email: null }])
+    const live = liveOf(rows)
+    expect(live.map(({ role_label, name }) => [role_label, name])).toEqual([
+      ['Owner', 'Olga'],
+      ['', 'Lost'],
+    ])
+    expect([lacksTitle(live), lacksTitle(live.slice(0, 1))]).toEqual([
+      expect.stringMatching(/^Lost needs a title/),
+      null,
+    ])
   })
 
   test('of a workbook find their person before their title, and fill only blanks unless they replace', () => {

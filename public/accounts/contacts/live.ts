@@ -35,7 +35,13 @@ export const liveOf = (rows: Typed[]): Contact[] =>
       name: name.trim() || null,
       email: email.trim() || null,
     }))
-    .filter(({ role_label, name, email }) => role_label && (name || email))
+    .filter(({ name, email }) => name || email)
+
+/** Why these can't be written, or null. */
+export function lacksTitle(contacts: Contact[]): string | null {
+  const one = contacts.find(({ role_label }) => !role_label)
+  return one ? `${one.name ?? one.email} needs a title. Type one, or remove the contact.` : null
+}
 
 /** The store role that a title suggests. */
 export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {

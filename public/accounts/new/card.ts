@@ -3,7 +3,8 @@ import { guard, tell, typedIn } from '../../page/index.ts'
 import { askDiscard, isTyped, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
-import { seedContacts } from '../contacts/editor.ts'
+import { liveContacts, seedContacts } from '../contacts/editor.ts'
+import { lacksTitle } from '../contacts/live.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
 import { openAccount } from '../record/open.ts'
@@ -68,6 +69,8 @@ async function press(): Promise<void> {
     say(why)
     return $('m_name').focus()
   }
+  const lacks = lacksTitle(liveContacts('m_'))
+  if (lacks) return say(lacks)
   // Whatever were typed from here on would not go along.
   const box = document.activeElement
   view().inert = true

@@ -15,6 +15,7 @@ import {
   missingWords,
   newPerson,
   personOf,
+  saidOf,
   singular,
   wants,
   withoutAddress,
@@ -121,12 +122,14 @@ function add(kind: string): void {
   controlOf(person.id, 'input')!.focus()
 }
 
-function remove({ id, name, kind }: Person): void {
+function remove(person: Person): void {
+  const { id, kind } = person
   const drop = () => {
     setPeople(EMP.filter(person => person.id !== id))
     renderEmployees()
   }
-  if (name.trim()) confirmRemove(name.trim(), singular(kind), drop)
+  const who = saidOf(person)
+  if (who) confirmRemove(who, singular(kind), drop)
   else drop()
 }
 
@@ -183,6 +186,11 @@ export const peopleCard: RecordCard<Written[]> = {
   state: liveEmployees,
   waits: () => listedAgain(EMP, page.EMPLOYEES.get(page.CURRENT?.id ?? '') ?? []).length > 0,
   async save({ id }, now, was) {
+    const nameless = EMP.find(person => saidOf(person) && !person.name.trim())
+    if (nameless) {
+      const why = `${saidOf(nameless)} needs a name. Type it, or remove the line.`
+      return { failed: `The people list failed: ${why}`, after: 'Saved', known: was }
+    }
     const why = await saveEmployees(id, now, was)
     if (why !== null) return { failed: `The people list failed: ${why}`, after: 'Saved' }
     // Whoever draws the saved people can't stop the save.

@@ -59,15 +59,16 @@ export const personOf = (row: Employee): Person => ({
   dms_aliases: row.dms_aliases ?? [],
 })
 
-/** Nobody is written without a name. */
+/** What is first said of somebody; blank for a line that was just added. */
+export const saidOf = (person: Person): string => COLUMNS.map(column => person[column].trim()).find(Boolean) ?? ''
+
+/** Who counts. Nobody is written without a name. */
 export const liveOf = (people: Person[]): Written[] =>
-  people
-    .filter(({ name }) => name.trim())
-    .map(person => ({
-      ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
-      id: person.id,
-      kind: person.kind,
-    }))
+  people.filter(saidOf).map(person => ({
+    ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
+    id: person.id,
+    kind: person.kind,
+  }))
 
 const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 

@@ -9,7 +9,7 @@ import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
-import { INC_KEYS, incAsked, incTriplet, keyOf, resolveProduct, shelf } from './lines.ts'
+import { followParts, INC_KEYS, incAsked, incTriplet, keyOf, resolveProduct, saysAnything, shelf } from './lines.ts'
 import { markOf, takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
 import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
@@ -144,9 +144,9 @@ function removeLine(i: number): void {
     shelf.SHELF = shelf.SHELF.filter(other => other !== line && !(line.id && other.id === line.id))
     renderShelf()
   }
-  if (!line.part_no.trim()) return drop()
+  if (!saysAnything(line)) return drop()
   confirmRemove(
-    line.part_no,
+    line.part_no.trim() || 'This line',
     line.service_label || 'line',
     drop,
     html`Its sales history stays — that lives on the visits, not on this list.
@@ -211,6 +211,10 @@ export function wireShelf(): void {
       repriceAll()
     })
   }
+  // Not before: on its way to the whole number it may read like another part.
+  list.addEventListener('change', ({ target }) => {
+    if ((target as HTMLElement).dataset.k === 'part_no') followParts()
+  })
   grid(list, { boxes: '[data-s]' })
   // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
   list.addEventListener('focusout', ({ target }) => {

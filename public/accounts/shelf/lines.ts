@@ -14,6 +14,23 @@ export type Line = Partial<ShelfLine> & {
   _wasDupe?: boolean
 }
 
+/** All that a line states in figures. */
+export const figures = [
+  'par',
+  'advisor_incentive',
+  'tech_incentive',
+  'alt_incentive',
+  'container_incentive',
+  'additional_parts',
+  'labor_time',
+  'size_gallons',
+  'qts_per_service',
+  'retail_price',
+  'labor_price',
+  'labor_rate',
+  'markup',
+] as const
+
 export interface Request {
   id: string
   part_no: string
@@ -61,9 +78,26 @@ export function resolveProduct(part: string | null | undefined): Product | null 
 export const keyOf = (part: string | null | undefined): string =>
   exactPart(resolveProduct(part)?.part_no) || normPart(part)
 
-/** What counts: a line without a part number is still being typed. */
+/** Whether anybody has typed on a line, or read it from somewhere. */
+export const saysAnything = (line: Line): boolean =>
+  !!(line.part_no.trim() || line.service_label?.trim()) || figures.some(key => num(line[key]) !== null)
+
+/** What is on the shelf by its part numbers. */
 export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
   lines.map(line => ({ ...line, part_no: line.part_no.trim() })).filter(({ part_no }) => part_no)
+
+/**
+ * A row on file stays that of its part, whose prices and sales go by it: a line that takes the part of another one changes rows with that, once it has
+ * a part of its own. Else neither could be written, because each part would still stand on the other line.
+ */
+export function followParts(): void {
+  const rows = page.SHELVES.get(shelf.of) ?? []
+  for (const line of shelf.SHELF) {
+    const row = rows.find(({ part_no }) => part_no === line.part_no.trim())
+    const other = row && shelf.SHELF.find(({ id }) => id === row.id)
+    if (other && other.part_no.trim() !== row.part_no) [line.id, other.id] = [other.id, line.id]
+  }
+}
 
 /** Products that stand more than once, by their key, in the spelling met first: with them the shelf can't be saved. */
 export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {

@@ -15,13 +15,14 @@ import { assign, counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
 import {
+  figures,
   INC_KEYS,
   incAsked,
   incSame,
   incTriplet,
   keyOf,
-  liveShelf,
   resolveProduct,
+  saysAnything,
   shelf,
   shelfDupes,
   type Line,
@@ -37,28 +38,13 @@ export type Stand = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: 
 /** The account's lines as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
-const figures = [
-  'par',
-  'advisor_incentive',
-  'tech_incentive',
-  'alt_incentive',
-  'container_incentive',
-  'additional_parts',
-  'labor_time',
-  'size_gallons',
-  'qts_per_service',
-  'retail_price',
-  'labor_price',
-  'labor_rate',
-  'markup',
-] as const
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
 /** Asked for every line after every key: pairs that are put together to an object would take most of the time. */
 export function standOf(line: Line & { id: string }, place: number): Stand {
   const stand = {
     id: line.id,
-    part_no: line.part_no,
+    part_no: line.part_no.trim(),
     service_label: line.service_label?.trim() || null,
     shop_edits: line.shop_edits ?? null,
     in_revenue: line.in_revenue !== false,
@@ -72,8 +58,10 @@ export function standOf(line: Line & { id: string }, place: number): Stand {
 
 /** What counts on the card. A new line gets its id here: however often it is sent, it is the same row. */
 export function shelfNow(): Stand[] {
-  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
-  return liveShelf().map((line, place) => standOf(line as Line & { id: string }, place))
+  return shelf.SHELF.filter(saysAnything).map((line, place) => {
+    line.id ??= crypto.randomUUID()
+    return standOf(line as Line & { id: string }, place)
+  })
 }
 
 interface Ask {
@@ -100,6 +88,16 @@ function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: Shel
   return marks.shop_edits
 }
 
+/**
+ * Whether lines were moved here. Whoever adds one at the end, or takes one off, leaves the order of the others as somebody else may have made it by
+ * now.
+ */
+function isMoved(lines: Stand[], known: Stand[]): boolean {
+  const ids = new Set(lines.map(({ id }) => id))
+  const isUnsure = ({ place }: Stand) => possible(place).filter(one => typeof one === 'number').length > 1
+  return known.filter(({ id }) => ids.has(id)).some((line, i) => lines[i]!.id !== line.id || isUnsure(line))
+}
+
 /** What was changed here. A line that was on file keeps the incentives in force while changes of them wait for approval. */
 function planShelf(
   lines: Stand[],
@@ -114,7 +112,8 @@ function planShelf(
   const rows = gone.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
   const plan: Plan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
-  const isArranged = gone.length > 0 || lines.some(({ id, place }) => before.get(id)?.place !== place)
+  const isArranged = isMoved(lines, known)
+  let last = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
     const [was, stands] = [before.get(id), stored.get(id)]
@@ -140,7 +139,7 @@ function planShelf(
       now: { ...now, shop_edits: marks, ...(isArranged && stands?.sort !== place && { sort: place }) },
       known: was && { ...was, ...(inForce && sharesOf(inForce)), shop_edits: stands?.shop_edits ?? null },
       along: typed.includes('part_no') ? { product_id: resolveProduct(line.part_no)?.id ?? null } : {},
-      rest: { account_id, distributor_id, sort: place },
+      rest: { account_id, distributor_id, sort: isArranged || stands ? place : ++last },
     })
   }
   return plan
@@ -230,10 +229,13 @@ function keepShelf({ id }: Account, stored: Stored): void {
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
 }
 
-const listedTwice = () => {
+function whyNot(): string {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
-  return parts.length
-    ? `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
+  if (parts.length)
+    return `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
+  const nameless = shelf.SHELF.find(line => saysAnything(line) && !line.part_no.trim())
+  return nameless
+    ? `${nameless.service_label?.trim() || 'a line'} needs a part number. Type it, or remove the line.`
     : ''
 }
 
@@ -282,7 +284,7 @@ async function write(
     shelf.SHELF.push(...structuredClone(met))
     keepShelf(account, stored)
     redraw()
-    return { why: listedTwice(), known: [...known, ...met.map(standOf)] }
+    return { why: whyNot(), known: [...known, ...met.map(standOf)] }
   }
 
   const plan = planShelf(lines, known, stored, pending, account)
@@ -331,7 +333,7 @@ async function write(
 
 /** `redraw` is for lines that somebody else has put on the shelf. */
 export async function saveShelf(account: Account, now: Stand[], known: Stand[], redraw: () => void): Promise<Step> {
-  const why = listedTwice()
+  const why = whyNot()
   const outcome = why ? { why, known } : await write(account, now, known, redraw)
   if ('note' in outcome) return outcome
   return { failed: `The shelf failed: ${outcome.why}`, after: 'Saved', known: outcome.known }

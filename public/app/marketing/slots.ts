@@ -37,13 +37,18 @@ export const SHOP_SLOTS: Slot[] = [
   },
 ]
 
-export const isShipped = ({ shipped }: Slot, { title, body }: ShopText): boolean =>
-  !!shipped && title === shipped.subject.trim() && body === shipped.body.trim()
+/** What of a text is somebody's own. */
+export const ownOf = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: Slot, text: T): T => ({
+  ...text,
+  title: text.title === shipped?.subject.trim() ? '' : text.title,
+  body: text.body === shipped?.body.trim() ? '' : text.body,
+})
 
 export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
 
 export function savedWords(slot: Slot, text: ShopText): string {
-  if (isShipped(slot, text)) return 'Saved — that is the default wording, so reps send it as before.'
+  if (!isEmpty(text) && isEmpty(ownOf(slot, text)))
+    return 'Saved — that is the default wording, so reps send it as before.'
   const [cleared, saved] = slot.shipped
     ? ['reps send the default wording again', 'every visit update email is composed from this now']
     : ['the store sees nothing in that card now', 'every account manager sees it on their page']

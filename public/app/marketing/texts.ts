@@ -1,15 +1,19 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import { client, fill, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
+import { client, fill, newest, readForm, saveForm, tell, unsettled, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { ntcDate } from '../notices/rows.ts'
 import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
-import { isEmpty, isShipped, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
+import { isEmpty, ownOf, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
 
 const formOf = ({ key }: Slot) => `shop-${key}`
+const boxesOf = ({ shipped }: Slot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
+
+/** The rows that the forms were filled from. */
+const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
 
 const mailFields = html`
   <label class="f wide">Subject <input name="title" autocomplete="off"></label>
@@ -54,13 +58,16 @@ const loadTexts = newest(readTexts, answer => {
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
   for (const slot of SHOP_SLOTS) {
     const row = answer.data.find(one => one.slot === slot.key)
+    $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
+    // It is one text: whoever is at its title has not seen the rest go.
+    if (unsettled(formOf(slot), boxesOf(slot)).length) continue
     const { shipped } = slot
     fill(formOf(slot), {
       title: row?.title || shipped?.subject || '',
       body: row?.body || shipped?.body || '',
       ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
     })
-    $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
+    onFile.set(slot.key, row)
   }
   countTexts.outdate()
   void announce(answer.data)
@@ -92,10 +99,18 @@ function textOf(typed: Record<string, unknown>): ShopText {
   return { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
 }
 
+/** A box with the default wording stands for none on file. Rows of earlier versions may spell it out. */
+function columnsOf(slot: Slot, typed: Record<string, unknown>) {
+  const [text, row] = [textOf(typed), onFile.get(slot.key)]
+  const own = ownOf(slot, text)
+  for (const name of ['title', 'body'] as const) if (row?.[name]?.trim() === text[name]) own[name] = text[name]
+  return textOrNull({ ...own })
+}
+
 async function save(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
   const form = formOf(slot)
-  const typed = readForm(form, slot.shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
+  const typed = readForm(form, boxesOf(slot))
   const text = textOf(typed)
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
     return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
@@ -104,12 +119,15 @@ async function save(key: string): Promise<void> {
     table: 'rn_shop_cards',
     key: { distributor_id: page.ME!.distributor_id!, slot: key },
     typed,
-    columnsOf: given => textOrNull(given as typeof typed),
+    columnsOf: given => columnsOf(slot, given),
+    known: onFile.get(key) && {},
     // A card without a text has no row, nor has the wording that everybody gets.
-    isBare: given => isShipped(slot, textOf(given)) || isEmpty(textOf(given)),
+    isBare: given => isEmpty(ownOf(slot, textOf(given))),
   })
   await loadTexts()
-  if (problem === null) tellAt(slot, savedWords(slot, text))
+  // Somebody else may have cleared it: whoever has typed the old text back since has saved nothing.
+  const stands = isEmpty(text) ? text : textOf(readForm(form, boxesOf(slot)))
+  if (problem === null) tellAt(slot, savedWords(slot, stands))
   else tellAt(slot, `Not saved: ${problem}`, 'bad')
 }
 

@@ -2,14 +2,18 @@
 import { $, hideDialog, showDialog } from '../../theme/index.ts'
 import { markClean, mayLeave } from './leaving.ts'
 
-/** Escape and Back press the button that leads out of it, and throw away nothing that was typed without a word. */
+/**
+ * Escape and Back press the button that leads out of it, and throw away nothing that was typed without a word. While the dialog is at work that
+ * button is out of reach, and so are they.
+ */
 export function openModal(id: string, first?: HTMLElement, may: typeof mayLeave = mayLeave): void {
   const dialog = $<HTMLDialogElement>(id)
+  const out = () => dialog.querySelector<HTMLButtonElement>('[data-back]')!
   markClean(id)
   showDialog(dialog, {
     first,
-    mayLeave: () => may(id),
-    leave: () => dialog.querySelector<HTMLElement>('[data-back]')!.click(),
+    mayLeave: () => out().disabled || may(id),
+    leave: () => out().click(),
   })
   if (!first)
     [...dialog.querySelectorAll<HTMLElement>(':is(input, select, textarea):enabled')]

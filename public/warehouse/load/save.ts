@@ -2,12 +2,21 @@
 import { saveRows, standsNow } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { countOf, isTyped, keepTyped, saidIn } from './lines.ts'
+import { countOf, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
 /** Lines that somebody else has counted otherwise: whoever saves has been told. */
 const told = new Set<unknown>()
+
+/** Something was taken off the ticket. Whoever signs sees first what is left of it; else that is saved. */
+async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
+  await reload()
+  const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no)
+  if (quiet || !off.length || !(await savePulled(true))) return false
+  say(`${off.join(', ')} is gone now: taken off this load. The rest is saved.`)
+  return true
+}
 
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
   // The van would get none of it, whatever lies there.
@@ -37,6 +46,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   for (const { key } of others ?? []) told.add(key.id)
+  if (error?.code === 'deleted') return saveLeft(said, quiet)
   if (error) {
     // Signed by now, perhaps: then the sheet shows it.
     if (status && !others) await reopen(page.DOC!.id)

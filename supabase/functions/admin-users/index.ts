@@ -64,9 +64,6 @@ async function grantable({ client, login, roles }: Caller): Promise<Outcome> {
   return { roles: roles.filter(({ role }) => role !== 'fieldhand' || sees('sales_manager') || !sees('fieldhand')) }
 }
 
-/** Whoever gives a login its password, or its address, could sign in as it. The database asks by this mark what they may hand it. */
-const issued = ({ id }: Caller) => ({ app_metadata: { issued_by: id } })
-
 async function create(caller: Caller, body: Body): Promise<Outcome> {
   const role = caller.roles.find(({ role }) => role === body.role)
   if (!role) return 'role_not_allowed'
@@ -80,7 +77,7 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
 
   // With an id of our own the login can be taken back even when the answer that it was made is lost.
   const id = crypto.randomUUID()
-  const { error } = await admin.createUser({ id, email, password, email_confirm: true, ...issued(caller) })
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const profile = {
@@ -134,7 +131,7 @@ async function approve(caller: Caller, { request: asked, seen }: Body): Promise<
   if (!email) return 'bad_email'
   const id = crypto.randomUUID()
   const password = madePassword()
-  const { error } = await admin.createUser({ id, email, password, email_confirm: true, ...issued(caller) })
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const stamp = { approved_at: new Date().toISOString(), updated_at: seen, login_user_id: id }
@@ -152,7 +149,7 @@ async function reset(caller: Caller, body: Body): Promise<Outcome> {
   const read = readPassword(body.password)
   if (typeof read === 'string') return read
   const { password } = read
-  const { error } = await admin.updateUserById(login.id, { password, ...issued(caller) })
+  const { error } = await admin.updateUserById(login.id, { password })
   if (error && !refused.has(error.code)) throw error
   return refused.get(error?.code) ?? { tempPassword: password }
 }
@@ -162,7 +159,7 @@ async function readdress(caller: Caller, body: Body): Promise<Outcome> {
   if (!login) return 'not_yours'
   const email = readEmail(body.email)
   if (!email) return 'bad_email'
-  const { error } = await admin.updateUserById(login.id, { email, email_confirm: true, ...issued(caller) })
+  const { error } = await admin.updateUserById(login.id, { email, email_confirm: true })
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const problem = error ?? (await service.from('profiles').update({ email }).eq('id', login.id)).error

@@ -1,0 +1,25 @@
+-- Whoever hands something out has it themselves.
+
+-- Whoever names a login for the stores of a group works them all. Others may know that login's password, and which ones do nobody can tell.
+drop policy strangers on role_assignments;
+drop function private.could_read_through;
+create function private.works_group(id uuid) returns boolean
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return not exists (select from accounts a where a.group_id = works_group.id and a.id not in (select * from private.worked_accounts()));
+end $$;
+create policy strangers on role_assignments as restrictive for insert with check (private.check(
+  scope_kind <> 'group' or private.works_group(scope_id),
+  'This login would reach stores that yours does not. Somebody who works them all has to hand them over.'));
+
+-- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_checkin_period`, `rn_sheet_lines` and `rn_sheet_prepaid`: the
+-- next release drops all four. It answers what stands on the territory's sheets, whatever days it is sent.
+create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
+  return private.shown(private.checkin_period(p_from, p_to, p_since, p_end, p_territory, array(
+    select account_id from private.left_since(p_from) l join accounts on id = account_id
+    where l.territory_id = p_territory and accounts.territory_id is distinct from p_territory))::jsonb, false)
+    || jsonb_build_object('left', (select coalesce(jsonb_agg(l order by until), '[]') from private.left_since(p_from) l));
+end $$;
