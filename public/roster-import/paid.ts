@@ -74,8 +74,10 @@ function accountsIn(tabs: Tab[]): AccountOf {
   }
 }
 
+const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(name))
+
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
-  tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(({ name }) => tidy(name)))
+  tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
 
 /** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
 function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {

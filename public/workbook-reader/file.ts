@@ -14,7 +14,7 @@ import { cardName, parseCard, type Card } from './runsheet/card.ts'
 import { unreadIn, type KeyOf, type Unread, type WorkBook } from './runsheet/cells.ts'
 import { parseSpiff } from './runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
-import { yearOf } from './runsheet/says.ts'
+import { ageOf, type Age } from './runsheet/says.ts'
 import { parseShelf } from './runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from './runsheet/stores.ts'
 import { parseVisits } from './runsheet/visits.ts'
@@ -31,6 +31,7 @@ export interface CardReading {
   store: string | null
   /** What it calls the account. */
   name: string
+  age: Age
   card: Card
   su: boolean
   info: boolean
@@ -60,13 +61,15 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const [shelf, pricing] = [parseShelf(wb, keyOf), parsePricing(wb, keyOf)]
   markupFromPricing(card, pricing)
   const priced = applyPricing(shelf, pricing, card.markup, keyOf)
-  const spiff = parseSpiff(wb, yearOf(file) ?? Number(today.slice(0, 4)))
   const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
     rnVisitDateCheck(date, week, today),
   )
+  const age = ageOf(visits.ok ? visits.visits : [], file, Number(today.slice(0, 4)))
+  const spiff = parseSpiff(wb, age.year)
   return {
     store: over?.tab ?? null,
     name: over?.name ?? cardName(card, file),
+    age,
     card,
     su: read.su,
     info: read.info,

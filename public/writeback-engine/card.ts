@@ -1,5 +1,6 @@
 // Every decision about one workbook: whose it is, what it lacks, and whether it holds that once it is written.
 import { assign } from '../theme/index.ts'
+import { tabName } from '../workbook-reader/runsheet/cells.ts'
 import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/says.ts'
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
@@ -61,8 +62,10 @@ export async function writeCard(
   if (meant) return leave(`its file is called after ${meant.name}, its Info Sheet after ${account.name} -- left alone`)
   result.account = account
   const year = identity.year ?? new Date().getFullYear()
-  const other = runsheetsIn(book).find(tab => yearOf(tab) === year)
-  if (other) return leave(`its calls of ${year} stand on "${other}", not on "Runsheet" -- left alone`)
+  const isOther = (tab: string) =>
+    tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
+  const other = runsheetsIn(book).find(isOther)
+  if (other) return leave(`its calls of ${year} may stand on "${other}", not on "Runsheet" -- left alone`)
   const grid = readGrid(book)
   if (!grid) return leave('no Runsheet sheet -- left alone')
   if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates stand -- left alone")

@@ -176,7 +176,7 @@ test('each step fails alone and is named, and pressed again the import does what
     'Machines.xlsx': machines,
   })
   await page.getByText('0 machines will be written').waitFor()
-  await line('Alder.xlsx').getByLabel('Account number').fill('77')
+  await line('Alder.xlsx').getByLabel('Account number').first().fill('77')
   site.line.by(refusing('rn_visit_lines', 'POST'))
   const log = await imported('Import finished — some accounts are incomplete')
   expect(log).toContain(
@@ -249,7 +249,8 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
     }),
   )
   const alone = runsheetBook({ name: 'Alder', account_no: '' })
-  await drop({ ...card(), 'Alder 2025.xlsx': alone, 'Alder.xlsx': alone })
+  const last = runsheetBook({ name: 'Alder', account_no: '', calls: [{ date: '2025-12-05', counted: { 5068: 2 } }] })
+  await drop({ ...card(), 'Alder 2025.xlsx': last, 'Alder.xlsx': alone })
   await page.getByRole('button', { name: "use the card's" }).click()
   await line("replaces phone with the card's").getByText('keeps terms as set on the account').waitFor()
   await line('asks for approval of its terms: Net 30').waitFor()
@@ -385,6 +386,7 @@ test('counts kept as text are read, and what nobody can read is named in place o
 test('the newest workbook says how a store stands, and what is corrected on it arrives', async () => {
   const last = runsheetBook({
     labor_rate: 120,
+    parts: [{ ...mainStreet.parts[0]!, advisor: 2 }],
     advisors: [{ name: 'Amy Lee', account: '1111222233' }],
     calls: [{ date: '2025-12-05', counted: { 5068: 2 } }],
   })
@@ -407,35 +409,39 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   expect(await imported()).toContain('1 refilled, 3 already on file')
   expect(await stand()).toEqual([{ labor_rate: 150, account_number: '5555666677', counted: [2, 4, 6, 3, 7] }])
 
-  // Alone on another day, last year's has to be told that the bank is to go by it.
-  for (const [isTicked, said, account_number] of [
-    [false, 'did not change', '5555666677'],
-    [true, 'changed', '1111222233'],
+  // Alone on another day, and whatever it is called, last year's has to be told that the store is to go by it.
+  const pays = () =>
+    stored(
+      `select advisor_incentive::float as pays from rn_account_products where distributor_id = $1 and part_no = '5068'`,
+    )
+  for (const [isTicked, said, account_number, paid] of [
+    [false, 'its calls alone, since it is of 2025; 1 already on file', '5555666677', 8],
+    [true, 'changed 1 payout account: Amy Lee (••••6677 → ••••2233)', '1111222233', 2],
   ] as const) {
     await open()
-    await drop({ 'Main Street Motors 2025.xlsx': last })
-    const old = page.getByLabel('change 1 payout account: Amy Lee (••••6677 → ••••2233)')
-    expect(await old.isChecked()).toBe(false)
-    if (isTicked) await old.check()
-    expect(await imported()).toContain(`${said} 1 payout account: Amy Lee (••••6677 → ••••2233)`)
+    await drop({ 'Main Street Motors (1).xlsx': last })
+    const whole = page.getByLabel('take its prices, shelf and people, too, though it is of 2025')
+    expect(await whole.isChecked()).toBe(false)
+    if (isTicked) await whole.check()
+    expect(await imported()).toContain(said)
     expect(await stand()).toMatchObject([{ account_number }])
+    expect(await pays()).toEqual([{ pays: paid }])
   }
 })
 
-test('whoever has come since stays where an old workbook lacks them, and whoever has left goes with this year’s', async () => {
+test('whoever has left goes with this year’s workbook, unless somebody says otherwise', async () => {
   const [amy, bo] = [{ name: 'Amy Lee' }, { name: 'Bo Tan' }]
   const people = () => stored('select name from rn_account_employees where distributor_id = $1 order by name')
   await open()
   await drop(card({ advisors: [amy, bo] }))
   await imported()
-  for (const [year, isTicked, said, left] of [
-    [2025, false, 'kept', [amy, bo]],
-    [2026, true, 'took off', [amy]],
+  for (const [isTicked, said, left] of [
+    [false, 'kept', [amy, bo]],
+    [true, 'took off', [amy]],
   ] as const) {
     await open()
-    await drop({ [`Main Street Motors ${year}.xlsx`]: runsheetBook({ advisors: [amy] }) })
-    const leaves = page.getByLabel('take 1 person off whom the spiff tab does not list: Bo Tan')
-    expect(await leaves.isChecked()).toBe(isTicked)
+    await drop(card({ advisors: [amy] }))
+    await page.getByLabel('take 1 person off whom the spiff tab does not list: Bo Tan').setChecked(isTicked)
     expect(await imported()).toContain(`${said} 1 person whom the tab no longer lists (Bo Tan)`)
     expect(await people()).toEqual(left)
   }
@@ -520,9 +526,9 @@ test('lent machines are written once, however often the import breaks', async ()
   await press()
   await page.getByText('0 machines imported. 2 were on file already.').waitFor()
   expect(await onFile()).toEqual(two)
-  // Under another name of its tab they are the same, and a sum is no machine.
+  // Under another name of its tab, or spelled otherwise, they are the same, and a sum is no machine.
   const again = [
-    ['(2) 937', 'S1 / S2', 44928, 1100],
+    ['(2) 937', 's-1 / 0S2', 44928, 1100],
     ['Total', null, null, 1100],
   ]
   await drop(machines(again, 'Town GM'))

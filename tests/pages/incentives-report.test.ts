@@ -125,7 +125,7 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
   await drop(july)
   expect(await review()).toContain('20417 = Bo Ray, remembered')
   await settles(review).toContain(
-    'This period has already been imported here. 1 run on this account already covers 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
+    'Days of this period have already been imported here. 1 run on this account already covers days of 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
   )
   // Whoever does it all the same adds: nobody loses what they have.
   await fill()
@@ -245,7 +245,7 @@ test('a report that was left on the device pays the same after a reload, and is 
   await page.locator('#cardSpiff h2').click()
   await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
   await drop(lines)
-  expect(await review()).toContain('This report is on the grid already, and not saved yet.')
+  expect(await review()).toContain('Days of this report are on the grid already, and not saved yet.')
   await page.locator('#spiffReview').getByRole('button', { name: 'Cancel' }).click()
   await answer('Who is 20417?', people['Bo Ray']!.id)
   await unfold('technician')
@@ -266,7 +266,7 @@ test('a report that was left on the device pays the same after a reload, and is 
     { who: 'Pat', type: 'GM', paid: 30 },
   ])
   await drop(lines)
-  expect(await review()).toContain('This period has already been imported here.')
+  expect(await review()).toContain('Days of this period have already been imported here.')
   // What was not filled in yet goes along to the week that is chosen for it.
   await page.locator('#spiffWeek').fill('2026-10-02')
   await settles(said).toBe('')

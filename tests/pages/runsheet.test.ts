@@ -120,29 +120,32 @@ describe('a workbook on the open account', () => {
     ).toEqual([{ retired_at: null }])
   })
 
-  test('of last year leaves people as they are, and payout accounts unless somebody ticks them', async () => {
+  test('of last year brings its calls alone, unless somebody wants the rest of it', async () => {
     const advisor = { account_id: store.id, kind: 'advisor', source: 'spiff-tab' }
     await add('rn_account_employees', { ...advisor, name: 'Amy Lee', account_number: '4417203958' })
     await add('rn_account_employees', { ...advisor, name: 'Bo Tan' })
     await open()
-    await drop({ advisors: [{ name: 'Amy Lee', account: '1111222233' }] }, 'Main Street Motors 2025.xlsx')
-    const tick = report().getByLabel('Change 1 payout account: Amy Lee (••••3958 → ••••2233)')
-    expect(await tick.isChecked()).toBe(false)
-    await report().getByText('1 person stays, though the spiff tab does not list them: Bo Tan.').waitFor()
+    const calls2025 = [{ date: '2025-12-05', counted: { 5068: 2 } }]
+    await drop({ advisors: [{ name: 'Amy Lee', account: '1111222233' }], calls: calls2025 }, 'Main Street Motors.xlsx')
+    await report().getByText('It is of 2025, so prices, shelf and people stay as they are.').waitFor()
     const shown = () => page.locator('#cardPeople [data-column=account_number]').first().inputValue()
-    expect(await shown()).toBe('4417203958')
-    await tick.check()
-    expect(await shown()).toBe('1111222233')
-    await save().click()
-    await said().getByText('Saved.').waitFor()
-    expect(
-      await site.backend.sql('select name, account_number from rn_account_employees where account_id = $1 order by 1', [
-        store.id,
-      ]),
-    ).toEqual([
-      { name: 'Amy Lee', account_number: '1111222233' },
+    const saved = async () => {
+      await save().click()
+      await said().getByText('Saved.').waitFor()
+      const people = 'select name, account_number from rn_account_employees where account_id = $1 order by 1'
+      return [await site.backend.sql(people, [store.id]), await calls(), await page.locator('#f_phone').inputValue()]
+    }
+    const [amy, bo] = [
+      { name: 'Amy Lee', account_number: '4417203958' },
       { name: 'Bo Tan', account_number: null },
-    ])
+    ]
+    expect(await saved()).toEqual([[amy, bo], [{ visit_date: '2025-12-05', lines: 1 }], ''])
+
+    await report().getByRole('button', { name: 'Take them from this workbook all the same' }).click()
+    await report().getByText('1 person came off, because the spiff tab does not list them any more: Bo Tan.').waitFor()
+    expect(await shown()).toBe('1111222233')
+    await report().getByLabel('Change 1 payout account: Amy Lee (••••3958 → ••••2233)').uncheck()
+    expect(await saved()).toEqual([[amy], [{ visit_date: '2025-12-05', lines: 1 }], '505 555 0142'])
   })
 
   test('whose file is called after another store is asked about, though its number is this one’s', async () => {

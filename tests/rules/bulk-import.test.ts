@@ -59,6 +59,7 @@ const none = { ok: false, why: 'none' } as const
 const reading = (name: string, card: Partial<Card> = {}, parts: string[] = []): CardReading => ({
   store: null,
   name,
+  age: { year: 2026, last: '' },
   card: { ...blank, name, ...card },
   su: true,
   info: true,
@@ -83,6 +84,7 @@ describe('a card', () => {
       { id: 'l2', name: 'NMQP Product List' },
     ],
     territory: 'north',
+    isPast: () => false,
   })
   const alder = onFile([account('Alder Ford'), account('Far', 'south'), account('Lost', null)], {
     'Alder Ford': '0410-02',

@@ -270,6 +270,28 @@ describe('a workbook', () => {
     expect(notes.dupes).toBe(1)
   })
 
+  test('reads each table of a tab by its own headings, and no note as a part', () => {
+    const { lists, products, notes } = read({
+      West: [
+        ['Item', 'Price', 'Advisor', 'Tech'],
+        ['A1', 6, 2, 3],
+        ['Prices valid until 12/31'],
+        ['Item', 'Price', 'Advisor', 'Tech'],
+        ['BG 44K'],
+        ['Item', 'Case Qty', 'Tech', 'Advisor', 'Price'],
+        ['B1', 24, 3, 2, 7.5],
+        ['Minimum order 500'],
+      ],
+    })
+    expect([...lists.get('West')!]).toEqual([
+      ['A1', { price: 6, advi: 2, tech: 3 }],
+      ['BG 44K', { price: null, advi: null, tech: null }],
+      ['B1', { price: 7.5, advi: 2, tech: 3 }],
+    ])
+    expect(products.get('B1')!.case_qty).toBe(24)
+    expect(notes.unread).toEqual(['West row 3: Prices valid until 12/31', 'West row 8: Minimum order 500'])
+  })
+
   test('takes corporate prices from the newest column and tags their products', () => {
     const { oem, products } = read({
       'OEM Master': [

@@ -349,6 +349,13 @@ describe('a tracking workbook', () => {
     expect(readBook(bookOf([heading]))).toBeNull()
   })
 
+  test('has its OEM sales where their heading stands', () => {
+    const rows = [line(' DATE ', 'Weekly Sales', null, 'OEM Sales'), line(45_968, 10, null, 4)]
+    const inserted = rows.map(row => row.toSpliced(10, 0, null))
+    for (const book of [bookOf(rows), bookOf(inserted)])
+      expect(readBook(book)!.weeks[0]).toMatchObject({ oem_sales: 4 })
+  })
+
   test('names a week that was written as no date, and no sum', () => {
     const words = ['Dec 12', '12 Dec', 'December 19th', 'Q1', 'March 2026', 'Week 9 total']
     const book = readBook(bookOf([heading, line(45_968, 10), ...words.map(word => line(word, 5))]))!

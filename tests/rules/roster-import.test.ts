@@ -77,6 +77,9 @@ test('a person is who was paid on one account, by their latest name; a name that
       [
         ['Amy Lee', card, '7/1/2026', 1, 'Alder Ford'],
         ['Amy Lee-Ray', card, '7/8/2026', 1, 'ALDER FORD INC'],
+        // The bank has sent it back.
+        ['Amy Lee', other, '7/9/2026', -1, 'Alder Ford'],
+        ['Total', null, '7/31/2026', 3, 'Alder Ford'],
         ['Jo Roe', null, '7/8/2026', 1, null],
         ['Ida', '123-45-6789', '7/8/2026', 1, 'Alder Ford'],
         ['Old', other, '12/31/2025', 1, 'Alder Ford'],

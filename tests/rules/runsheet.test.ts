@@ -92,6 +92,8 @@ describe('the store', () => {
     [[['Labor rate', null, 150, 0]], 0],
     [[['Labor rate', null, null, 67.5]], 0.675],
     [[['Labor rate', null, 150, 10]], 10],
+    // Somebody has inserted a column.
+    [[['Labor rate', null, null, 150, 0.67]], 0.67],
     [
       [
         ['Mark-up', 'Fixed', 0.5],
@@ -199,7 +201,7 @@ describe('the people', () => {
           ['Address', 'Service Writer', 'SSN'],
           ['42 Oak Rd, Provo, UT 84601', 'Jane Roe 481207', '4417203958'],
           ['12.50', 'Amy Lee', '123-45-6789'],
-          [null, 'jane  roe', '1'],
+          [null, 'jane  roe', '4417 203958'],
           [null, 'Ask Bob about the new card'],
           [null, 'Total', 12],
           [],

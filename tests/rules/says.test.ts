@@ -6,6 +6,7 @@ import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { openWorkbook } from '../../public/session/index.ts'
 import { fileReader } from '../../public/workbook-reader/file.ts'
+import { ageOf } from '../../public/workbook-reader/runsheet/says.ts'
 import { RN_WRITEBACK, type Context, type Visit } from '../../public/writeback-engine/index.ts'
 import { runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
 import { workbook, type Cells } from '../pages/workbook.ts'
@@ -53,6 +54,47 @@ const changed = (cells: Record<number, Cells[0]>, given?: Partial<BookData>) => 
   return { ...tabs, Runsheet: rows }
 }
 
+/** A call on the ninth of each of the year's first months. */
+const callsOf = (year: number, months = 3) => ({
+  calls: Array.from({ length: months }, (_, i) => ({ date: `${year}-0${i + 1}-09`, counted: { 5068: 4 } })),
+})
+
+test.each<[what: string, file: string, days: string, year: number]>([
+  ['last year’s, which went on into January', 'Any.xlsx', '2025-12-19 2025-12-30 2026-01-02', 2025],
+  ['this year’s, begun in the last days of the old one', 'Any.xlsx', '2026-12-30 2027-01-05', 2027],
+  ['a copy with another name', 'Any 2025 (1).xlsx', '2026-01-02 2026-01-09 2026-01-16', 2026],
+  ['next year’s, begun with a copy of this one', 'Any 2028.xlsx', '2027-01-02 2027-01-09 2027-01-16', 2028],
+  ['an empty one that says its year', 'Any 2026 OLD.xlsx', '', 2026],
+  ['an empty one', 'Any.xlsx', '', 2027],
+])('how old a workbook is: %s', (_, file, days, year) => {
+  const calls = days.split(' ').flatMap(visit_date => (visit_date ? { visit_date } : []))
+  expect(ageOf(calls, file, 2027).year).toBe(year)
+})
+
+test('of two payout accounts of a person neither is read, and both are named', async () => {
+  const { 'Spiffs 2026': _, ...others } = runsheetTabs()
+  const people = (...accounts: string[]): Cells => [
+    ['Service Writer', 'Account Number'],
+    ...accounts.map(account => ['Amy Lee', account]),
+  ]
+  for (const [tabs, account, unread] of [
+    [{ Spiffs: people('1111', '2222') }, '', ['••••1111 on Spiffs row 2, ••••2222 on Spiffs row 3']],
+    [
+      { 'Q1 Spiffs': people('1111'), 'Q3 Spiffs': people('2222') },
+      '',
+      [/Q1 Spiffs row 2, ••••2222 on Q3 Spiffs row 2/],
+    ],
+    [{ 'Spiffs 2026': people('1111'), 'Spiffs 2026 (2)': people('2222') }, '', [/^payout account of Amy Lee: /]],
+    [{ Spiffs: people('', '22 22', '2222'), 'Spiffs 2025 (2)': people('1111') }, '22 22', []],
+  ] as const) {
+    const { spiff } = await cardOf({ ...others, ...tabs })
+    expect(spiff.ok && [spiff.people.map(each => each.account_number), spiff.unread]).toEqual([
+      [account],
+      unread.map(words => expect.stringMatching(words)),
+    ])
+  }
+})
+
 test('of several spiff tabs that of the newest year is read', async () => {
   const { 'Spiffs 2026': _, ...others } = runsheetTabs()
   const people = (account: string): Cells => [
@@ -96,6 +138,14 @@ describe('sums are no calls, whatever their date', () => {
     expect(await callsIn(changed(cells))).toEqual({ calls: [...january, ...later], odd: [] })
   })
 
+  test.each(['Monthly total', 'Q1 Total', 'Total sold', 'Total units', 'Yearly Total', 'Jan Ttl', 'Year to date'])(
+    '%s',
+    async label => {
+      const cells = { 16: [label, at('2026-01-23'), null, null, null, null, 20, 7] }
+      expect(await callsIn(changed(cells))).toEqual({ calls: january, odd: [] })
+    },
+  )
+
   test('and a remark that holds such a word leaves a call what it is', async () => {
     const remark = changed({ 8: ['no total for the back room', ...runsheetTabs()['Runsheet']![7]!.slice(1)] })
     expect(await callsIn(remark)).toEqual({ calls: january, odd: [] })
@@ -127,8 +177,12 @@ test('the calls of all its years are read, and none is written onto the tab of a
   const both = { ...tabs, Runsheet: old, 'Runsheet 2026': tabs['Runsheet']! }
   expect(await callsIn(both)).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
   expect(await write(both, [visit('2026-10-09')])).toMatchObject({ ok: false, bytes: null, adds: 0 })
-  for (const spare of ['Runsheet 2025', 'Runsheet 2027'])
+  for (const spare of ['Runsheet 2025', 'Runsheet 2027', 'Runsheet OLD', 'Runsheet Summary 2026'])
     expect(await write({ ...tabs, [spare]: old }, [visit('2026-10-09')])).toMatchObject({ ok: true, adds: 1 })
+  for (const more of ['Runsheet (2)', 'Runsheet 2', 'Runsheet Jul-Dec']) {
+    expect(await callsIn({ ...tabs, [more]: old })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
+    expect(await write({ ...tabs, [more]: old }, [visit('2026-10-09')])).toMatchObject({ ok: false, adds: 0 })
+  }
 })
 
 test('a card that was copied for another store is left alone', async () => {
@@ -138,11 +192,14 @@ test('a card that was copied for another store is left alone', async () => {
     settings: new Map(),
     lists: [],
     territory: 'north',
+    isPast: () => false,
   }
   for (const [file, isTaken] of [
     ['Alder Ford 2026.xlsx', true],
     ['Any name.xlsx', true],
     [file2026, false],
+    ['Main Street Motors 2026 (1).xlsx', false],
+    ['Copy of Main Street Motors.xlsx', false],
   ] as const) {
     const row = review(await cardOf(copied, file), file, onFile)
     expect([file, isReviewed(row)]).toEqual([file, isTaken])
@@ -189,7 +246,7 @@ test('where some dates can only have their day first, none is taken for the othe
 })
 
 describe('of several workbooks of one store', () => {
-  const onFile: OnFile = { accounts: [], settings: new Map(), lists: [], territory: 'north' }
+  const onFile: OnFile = { accounts: [], settings: new Map(), lists: [], territory: 'north', isPast: () => false }
   const cards = async (...files: [file: string, given?: Partial<BookData>][]) => {
     const rows = await Promise.all(
       files.map(async ([file, given]) => review(await cardOf(runsheetTabs(given), file), file, onFile)),
@@ -198,15 +255,34 @@ describe('of several workbooks of one store', () => {
   }
 
   test('the newest says how it stands, the others bring their calls', async () => {
-    const rows = (await cards([file2026], ['Main Street Motors 2025.xlsx'])).filter(isReviewed)
+    const rows = (await cards([file2026], ['Main Street Motors 2025.xlsx', callsOf(2025)])).filter(isReviewed)
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, file2026])
     rows[0]!.use = false
     expect(newerOf(rows[1]!, rows)).toBeUndefined()
     // Another rooftop is no newer one.
-    const rooftops = (await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460' }])).filter(
-      isReviewed,
-    )
+    const rooftops = (
+      await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460', ...callsOf(2025) }])
+    ).filter(isReviewed)
     expect(newerOf(rooftops[1]!, rooftops)).toBeUndefined()
+  })
+
+  test.each([
+    ['Main Street Motors 2025 (1).xlsx', file2026],
+    ['Main Street Motors OLD.xlsx', 'Copy of Main Street Motors.xlsx'],
+    ['Main Street Motors - Copy (2).xlsx', 'Main Street Motors final.xlsx'],
+    // They lay in folders of their years.
+    ['Main Street Motors.xlsx', 'Main Street Motors.xlsx'],
+  ])('their calls tell which one that is: %s, %s', async (old, now) => {
+    const drop: [string, Partial<BookData>][] = [
+      [old, callsOf(2025)],
+      [now, callsOf(2026)],
+    ]
+    for (const files of [drop, drop.toReversed()]) {
+      const rows = (await cards(...files)).filter(isReviewed)
+      expect(rows.map(({ name }) => name)).toEqual(['Main Street Motors', 'Main Street Motors'])
+      const newest = rows[files.indexOf(drop[1]!)]
+      expect(rows.map(row => newerOf(row, rows))).toEqual(rows.map(row => (row === newest ? undefined : newest)))
+    }
   })
 
   test('one that was copied for another store is left alone, and another rooftop is not', async () => {
@@ -215,7 +291,7 @@ describe('of several workbooks of one store', () => {
       [file2026, { name }],
       ['Alder Ford 2026.xlsx', { name }],
       ['Alder Ford West 2026.xlsx', { name, account_no: '460' }],
-      ['Main Street Motors 2025.xlsx', { name }],
+      ['Main Street Motors 2025.xlsx', { name, ...callsOf(2025) }],
     )
     expect(rows.map(isReviewed)).toEqual([false, true, true, true])
   })

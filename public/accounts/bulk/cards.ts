@@ -1,8 +1,8 @@
 // What each card on the review becomes: a new account, an update, or another store beside one of the same name.
-import { custKey, norm, rnToday } from '../../session/index.ts'
+import { custKey, norm } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
-import { byYear, copiedFor, isPast, stemOf, yearOf } from '../../workbook-reader/runsheet/says.ts'
+import { byAge, copiedFor, stemOf, type Age } from '../../workbook-reader/runsheet/says.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
@@ -34,7 +34,10 @@ export interface Reviewed extends CardReading {
   noTyped: boolean
   /** The card's settings replace those on file. */
   replace: boolean
-  /** Whoever its spiff tab doesn't list goes, and its payout accounts replace those on file. For an old workbook somebody has to say so. */
+  /** It is of an earlier year, and the store stands already: its calls come alone, unless somebody wants it `isWhole`. */
+  isOld: boolean
+  isWhole: boolean
+  /** Whoever its spiff tab doesn't list goes, and its payout accounts replace those on file. */
   leavers: boolean
   payouts: boolean
   /** What became of it; nothing until then. */
@@ -52,6 +55,8 @@ export interface OnFile {
   settings: Map<string, Settings>
   lists: (typeof page)['LISTS']
   territory: string | undefined
+  /** Whether an account stands already, and a workbook of that age is of an earlier year. */
+  isPast: (account: string, age: Age) => boolean
 }
 
 const numberOnFile = (account: Known | null, { settings }: OnFile): string =>
@@ -110,19 +115,17 @@ function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
   return rows.filter(isReviewed).filter(each => each !== row && isSame(each))
 }
 
-const thisYear = () => Number(rnToday().slice(0, 4))
-
 /** The newest workbook of a store says how it stands. Others bring their calls alone. */
 export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
-  othersOf(row, rows).find(({ use, file }) => use && byYear(thisYear())(file, row.file) > 0)
+  othersOf(row, rows).find(({ use, age }) => use && byAge(age, row.age) > 0)
 
 /** A store has one workbook a year: beside that, one of its number that is called otherwise was copied for another store. */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
   if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
-  const { file, name, card } = row
+  const { file, name, card, age } = row
   const isSame = (each: Reviewed) =>
-    yearOf(each.file) === yearOf(file) && custKey(each.card.account_no) === custKey(card.account_no)
+    each.age.year === age.year && custKey(each.card.account_no) === custKey(card.account_no)
   const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` } : row
 }
@@ -131,6 +134,11 @@ function listsOf(card: CardReading['card'], exists: Account | null, { settings, 
   const stored = settings.get(exists?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
   return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
+}
+
+function standing({ age }: CardReading, exists: Account | null, { isPast }: OnFile) {
+  const isOld = !!exists && isPast(exists.id, age)
+  return { isOld, isWhole: !isOld }
 }
 
 export function review(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
@@ -145,7 +153,6 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
       name: secondName,
       skip: `its file is called after ${other.name}: correct its name, or its Info Sheet`,
     }
-  const isCurrent = !isPast(file, thisYear())
   return {
     ...reading,
     ...listsOf(reading.card, exists, onFile),
@@ -156,8 +163,9 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
     name: secondName,
     noTyped: false,
     replace: false,
-    leavers: isCurrent,
-    payouts: isCurrent,
+    ...standing(reading, exists, onFile),
+    leavers: true,
+    payouts: true,
     done: '',
   }
 }
@@ -166,7 +174,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
 export function turnTwin(row: Reviewed, onFile: OnFile): void {
   row.exists = row.exists ? null : row.twin
   row.name = row.exists ? row.exists.name : row.secondName
-  assign(row, listsOf(row.card, row.exists, onFile))
+  assign(row, listsOf(row.card, row.exists, onFile), standing(row, row.exists, onFile))
 }
 
 /** Somebody else, or another card, may have made an account of its name since the card was read: the same store, or one beside it. */

@@ -112,11 +112,18 @@ function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | fal
     }`
 }
 
+function wholeTick({ age, isWhole }: Reviewed): Markup {
+  const words = `take its prices, shelf and people, too, though it is of ${age.year}`
+  return html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}> <span>${gold(words)}</span></label>`
+}
+
 /** What of it comes to the account, and what that loses. Other cards and answers have a say in it. */
 export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
   if (newer) return quiet(`brings its calls alone: ${source(newer)} is newer`)
-  return !row.done && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`
+  if (row.done) return false
+  return html`${row.isOld && wholeTick(row)}
+    ${row.isWhole && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`}`
 }
 
 export const becomes = (row: Reviewed): Markup =>

@@ -44,7 +44,7 @@ const ask = (unknown: Map<string, Unknown>): Markup => html`
 
 /** Whatever was ticked, unticked or renamed since counts. */
 export function drawUnknownParts(): void {
-  const cards = ticked(bulk.CARDS).filter(row => !newerOf(row, bulk.CARDS))
+  const cards = ticked(bulk.CARDS).filter(row => row.isWhole && !newerOf(row, bulk.CARDS))
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
   const host = $('unknownParts')
   host.hidden = !bulk.UNKNOWN.size

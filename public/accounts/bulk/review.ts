@@ -145,6 +145,10 @@ function wireRows(): void {
       box.classList.toggle('wanted', !row.list)
       note(at, 'list', listNote(row))
       drawNoLists()
+    } else if (box.matches('[data-whole]')) {
+      row.isWhole = box.checked
+      drawAround()
+      at.querySelector<HTMLElement>('[data-whole]')!.focus({ preventScroll: true })
     } else if (box.matches('[data-payouts]')) {
       row.payouts = box.checked
     } else if (box.matches('[data-leavers]')) {

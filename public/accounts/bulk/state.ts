@@ -1,4 +1,5 @@
 // What the import pane holds: the cards of the last drop, and what was answered about them. Nothing of it outlives the page.
+import { isPast } from '../runsheet/past.ts'
 import { page } from '../state.ts'
 import type { Known, OnFile, ReviewRow } from './cards.ts'
 import type { EquipmentReview } from './equipment/rows.ts'
@@ -25,6 +26,7 @@ export const onFile = (): OnFile => ({
   settings: page.SETTINGS,
   lists: page.LISTS,
   territory: page.TERR?.id,
+  isPast,
 })
 
 /** The browser asks whoever leaves now whether they mean it. */

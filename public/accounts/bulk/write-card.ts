@@ -113,8 +113,9 @@ async function bringCalls({ visits, unread }: Reviewed, account: string, { probl
 export async function writeCard(row: Reviewed, account: string): Promise<Failed | Written> {
   const written: Written = { is: 'written', problems: [], notes: [] }
   const newer = newerOf(row, bulk.CARDS)
-  if (newer) {
-    written.notes.push(`its calls alone, since ${source(newer)} is newer`)
+  if (newer || !row.isWhole) {
+    const why = newer ? `${source(newer)} is newer` : `it is of ${row.age.year}`
+    written.notes.push(`its calls alone, since ${why}`)
     await bringCalls(row, account, written)
     return written
   }
@@ -166,7 +167,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
 
 /** An old workbook is not asked. */
 export function needsOf(row: Reviewed): string[] {
-  if (newerOf(row, bulk.CARDS)) return []
+  if (newerOf(row, bulk.CARDS) || !row.isWhole) return []
   return [
     !row.card.account_no.trim() && !onFileNo(row, onFile()) && 'no account #',
     !row.list && !row.listOnFile && 'no price list',

@@ -6,6 +6,7 @@ import type { Unread } from '../../workbook-reader/runsheet/cells.ts'
 import type { Spiff } from '../../workbook-reader/runsheet/people.ts'
 import type { Priced, Pricing } from '../../workbook-reader/runsheet/pricing.ts'
 import type { Shelf } from '../../workbook-reader/runsheet/shelf.ts'
+import type { Age } from '../../workbook-reader/runsheet/says.ts'
 import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
@@ -32,6 +33,7 @@ export interface Taken {
   priced: Priced
   spiff: Spiff | Unread
   visits: Visits | Unread
+  age: Age
   held: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
@@ -39,10 +41,8 @@ export interface Taken {
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
-  /** Whom an old workbook does not list: they may have come since. */
-  stay: string[]
-  /** The payout accounts that the card has otherwise, and whether they count from the start: an old workbook's don't. */
-  payouts: { moved: ReturnType<typeof payoutsMoved>; isTaken: boolean }
+  /** The payout accounts that the card has otherwise. */
+  moved: ReturnType<typeof payoutsMoved>
 }
 
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
@@ -67,7 +67,7 @@ function pricingWords({ pricing, priced, lines }: Taken): string {
     .join('; ')
 }
 
-function visitWords({ visits }: Taken): string {
+function visitWords({ visits }: Pick<Taken, 'visits'>): string {
   if (!visits.ok) return none(visits)
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
   const calls = `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
@@ -112,16 +112,14 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
-const goneNotes = ({ gone: { lines, people }, stay, payouts: { moved, isTaken } }: Taken): (Markup | false)[] => [
+const goneNotes = ({ gone: { lines, people }, moved }: Taken): (Markup | false)[] => [
   lines.length > 0 &&
     html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
       ${lines.join(', ')}. Add back what this account still carries.`,
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
-  stay.length > 0 &&
-    html`<b>${counted(stay.length, 'person stays', 'people stay')}</b>, though the spiff tab does not list them: ${stay.join(', ')}.`,
   moved.length > 0 &&
-    html`<label class="tick"><input type="checkbox"${isTaken && html` checked`}> <span>Change ${payoutWords(moved)}</span></label>`,
+    html`<label class="tick"><input type="checkbox" checked> <span>Change ${payoutWords(moved)}</span></label>`,
 ]
 
 function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {
@@ -193,6 +191,13 @@ function notesOf(taken: Taken): (Markup | false)[] {
     ...spiffNotes(taken),
   ]
 }
+
+/** Of an earlier year's workbook. */
+export const callsAlone = ({ file, age, visits }: Pick<Taken, 'file' | 'age' | 'visits'>): Markup => html`
+  <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
+  ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}
+  <p>It is of ${age.year}, so prices, shelf and people stay as they are.
+    <button type="button" id="cardWhole" class="link">Take them from this workbook all the same</button>.</p>`
 
 export const reportOf = (taken: Taken): Markup => html`
   <p>Read from <b>${taken.file}</b><span class="untilSaved"> — filled into the form below. <b>Nothing is saved until you press Save.</b></span></p>

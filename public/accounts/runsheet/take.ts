@@ -1,21 +1,12 @@
 // One runsheet workbook onto the open account: it fills what is blank, and nothing is written before the account's Save.
 import { boxOf, takesFiles } from '../../page/index.ts'
-import {
-  dressed,
-  lostZeros,
-  norm,
-  normPart,
-  openWorkbook,
-  rnNotASheet,
-  rnToday,
-  rnVisitDateCheck,
-} from '../../session/index.ts'
+import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
 import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
-import { copiedFor, isPast, yearOf } from '../../workbook-reader/runsheet/says.ts'
+import { ageOf, copiedFor } from '../../workbook-reader/runsheet/says.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
@@ -24,7 +15,7 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff, payoutsMoved, peopleGone, personOf, withLeavers, withPayouts } from '../people/roster.ts'
+import { mergeSpiff, payoutsMoved, peopleGone, personOf, withPayouts } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { catchUp } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
@@ -35,7 +26,8 @@ import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { holdVisits } from './card.ts'
-import { nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
+import { isPast, thisYear } from './past.ts'
+import { callsAlone, nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
@@ -114,28 +106,28 @@ const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: 
 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
+/** Its calls, and how old they make it. */
+function takeCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'age'> {
+  const onCard = parseShelf(book, keyOf)
+  const visits = readVisits(book, file, onCard)
+  const calls = visits.ok ? visits.visits : []
+  holdVisits(calls)
+  return { file, shelf: onCard, visits, age: ageOf(calls, file, thisYear()) }
+}
+
 /** Everything on the card goes onto the page as if somebody had typed it. */
-function take(account: Account, file: string, book: WorkBook, reading: Reading): Taken {
+function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof takeCalls>): Taken {
   const { card, su, info } = reading
+  const { shelf: onCard, visits, age } = calls
   const list = matchList(card.price_list, page.LISTS)
-  const thisYear = Number(rnToday().slice(0, 4))
-  const [spiff, pricing, onCard] = [
-    parseSpiff(book, yearOf(file) ?? thisYear),
-    parsePricing(book, keyOf),
-    parseShelf(book, keyOf),
-  ]
+  const [spiff, pricing] = [parseSpiff(book, age.year), parsePricing(book, keyOf)]
   // A card that has its markup line by line states it nowhere else.
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
   const merged = spiff.ok && mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people)
-  const payouts = { moved: merged ? payoutsMoved(people, merged) : [], isTaken: !isPast(file, thisYear) }
-  const stay = merged && !payouts.isTaken ? peopleGone(EMP, merged) : []
-  if (merged)
-    setPeople(
-      withPayouts(payouts.isTaken ? merged : withLeavers(EMP, merged), payouts.moved, payouts.isTaken ? 'now' : 'was'),
-    )
+  if (merged) setPeople(merged)
   renderEmployees()
 
   const priced = applyPricing(onCard, pricing, card.markup, keyOf)
@@ -145,20 +137,16 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
   renderShelf()
   void refreshCosts(account)
 
-  const visits = readVisits(book, file, onCard)
-  holdVisits(visits.ok ? visits.visits : [])
   return {
-    file,
+    ...calls,
     account: account.name,
     card,
     su,
     info,
     list,
-    shelf: onCard,
     pricing,
     priced,
     spiff,
-    visits,
     unread: unreadIn(reading, onCard, pricing, spiff, visits),
     held,
     lines: shelf.SHELF.length,
@@ -166,8 +154,7 @@ function take(account: Account, file: string, book: WorkBook, reading: Reading):
       lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
     },
-    stay,
-    payouts,
+    moved: merged ? payoutsMoved(people, merged) : [],
   }
 }
 
@@ -182,11 +169,14 @@ async function unread(account: string): Promise<string | false | undefined> {
 
 /** The values that gave way at the last import, and the payout accounts that it has otherwise. */
 let held: Kept[] = []
-let moved: Taken['payouts']['moved'] = []
+let moved: Taken['moved'] = []
+
+/** The last workbook, of which there may be more to take than its calls. */
+let last: File
 
 let readings = 0
 
-async function readOne(file: File): Promise<void> {
+async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
   const mine = ++readings
   const isMine = () => mine === readings && page.CURRENT?.id === account?.id
@@ -211,10 +201,15 @@ async function readOne(file: File): Promise<void> {
   const isWanted = await isItsCard(account, reading.card, file.name)
   if (!isMine()) return
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
-  const taken = take(account, file.name, book, reading)
-  held = taken.held
-  moved = taken.payouts.moved
-  draw($('cardRead'), reportOf(taken))
+  const calls = takeCalls(file.name, book)
+  last = file
+  if (!isWhole && isPast(account.id, calls.age)) draw($('cardRead'), callsAlone(calls))
+  else {
+    const taken = take(account, book, reading, calls)
+    held = taken.held
+    moved = taken.moved
+    draw($('cardRead'), reportOf(taken))
+  }
   saveState()
 }
 
@@ -237,6 +232,7 @@ export function wireRunsheet(): void {
   takesFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
   $('cardRead').addEventListener('click', ({ target }) => {
     if ((target as Element).closest('#cardInstead button')) useHeld()
+    if ((target as Element).closest('#cardWhole')) void readOne(last, true)
   })
   $('cardRead').addEventListener('change', ({ target }) => takePayouts((target as HTMLInputElement).checked))
 }

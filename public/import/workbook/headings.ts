@@ -43,6 +43,13 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
   return { headings: Array.from({ length: width }, (_, i) => textIn(rows[at]?.[i])), from: at + 1 }
 }
 
+/** The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. */
+export function headingsFrom(row: Cell[], headings: string[]): string[] | null {
+  const known = row.map(textIn).filter(text => Object.values(HDR).some(heading => heading.test(text)))
+  const isHead = known.length > 1 && known.some(text => HDR.part_no.test(text))
+  return isHead ? headings.map((before, i) => textIn(row[i]) || before) : null
+}
+
 export interface Columns {
   at: Map<Key, number>
   /** The heading that the price stands under, and others that could be meant. */

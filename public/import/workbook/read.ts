@@ -1,5 +1,5 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
-import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
+import { columnKind, columnsOf, headingsFrom, type Columns, type Key } from './headings.ts'
 import { asSpelled, foldOnto, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
 import {
@@ -203,8 +203,9 @@ function readList(
   fold: ReturnType<typeof foldOnto>,
   partOf: (written: string) => string,
 ): number {
-  const columns = columnsOf(tab.headings, withPricing)
-  for (const key of columns.at.keys()) seenCols.add(columnKind(key))
+  let columns = columnsOf(tab.headings, withPricing)
+  const see = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
+  see()
   const isMatrix = tab.kind === 'matrix'
   if (columns.price) notes.prices.set(tab.name, columns.price)
   if (isMatrix) {
@@ -215,6 +216,12 @@ function readList(
   const members = lists.get(tab.name) ?? new Map<string, Member>()
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
+    const again = headingsFrom(row, tab.headings)
+    if (again) {
+      columns = columnsOf(again, withPricing)
+      see()
+      continue
+    }
     const read = readerOf(tab, i, notes)
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
     const written = textIn(cells[0]) || textIn(cells[1])
@@ -224,8 +231,8 @@ function readList(
     if (['', '0', '.'].includes(written) || isTotal(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue
-    // So do remarks in a list, where they stand alone.
-    if (isRemark(written) && row.filter(writtenIn).length === 1) {
+    // So do remarks in a list, where they stand alone: "Prices valid until 12/31".
+    if ((isRemark(written) || /\p{L}{4}.*\s|\s.*\p{L}{4}/u.test(written)) && row.filter(writtenIn).length === 1) {
       read.note(written)
       continue
     }

@@ -78,7 +78,10 @@ function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup
     markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
   const top = setUp.slice(0, 20).keys()
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
-  const [labor_rate = null, markup = null] = at === undefined ? [] : [figure(at + 1, 3, 'wage'), figure(at + 1, 4)]
+  // They move on where somebody has inserted a column before them: nobody triples a price.
+  const first = at !== undefined && !cell(setUp, at + 1, 3) && Number(cell(setUp, at + 1, 4)) > 100 ? 4 : 3
+  const [labor_rate = null, markup = null] =
+    at === undefined ? [] : [figure(at + 1, first, 'wage'), figure(at + 1, first + 1)]
   return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
 }
 

@@ -3,7 +3,7 @@
 import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
-import { dateIn, endsMonth, isWritten, monthOf, serialIn } from './dates.ts'
+import { dateIn, endsMonth, isWritten, serialIn } from './dates.ts'
 
 /** Columns are counted from 1, as rows are. */
 export interface DateColumns {
@@ -102,15 +102,11 @@ const isFigure = (value: Cell | undefined): boolean =>
   typeof figureIn(undressed(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
-const isSum = /total|average|avg|\b(sums?|[ymq]td|(year|month|quarter) to date)\b/i
-const sumWords = new Set(
-  'total totals subtotal grand running sum sums average averages avg ytd mtd qtd year month quarter week to date thru through as of for per calls'.split(
-    ' ',
-  ),
-)
-/** Beside a date a sum has to be all that is said: "no total count today" is a remark on a call. */
-const isSumAlone = (words: string): boolean =>
-  isSum.test(words) && (words.toLowerCase().match(/\p{L}+/gu) ?? []).every(word => sumWords.has(word) || monthOf(word))
+const sum = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`
+const isSum = new RegExp(String.raw`total|average|\b(${sum})\b`, 'i')
+const isSumFirst = new RegExp(String.raw`^(${sum})\b|\b(${sum})$`, 'i')
+/** Beside a date a sum begins or ends what is said, in a few words: "no total count today" is a remark on a call. */
+const isSumAlone = (words: string): boolean => words.split(/\s+/).length < 5 && isSumFirst.test(words)
 
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 

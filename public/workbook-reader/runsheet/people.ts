@@ -104,14 +104,36 @@ const isName = (text: string) => text.length <= 40 && text.split(/\s+/).length <
 
 type Reading = Spiff | (Unread & { sheetName?: string })
 
-/** Of several tabs the newest counts that lists anybody. `year` is the workbook's own. */
-export function parseSpiff(book: WorkBook, year: number): Reading {
-  const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => byYear(year)(b, a))
-  const readings = tabs.map(tab => peopleOn(book, tab))
-  return readings.find(read => read.ok && read.people.length) ?? readings[0] ?? { ok: false, why: 'no spiff tab' }
+const keyOf = ({ kind, name }: Pick<SpiffPerson, 'kind' | 'name'>) => `${kind} ${norm(name)}`
+
+/** A payout account, whose it is, and where it stands. */
+interface Payout {
+  of: string
+  account: string
+  at: string
 }
 
-function peopleOn(book: WorkBook, sheetName: string): Reading {
+/** Of several tabs the newest counts that lists anybody. `year` is the workbook's own. */
+export function parseSpiff(book: WorkBook, year: number): Reading {
+  const inOrder = byYear(year)
+  const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => inOrder(b, a))
+  const payouts: Payout[][] = tabs.map(() => [])
+  const readings = tabs.map((tab, i) => peopleOn(book, tab, payouts[i]!))
+  const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
+  if (!read?.ok) return read ?? { ok: false, why: 'no spiff tab' }
+  const ofThatYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
+  for (const person of read.people) {
+    const own = ofThatYear.filter(({ of }) => of === keyOf(person))
+    const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
+    person.account_number = (isOne && own[0]?.account) || ''
+    // Nobody can tell which of them is the right one by now.
+    const found = own.map(({ account, at }) => `••••${account.slice(-4)} on ${at}`)
+    if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
+  }
+  return read
+}
+
+function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading {
   const rows = rowsOf(book.Sheets[sheetName]!, () => true)
   const blocks = blocksOf(rows)
   if (!blocks.length) return { ok: false, why: 'found the tab, but no header row it recognises', sheetName }
@@ -140,16 +162,19 @@ function peopleOn(book: WorkBook, sheetName: string): Reading {
         spiff.ignored.push(text)
         continue
       }
-      if (known.has(`${kind} ${norm(name)}`)) continue
-      known.add(`${kind} ${norm(name)}`)
+      const key = keyOf({ kind, name })
+      const account = payoutAccount(rows, row, block, written =>
+        spiff.unread.push(`${sheetName} row ${row}: ${written}`),
+      )
+      if (account) payouts.push({ of: key, account, at: `${sheetName} row ${row}` })
+      if (known.has(key)) continue
+      known.add(key)
       spiff.people.push({
         name,
         employee_id,
         kind,
         sort: sort++,
-        account_number: payoutAccount(rows, row, block, written =>
-          spiff.unread.push(`${sheetName} row ${row}: ${written}`),
-        ),
+        account_number: account,
         ...splitAddress(cell(rows, row, block.address)),
       })
     }

@@ -1,5 +1,6 @@
-// What a workbook says of itself by its names: whose it is, of which year, and which of its tabs count. The import and the write-back go by it.
+// What a workbook says of itself: whose it is, how old, and which of its tabs count. The import and the write-back go by it.
 import { norm } from '../../session/names.ts'
+import { monthOf } from './dates.ts'
 
 const withoutEnding = (file: string): string =>
   file
@@ -7,16 +8,17 @@ const withoutEnding = (file: string): string =>
     .replace(/\.xls[xm]?$/i, '')
     .trim()
 
-/** What a file calls the store, or a tab its contents: without its ending and the year. */
-export const stemOf = (name: string): string =>
-  withoutEnding(name)
-    .replace(/\s*20\d\d$/, '')
-    .trim()
+/** What people and their systems add to the name of a copy. */
+const added = /^copy of\s+|([\s_-]*(20\d\d|\(\d\))|[\s_-]+(copy( \d)?|old|final))+$/gi
 
-/** The year that a name ends with, or begins with; null without one. */
+/** What a file calls the store, or a tab its contents: without its ending, the year, and what is added to a copy. */
+export const stemOf = (name: string): string => withoutEnding(name).replace(added, '').trim()
+
+/** The year that a name says last; null without one. */
 export function yearOf(name: string): number | null {
-  const written = withoutEnding(name)
-  const [year] = /(?<!\d)20\d\d$/.exec(written) ?? /^20\d\d(?!\d)/.exec(written) ?? []
+  const year = withoutEnding(name)
+    .match(/(?<!\d)20\d\d(?!\d)/g)
+    ?.at(-1)
   return year ? Number(year) : null
 }
 
@@ -26,12 +28,36 @@ export const byYear =
   (one: string, other: string): number =>
     (yearOf(one) ?? thisYear - 0.5) - (yearOf(other) ?? thisYear - 0.5)
 
-/** Whether a workbook is an earlier year's. */
-export const isPast = (file: string, thisYear: number): boolean => (yearOf(file) ?? thisYear) < thisYear
+/** How old a workbook is. */
+export interface Age {
+  year: number
+  /** The day of its newest call; empty without any. */
+  last: string
+}
 
-/** The tabs of calls: people may begin another one with the year. */
-export const runsheetsIn = ({ SheetNames }: { SheetNames: string[] }): string[] =>
-  SheetNames.filter(name => norm(stemOf(name)) === 'runsheet')
+/** Its calls tell it, whatever it and its folder are called; a later year in its name was begun with a copy of the last one. */
+export function ageOf(calls: { visit_date: string }[], file: string, thisYear: number): Age {
+  const days = calls.map(({ visit_date }) => visit_date).toSorted()
+  const last = days.at(-1) ?? ''
+  // The first calls of a year may still stand on the last one's workbook.
+  const called = Number((days.at(-3) ?? last).slice(0, 4))
+  return { year: Math.max(called, yearOf(file) ?? 0) || thisYear, last }
+}
+
+/** From old to new. */
+export const byAge = (one: Age, other: Age): number => one.year - other.year || one.last.localeCompare(other.last)
+
+/** The tabs of calls: people begin others beside the first, with the year, a month or when it is full. */
+export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] {
+  const wordsOf = (name: string) => norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []
+  const isWhen = (word: string) => /\d/.test(word) || monthOf(word) > 0
+  const found = SheetNames.filter(name => {
+    const [first, ...others] = wordsOf(name)
+    return first === 'runsheet' && others.every(isWhen)
+  })
+  // Without a plain one they are the stores of a chain.
+  return found.some(name => wordsOf(name).length === 1) ? found : []
+}
 
 /** The store that a file is called after, where its Info Sheet (`name`) led to another one: that card was copied. */
 export function copiedFor<Account extends { id: string; name: string }>(

@@ -1,6 +1,6 @@
 // The machines of a workbook as they are written: one row for each machine and account, under an id that every import of it makes again.
 import type { Insert, Row } from '../../../data/index.ts'
-import { norm } from '../../../session/index.ts'
+import { normPart } from '../../../session/index.ts'
 import { idFor } from '../../../theme/index.ts'
 import type { Machine, StoreTab } from '../../../workbook-reader/equipment.ts'
 import { keyOf, resolveProduct } from '../../shelf/lines.ts'
@@ -71,7 +71,11 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
   const ids = new Set(rows.map(({ id }) => id))
   const others = [...there.values()].filter(({ id }) => !ids.has(id))
   const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | Standing) =>
-    JSON.stringify([account_id, keyOf(part_no), serial_no ? norm(serial_no) : (placed_on ?? null)])
+    JSON.stringify([
+      account_id,
+      keyOf(part_no),
+      serial_no ? normPart(serial_no.replace(/[\s-]/g, '')) : (placed_on ?? null),
+    ])
   return rows.map(one => {
     const at = there.has(one.id)
       ? -1

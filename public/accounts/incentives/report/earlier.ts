@@ -1,4 +1,4 @@
-// Whether a report's period has been imported before. To import it again after the people were put right is a real need, so that this
+// Whether days of a report's period have been imported before. To import it again after the people were put right is a real need, so that this
 // warns and never blocks.
 import { client } from '../../../page/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
@@ -11,26 +11,28 @@ const adds =
 /** Its values are on screen, and wait to be saved. Without a period its file tells. */
 function isOnGrid({ file, period_start, period_end }: Report): boolean {
   const { REPORT } = spiff
-  if (!REPORT || REPORT.period_start !== period_start || REPORT.period_end !== period_end) return false
-  return !!period_start || REPORT.source_file === file
+  const [start, end] = [REPORT?.period_start, REPORT?.period_end]
+  return start && end && period_start && period_end
+    ? start <= period_end && end >= period_start
+    : REPORT?.source_file === file
 }
 
 /** Null where it was not, or nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
-  if (isOnGrid(report)) return html`<b>This report is on the grid already, and not saved yet.</b> ${adds}`
+  if (isOnGrid(report)) return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${adds}`
   const { period, period_start, period_end } = report
   if (!period_start || !period_end) return null
   const { data } = await client
     .from('rn_spiff_runs')
     .select('run_date, source_file')
     .eq('account_id', account)
-    .eq('period_start', period_start)
-    .eq('period_end', period_end)
+    .lte('period_start', period_end)
+    .gte('period_end', period_start)
     .order('created_at', { ascending: false })
   const [last] = data ?? []
   if (!last) return null
-  return html`<b>This period has already been imported here.</b>
-    ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} ${period}, the most recent saved ${last.run_date}${
+  return html`<b>Days of this period have already been imported here.</b>
+    ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} days of ${period}, the most recent saved ${last.run_date}${
       last.source_file && ` from ${last.source_file}`
     }. ${adds}`
 }

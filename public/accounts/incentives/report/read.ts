@@ -57,11 +57,12 @@ export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: row
 
 export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string => `${type}|${code}`
 
-const isoOf = (month: string, day: string, year: string) => `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+const isoOf = (month: string, day: string, year: string) =>
+  `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
 
 /** Rearranged as text: no time zone can move a day. */
 export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period_end'> {
-  const date = String.raw`(\d{1,2})/(\d{1,2})/(\d{4})`
+  const date = String.raw`(\d{1,2})/(\d{1,2})/(\d{4}|\d\d)\b`
   const [, a, b, c, d, e, f] = new RegExp(`${date}\\s*[-–]\\s*${date}`).exec(text) ?? []
   if (!f) return { period_start: null, period_end: null }
   return { period_start: isoOf(a!, b!, c!), period_end: isoOf(d!, e!, f) }

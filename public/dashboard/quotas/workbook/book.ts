@@ -74,6 +74,9 @@ export function readBook(book: WorkBook): Book | null {
     const isHeading = (row: number) =>
       textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
+    // People insert columns before it.
+    const [oem = 'P'] = ['P', 'Q', 'R'].filter(column => heading && textOf(at(column, heading)).includes('oem'))
+    const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
     const met = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!heading || i < heading) return []
@@ -81,10 +84,10 @@ export function readBook(book: WorkBook): Book | null {
       const date = dayOf(at('A', row))
       if (date && !met.has(rnSnapWeekEnd(date))) {
         met.add(rnSnapWeekEnd(date))
-        return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure('P', row)) }]
+        return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure(oem, row)) }]
       }
       const written = date ? `${usDate(date)} again` : writtenIn(at('A', row))
-      if ((isBroken(at('A', row)) || isDay(written)) && (at('H', row) || at('P', row)))
+      if ((isBroken(at('A', row)) || isDay(written)) && (at('H', row) || at(oem, row)))
         unread.push(`row ${row}: ${written}`)
       return []
     })
@@ -95,7 +98,7 @@ export function readBook(book: WorkBook): Book | null {
       weeks: weeks.toSorted((a, b) => a.date.localeCompare(b.date)),
       quota,
       bonus_quota: goal(figure('M', 1)),
-      oem_quota: goal(figure('Q', 1)),
+      oem_quota: goal(figure(oemQuota, 1)),
       split: splitOf(figure, quota),
       unread,
     }

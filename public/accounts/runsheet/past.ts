@@ -1,0 +1,10 @@
+// Whether a workbook would bring back what a store charged, carried and paid in an earlier year.
+import { rnToday } from '../../session/index.ts'
+import type { Age } from '../../workbook-reader/runsheet/says.ts'
+import { page } from '../state.ts'
+
+export const thisYear = (): number => Number(rnToday().slice(0, 4))
+
+/** Of a store that nobody has set up yet any workbook says more than is on file. */
+export const isPast = (account: string, { year }: Age): boolean =>
+  year < thisYear() && [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length)
