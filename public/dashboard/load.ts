@@ -11,7 +11,7 @@ import {
   totOf,
 } from '../session/index.ts'
 import { $, assign, device, listed, rnLoading } from '../theme/index.ts'
-import { readOldCalls, readSheets, readTold, toldIn } from './read.ts'
+import { readOldCalls, readSheet, readSheets, readTold, toldIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
@@ -70,26 +70,28 @@ async function readPeriod(): Promise<Found> {
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = rnPeriodFor(week, TERR?.id)
-  const weeks = TERR ? unique([...WEEKS, ...per.list, week]) : someWeeks(WEEKS)
-  const [answer, sheets, spiff, paid, old] = await Promise.all([
+  const weeks = TERR ? unique([...WEEKS, week]) : someWeeks(WEEKS)
+  const [answer, sheet, sheets, spiff, paid, old] = await Promise.all([
     askTold(...filedWithin({ list: weeks }), TERR?.id ?? null),
+    TERR && readSheet(client, per, TERR.id),
     readSheets(client, ME!.distributor_id!),
     ids && readPaid(client, { list: [week] }, ids),
     ids && readPaid(client, per, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
   const told = TERR ? reportedOf(answer.data) : answer.data
-  const OEM_ERR = await price(told.slips)
-  const REP: RepWeek | null = spiff &&
+  const OEM_ERR = await price([...told.slips, ...(sheet?.data.slips ?? [])])
+  const REP: RepWeek | null = sheet &&
+    spiff &&
     paid && {
       week,
       per,
-      told: toldIn(per, told),
+      told: sheet.data,
       paid: paid.data,
       collected: totOf(toldIn({ list: [week] }, told).weeks, 'incentive'),
       spiff: spiff.data,
       // Without the sheets every period looks open.
-      err: (answer.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
+      err: (answer.error ?? sheet.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
     }
   const answers: [Unread, Reading, isNone: boolean][] = [
     ['the documents and calls', answer, !!answer.error],

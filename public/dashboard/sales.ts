@@ -39,9 +39,9 @@ export const docSales = (docs: Doc[]): Sale[] =>
 export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>): Sale[] =>
   slips
     .filter(slip => slip.kind === 'oem' && rnCompleted(slip))
-    .map(({ id, week_ending }) => {
+    .map(({ id, week_ending, times = 1 }) => {
       const { gross = 0, net = 0 } = values.get(id) ?? {}
-      return { ...nothing, week_ending, oem: gross, oemNet: net }
+      return { ...nothing, week_ending, oem: times * gross, oemNet: times * net }
     })
 
 export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>

@@ -23,7 +23,11 @@ export type Doc = Pick<
   | 'voided_at'
 >
 /** One for the manufacturer's parts: it states quantities, and is worth what it is priced at. */
-export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'> & Pick<Row<'rn_invoices'>, 'doc_date'>
+export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'> &
+  Pick<Row<'rn_invoices'>, 'doc_date'> & {
+    /** -1 where a check-in sheet takes it off: it is void since an earlier one was turned in. */
+    times?: number
+  }
 
 /** What a territory's stores did in a week, or those that it throws away on. */
 export interface TerritoryWeek {

@@ -2738,26 +2738,29 @@ referencedColumns: ["distributor_id"]
 "rn_payout_copies": {
 Row: {
 "copied_at": string,
+"copied_by": string | null,
 "distributor_id": string,
 "id": string,
-"payouts": NonNullable<Json>,
+"payouts": Json | null,
 "territory_id": string | null,
 "week_ending": string
 }
 ComputedFields: never
 Insert: {
 "copied_at"?: string,
+"copied_by"?: string | null,
 "distributor_id": string,
 "id"?: string,
-"payouts": NonNullable<Json>,
+"payouts"?: Json | null,
 "territory_id"?: string | null,
 "week_ending": string
 }
 Update: {
 "copied_at"?: string,
+"copied_by"?: string | null,
 "distributor_id"?: string,
 "id"?: string,
-"payouts"?: NonNullable<Json>,
+"payouts"?: Json | null,
 "territory_id"?: string | null,
 "week_ending"?: string
 }
@@ -6600,6 +6603,12 @@ Functions: {
 "p_territory": string,
 "p_to": string,
 "p_week"?: string }; Returns: Json
+},
+"rn_checkin_weeks":
+{ Args: { "p_end": string,
+"p_from": string,
+"p_territory": string,
+"p_to": string }; Returns: Json
 },
 "rn_count_post":
 { Args: { "p_id": string,

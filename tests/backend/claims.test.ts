@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { ask } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory, said, type Row } from './make.ts'
 
 const [first, second, third] = ['2026-09-04', '2026-09-11', '2026-09-18']
 
@@ -131,6 +131,24 @@ test('an older week that is reopened changes no later sheet, and claims all of i
   expect(await turnIn(third, 0)).toBe('closed')
   expect(await turnIn(first, 75, 50)).toBe('closed')
   expect(await sheets()).toEqual(['09/04 50 25 ', '09/11 8  ', '09/18   '])
+
+  // What is counted anew and handed over there stands there, too.
+  await reopen(first)
+  await count(first, 61)
+  const payment = { distributor_id, territory_id, account_id: store.id, method: 'cash', amount: 9, received_on: first }
+  const paidIn = async (week_ending: string) =>
+    (
+      await said(
+        rep.client
+          .from('rn_payments')
+          .insert({ ...payment, week_ending })
+          .select(),
+      )
+    ).week_ending
+  const later = '2026-09-25'
+  expect([await paidIn(first), await paidIn(second)]).toEqual([first, later])
+  expect([await turnIn(first, 86, 61), await paidIn(first)]).toEqual(['closed', later])
+  expect(await sheets()).toEqual(['09/04 61 25 ', '09/11 8  ', '09/18   '])
 })
 
 test('what no turned-in sheet claims is told of, also in a week that was reopened beneath a later one', async () => {

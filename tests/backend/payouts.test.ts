@@ -1,5 +1,6 @@
 // A week's money, told by everybody who tells it.
-import { expect, test } from 'vitest'
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
 import { readTold, toldIn } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
@@ -8,9 +9,9 @@ import { readPaid } from '../../public/session/documents/payouts.ts'
 import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
-import { readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
-import { testBackend, type Login } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { readCopies, readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 test('payouts page, bank paste, check-in and plain SQL agree on each week of a month, to the cent', async () => {
   const backend = await testBackend({ seeded: true })
@@ -102,76 +103,157 @@ test('after a change of the day that closes the week, everybody still counts pay
   }
 })
 
-test('what was copied for the bank is noted by whoever works the territory, the last copy in place of the one before', async () => {
-  const backend = await testBackend()
-  try {
-    const { id: distributor_id } = await aDistributor(backend)
-    const [north, south] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
-    const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: String(north.id) })
-    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
-    const copy = async ({ client }: Login, territories: unknown[], amt: number) => {
-      const p_lists = territories.map(territory_id => ({ territory_id, payouts: [{ key: 'Bo', amt }] })) as never
-      return (await client.rpc('rn_payouts_copied', { p_week: '2026-10-09', p_lists })).error?.message
-    }
-    const had = async ({ client }: Login) =>
-      (await client.from('rn_payout_copies').select('territory_id, payouts')).data!.map(
-        ({ territory_id, payouts }) => `${territory_id} ${(payouts as { amt: number }[])[0]!.amt}`,
-      )
-    expect([await copy(admin, [north.id, south.id, null], 5), await copy(rep, [north.id, null], 6)]).toEqual([
-      undefined,
-      undefined,
-    ])
-    expect(await copy(rep, [south.id], 7)).toBe('That territory is outside your reach.')
-    expect((await had(admin)).sort()).toEqual([`${north.id} 6`, `${south.id} 5`, 'null 5'].sort())
-    expect(await had(rep)).toEqual([`${north.id} 6`])
-  } finally {
-    await backend.stop()
-  }
-})
+describe('what the bank has had', () => {
+  const [last, week, next] = ['2026-10-02', '2026-10-09', '2026-10-16'] as const
+  let backend: TestBackend
+  let north: Row, south: Row, alder: Row, pat: Row, bo: Row
+  let rae: Login, sam: Login, ann: Login, bob: Login
 
-test('what was copied for the bank goes along with a store that is moved, and back, and stands in the last copy alone', async () => {
-  const backend = await testBackend()
-  try {
+  beforeAll(async () => {
+    backend = await testBackend()
+  })
+  afterAll(() => backend?.stop())
+  beforeEach(async () => {
     const { id: distributor_id } = await aDistributor(backend)
-    const [north, south] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
-    const people = [await aStore(backend, north), await aStore(backend, south)].map(({ id: account_id }) =>
-      aRow(backend, 'rn_account_employees', { distributor_id, account_id, name: 'Pat', kind: 'advisor' }),
-    )
-    const [pat, bo] = await Promise.all(people)
-    const { client } = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
-    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
-    const copy = (by: Login['client'], territory_id: string, paid: Record<string, number>) => {
-      const payouts = Object.entries(paid).map(([payee, amt]) => ({ payee, amt }))
-      return by.rpc('rn_payouts_copied', { p_week: '2026-10-09', p_lists: [{ territory_id, payouts }] }).throwOnError()
-    }
-    const had = async (by = admin.client) => {
-      const { data } = await by.rpc('rn_payouts_had', { p_week: '2026-10-09' }).throwOnError()
-      const amounts = (territory: string) =>
-        data
-          .find(({ territory_id }: { territory_id: string }) => territory_id === territory)
-          ?.payouts.map(({ amt }: { amt: number }) => amt)
-          .sort()
-      return [amounts(north.id), amounts(south.id)]
-    }
-    const moveTo = (territory_id: string) =>
-      admin.client.from('accounts').update({ territory_id }).eq('id', pat!.account_id).throwOnError()
-    await copy(admin.client, north.id, { [pat!.id]: 20 })
-    expect(await had(client)).toEqual([undefined, undefined])
-    // Nobody has copied the south yet, and its rep would pay Pat again.
-    await moveTo(south.id)
-    expect(await had(client)).toEqual([undefined, [20]])
-    await moveTo(north.id)
-    await copy(client, south.id, { [bo!.id]: 5 })
-    await moveTo(south.id)
-    expect([await had(), await had(client)]).toEqual([
-      [[], [20, 5]],
-      [undefined, [20, 5]],
-    ])
-    await copy(client, south.id, { [bo!.id]: 5, [pat!.id]: 27 })
-    expect(await had()).toEqual([[], [27, 5]])
-    await moveTo(north.id)
-    expect(await had()).toEqual([[27], [5]])
-  } finally {
-    await backend.stop()
+    north = await aTerritory(backend, distributor_id)
+    south = await aTerritory(backend, distributor_id)
+    const rep = (territory_id: string) => backend.login({ role: 'fieldhand', distributor_id, territory_id })
+    const admin = () => backend.login({ role: 'distributor_admin', distributor_id })
+    ;[rae, sam, ann, bob] = await Promise.all([rep(north.id), rep(south.id), admin(), admin()])
+    alder = await aStore(backend, north, { name: 'Alder' })
+    pat = await aPerson(alder, 'Pat')
+    bo = await aPerson(await aStore(backend, south, { name: 'Birch' }), 'Bo')
+  })
+
+  const aPerson = (
+    { id: account_id, distributor_id }: Row,
+    name: string,
+    account_number: string | null = '5555 4444',
+  ) => aRow(backend, 'rn_account_employees', { distributor_id, account_id, name, kind: 'advisor', account_number })
+  /** As the Incentives card does it: what stood there makes way. */
+  async function pays(
+    { account_id, id: employee_id, name: payee_name }: Row,
+    paid: number,
+    week_ending: string = week,
+  ) {
+    const line = { id: randomUUID(), employee_id, payee_name, payout_type: 'Spiff', method: 'card', earned: paid, paid }
+    const { data } = await ann.client
+      .rpc('rn_spiff_week', { p_account: account_id, p_week: week_ending })
+      .throwOnError()
+    const { lines } = data as { lines: Row[] }
+    const others = lines.filter(one => one.employee_id !== employee_id).map(({ id }) => id)
+    await ann.client
+      .rpc('rn_spiff_save', {
+        p_run: { account_id, week_ending, run_date: week_ending },
+        p_lines: paid ? [line] : [],
+        p_seen: [lines.map(({ id }) => id).filter(id => !others.includes(id))],
+        p_kept: others,
+      })
+      .throwOnError()
   }
+  async function moves({ account_id, id }: Row, from: string, p_week: string) {
+    const { data } = await ann.client.rpc('rn_spiff_week', { p_account: account_id, p_week: from }).throwOnError()
+    const { runs, lines } = data as { runs: Row[]; lines: Row[] }
+    const { run_id: p_run } = lines.find(({ employee_id }) => employee_id === id)!
+    const [own, others] = [true, false].map(isOwn =>
+      lines.flatMap(line => (line.run_id === p_run && (line.employee_id === id) === isOwn ? line.id : [])),
+    ) as [string[], string[]]
+    const p_seen = runs.find(run => run.id === p_run)!.updated_at
+    await ann.client.rpc('rn_spiff_move', { p_run, p_seen, p_lines: own, p_stay: others, p_week }).throwOnError()
+  }
+  const copies = ({ client }: Login, territories: (Row | null)[], p_week: string = week) =>
+    client.rpc('rn_payouts_copied', { p_week, p_lists: territories.map(one => ({ territory_id: one && one.id })) })
+  /** What somebody is told that the bank has had, with a territory's list and with others. */
+  async function told({ client }: Login, { id }: Row, of: string = week) {
+    const { data } = await readCopies(client, of, id)
+    const words = (isOwn: boolean) =>
+      data
+        .filter(({ copied }) => copied === isOwn)
+        .flatMap(({ payouts }) => (payouts as { name: string; amt: number }[]).map(({ name, amt }) => `${name} ${amt}`))
+        .sort()
+        .join()
+    return [words(true), words(false)]
+  }
+
+  test('is told until the same person copies it again, whoever else has', async () => {
+    await pays(pat, 79)
+    await copies(ann, [north, south, null]).throwOnError()
+    await pays(pat, 129)
+    await pays(await aPerson(alder, 'Late'), 5)
+    const all = () => Promise.all([rae, ann, bob].map(async one => (await told(one, north))[0]))
+    expect(await all()).toEqual(['Pat 79', 'Pat 79', 'Pat 79'])
+    await copies(rae, [north]).throwOnError()
+    expect(await all()).toEqual(['Late 5,Pat 129', 'Pat 79', 'Pat 79'])
+    await copies(ann, [north, south]).throwOnError()
+    await copies(ann, [north, south]).throwOnError()
+    expect(await all()).toEqual(['Late 5,Pat 129', 'Late 5,Pat 129', 'Late 5,Pat 129'])
+  })
+
+  test('goes along with payouts that are moved to another week, and back, corrected or not', async () => {
+    await pays(pat, 10)
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 12)
+    await moves(pat, week, next)
+    expect([await told(ann, north), await told(rae, north, next)]).toEqual([
+      ['', ''],
+      ['', 'Pat 10'],
+    ])
+    // Her own copy tells nobody else that it was paid before.
+    await copies(rae, [north], next).throwOnError()
+    expect([await told(rae, north, next), await told(ann, north, next)]).toEqual([
+      ['Pat 12', ''],
+      ['Pat 12', 'Pat 10'],
+    ])
+    await pays(pat, 3, last)
+    await copies(ann, [north], last).throwOnError()
+    await moves(pat, next, last)
+    expect([await told(ann, north, last), await told(ann, north, next)]).toEqual([
+      ['Pat 13', ''],
+      ['', ''],
+    ])
+  })
+
+  test('is told also when its person has been taken off the store’s people', async () => {
+    await pays(pat, 10)
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 0)
+    await rae.client.from('rn_account_employees').delete().eq('id', pat.id).throwOnError()
+    expect(await told(ann, north)).toEqual(['Pat 10', ''])
+  })
+
+  test('goes along with a store that is moved', async () => {
+    await pays(pat, 20)
+    await pays(bo, 5)
+    await copies(rae, [north]).throwOnError()
+    await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
+    expect([await told(sam, south), await told(rae, north)]).toEqual([
+      ['', 'Pat 20'],
+      ['', ''],
+    ])
+    await copies(sam, [south]).throwOnError()
+    expect([await told(sam, south), await told(rae, north)]).toEqual([
+      ['Bo 5,Pat 20', ''],
+      ['', ''],
+    ])
+  })
+
+  test('is what the database knows, whatever a page sends', async () => {
+    const held = await aPerson(alder, 'No card', 'pending')
+    await pays(pat, 10)
+    await pays(held, 7)
+    const send = async ({ client }: Login, list: Row, p_week: string = week) =>
+      (await client.rpc('rn_payouts_copied', { p_week, p_lists: [list] as never })).error?.message
+    const changed = 'The payouts have changed since they were read. Look at them as they are now, and copy again.'
+    expect([
+      await send(rae, { territory_id: south.id }),
+      await send(rae, { territory_id: north.id, total: 10 }),
+      await send(rae, { territory_id: north.id, payouts: 'none' }, '2027-01-01'),
+      await send(rae, { territory_id: null, payouts: [null] }),
+      await send(rae, { territory_id: north.id, total: 17, payouts: [{ key: 'Bo', payee: bo.id, amt: 5 }] }),
+    ]).toEqual(['That territory is outside your reach.', changed, undefined, undefined, undefined])
+    expect(await readCopies(ann.client, '2027-01-01')).toMatchObject({ error: null, data: [{ payouts: [] }] })
+    expect((await readCopies(ann.client, week)).data).toMatchObject([
+      { territory_id: north.id, copied: true, payouts: [{ payee: pat.id, amt: 10 }] },
+    ])
+  })
 })

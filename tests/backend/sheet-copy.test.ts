@@ -198,6 +198,22 @@ test('a call made on the Saturday after', async () => {
   expect((await says(second)).called).toBe(1)
 })
 
+test('a call that a later sheet has told of stays there when its own week is reopened', async () => {
+  expect(await turnIn(first)).toBe('closed')
+  const call = { distributor_id, account_id: store.id, territory_id: north.id, visit_date: '2026-09-05', source: 'app' }
+  const { data } = await rep.client
+    .from('rn_visits')
+    .insert({ ...call, week_ending: first })
+    .select()
+    .single()
+    .throwOnError()
+  expect(await turnIn(second)).toBe('closed')
+  await reopen(first)
+  // A device still names the week that was closed by then.
+  await rep.client.from('rn_visits').update({ week_ending: first }).eq('id', data.id).throwOnError()
+  expect([(await says(first)).called, (await says(second)).called]).toEqual([0, 1])
+})
+
 test('which sheet a payout stands on no request says, while a corrected count goes onto the open one', async () => {
   const of = { distributor_id, account_id: store.id }
   const run = await aRow(backend, 'rn_spiff_runs', { ...of, run_date: first, week_ending: first })
@@ -338,4 +354,23 @@ test('a call that is deleted since', async () => {
   const call = await aCall(backend, store, { visit_date: first, week_ending: first })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K7', lost_qty: 2 })
   await staysAfter(() => admin.client.from('rn_visits').delete().eq('id', call.id).throwOnError())
+})
+
+test('a territory reads no prices of a list that it does not carry, nor on the sheet of a store that has left', async () => {
+  const { list } = await anOemSlip()
+  const carried = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'Carried' })
+  const carry = (price_list_id: unknown) =>
+    aRow(backend, 'rn_territory_price_lists', { distributor_id, territory_id: north.id, price_list_id })
+  const days = { p_from: first, p_to: '2199-01-01', p_since: first, p_end: '2199-01-01' }
+  const prices = async (name: 'rn_checkin_sheet' | 'rn_checkin_left') => {
+    const { data } = await rep.client.rpc(name, { p_territory: north.id, ...days }).throwOnError()
+    return (data as unknown as Row).prices.map(({ price }: Row) => price)
+  }
+  await carry(carried.id)
+  expect(await prices('rn_checkin_sheet')).toEqual([])
+  expect(await turnIn(first)).toBe('closed')
+  await moveTo(south)
+  expect(await prices('rn_checkin_left')).toEqual([])
+  await carry(list.id)
+  expect(await prices('rn_checkin_left')).toEqual([572.4])
 })

@@ -199,6 +199,16 @@ test("a payout that stays in the bank's list of an earlier week goes with its st
   ])
 })
 
+test('what an invoice was paid with is said of it on the sheet of its new territory, also where that covers the week of the payment', async () => {
+  const payment = { ...own(), invoice_id: await sell(second, 20), method: 'check', amount: 20 }
+  await aRow(backend, 'rn_payments', { ...payment, received_on: first, week_ending: first })
+  await turnIn(north, first)
+  await moveTo(south)
+  const period = { start: '2026-08-29', end: second, weeks: 2, list: [first, second], open: true, startKnown: true }
+  const d = await readSheet(admin.client, period, south.id)
+  expect([d.pays, salesRows(d, new Map(), new Map()).rows.map(({ pay }) => pay)]).toEqual([[], ['check']])
+})
+
 test('void paper comes off the sheet of a store that has moved, also where that covers the week it was sold in', async () => {
   const gone = await sell(first, 10)
   await turnIn(north, first)

@@ -187,6 +187,31 @@ test('sheets that were turned in on 1.0.0 come up with what they said there', as
   await standing.close()
 })
 
+test('what was copied for the bank on 1.1.0 is known afterwards, whatever somebody has put there', async () => {
+  const standing = await booksOf('1.1.0')
+  const sql = async (text: string) => (await standing.pool.query(text)).rows
+  for (const text of [
+    `insert into distributors (name) values ('North')`,
+    `insert into territories (distributor_id, name) select id, unnest('{01,02,03,04}'::text[]) from distributors`,
+    `insert into accounts (distributor_id, territory_id, name) select distributor_id, id, 'Alder Ford' from territories where name = '01'`,
+    `insert into rn_account_employees (distributor_id, account_id, name, kind) select distributor_id, id, 'Pat', 'parts' from accounts`,
+    `insert into rn_payout_copies (distributor_id, territory_id, week_ending, payouts)
+     select t.distributor_id, t.id, '2026-10-09', case t.name
+       when '01' then jsonb_build_array(jsonb_build_object('key', format('["%s","Spiff","card"]', e.id), 'payee', e.id, 'amt', 79.5),
+                                        jsonb_build_object('key', format('["%s",null,"check"]', e.id), 'payee', e.id, 'amt', 5))
+       when '02' then '"none"' when '03' then '[null]'
+       else jsonb_build_array(jsonb_build_object('key', '[', 'payee', e.id, 'amt', 1), jsonb_build_object('payee', e.id, 'amt', 'x')) end
+     from territories t, rn_account_employees e`,
+  ])
+    await sql(text)
+  await migrate(standing.pool)
+  const had = await sql(
+    'select payout_type, method, amount::float, week_ending::text from private.bank_had order by amount',
+  )
+  expect(had.map(row => Object.values(row).join())).toEqual([',check,5,2026-10-09', 'Spiff,card,79.5,2026-10-09'])
+  await standing.close()
+})
+
 test('books move to another database with every row, and go on there', async () => {
   const [from, to] = [await freshEngine({ seeded: true }), await freshEngine()]
   const before = await shape(to)

@@ -116,6 +116,14 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await paid('Rebate', 10, 'card')
   await paid('Spiff', 5, 'cash')
   await add('rn_week_checkins', { territory_id: north.id, week_ending: week, ending_mileage: 1234 })
+  await sold(alder, { unit_price: 90 })
+  // Void since its sheet was turned in, it comes off this one.
+  const gone = await sold(alder, { unit_price: 45 }, { week_ending: '2026-09-11' })
+  const turnedIn = { week_ending: '2026-09-11', submitted_at: '2026-09-11T20:00:00Z' }
+  await add('rn_week_checkins', { territory_id: north.id, ...turnedIn })
+  await admin.client.from('rn_invoices').update({ status: 'void' }).eq('id', gone.id).throwOnError()
+  // The database lives today, and the page on a day of its own.
+  await site.backend.sql('update rn_invoices set off_week = $1 where id = $2', [week, gone.id])
 
   const page = await visit()
   await tile(page, 'Submitted to the bank', '#payouts').toBe('$75 Spiff $50 · OEM $15 · Rebate $10')
@@ -123,6 +131,7 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await tile(page, 'Entered', '#payouts').toBe('1 of 1 accounts with a payout entered · 1 payee')
   await tile(page, 'Sheet', '#checkin').toBe('started, mileage 1,234 — not turned in week ending 09/18/2026')
   await tile(page, 'Spiff collected', '#checkin').toBe('$0 $75 paid out this period')
+  await tile(page, 'Regular sales', '#checkin').toBe('$45 V&O net $45')
 
   site.line.by(refusing('rn_spiff_lines'))
   await page.locator('#span').selectOption('26')

@@ -212,27 +212,41 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(() => words('#cPaste')).not.toContain('Changed since')
 })
 
-test('what the bank gets is what is noted of it, though the list is read again meanwhile', async () => {
+test('what the bank gets is what is noted of it: changed in the same moment, the list is not copied', async () => {
   await enter()
-  const [asked, noted] = [gate(), gate()]
   // All tests of a browser have one clipboard.
   await page.evaluate(() => navigator.clipboard.writeText('before'))
   site.line.by(async ({ path }, pass) => {
-    if (path.includes('rn_payouts_copied')) asked.open()
-    if (path.includes('rn_payouts_copied')) await noted.opened
+    if (path.includes('rn_payouts_copied'))
+      await site.backend.sql('update rn_spiff_lines set paid = 77 where employee_id = $1', [amy.id])
     return pass()
   })
   await page.locator('#cPaste .go').click()
-  await asked.opened
-  await site.backend.sql('update rn_spiff_lines set paid = 77 where employee_id = $1', [amy.id])
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  await settles(() => words('#payTable')).toContain('$77.00')
-  noted.open()
-  await settles(() => inClipboard('text/plain')).toContain('Amy Lee')
-  expect(await inClipboard('text/plain')).not.toContain('77.00')
+  await settles(() => words('#rnSay')).toContain('The payouts have changed since they were read.')
+  expect([await inClipboard('text/plain'), await words('#payTable')]).toEqual([
+    'before',
+    expect.stringContaining('$77.00'),
+  ])
+})
+
+test('payouts that were moved or taken off after their list was copied are no new ones to the bank', async () => {
+  await enter()
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  await page.locator('#cMove h2').click()
+  await page.locator('#moveRows input[type=date]').fill('2026-10-16')
+  await page.locator('[data-move]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/09/2026')
+  await page.getByTitle('The week after').click()
+  await settles(() => words('#cPaste')).toContain('Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  await site.backend.sql('delete from rn_spiff_lines where run_id = $1', [run.id])
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await settles(() => words('#cPaste')).toMatch(
-    /Changed since this list was copied: Amy Lee at Alder Ford from \$\S+ to \$77\.00/,
+    /Amy Lee at Alder Ford from \$8.00 to \$0.00.*Nothing was paid in the week/,
   )
 })
 
@@ -246,7 +260,7 @@ test('whoever takes a store over reads whom the bank has had with the list of it
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   page = await open('spiffs.html', { who: sam, now })
   await settles(() => words('#cPaste')).toContain(
-    'Copied already with the list of another territory, where the store was then: Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.',
+    'Copied already with another list, of the week or the territory where they were then: Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.',
   )
 })
 
@@ -380,8 +394,13 @@ test('who oversees some territories copies these, and what they may not read is 
   ])
   await page.locator('#orgPayTbl [aria-expanded]').last().click()
   expect(await words('#orgPayTbl .payees:visible')).toContain('Elm Honda Dot')
+  // A territory that is newer than the page takes nothing from the copy.
+  const west = await aTerritory(backend, distributor_id, { name: 'West' })
+  await pays(await aRun(week, await aStore(backend, west, { name: 'Fir Kia' })), { id: null, name: 'Eve' }, 3)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => words('#orgPayTbl')).toContain('No territory')
   await page.locator('#cOrgPay .go').click()
-  await settles(() => words('#cOrgPay .go')).toBe('Copied — 1 held back')
+  await settles(() => words('#cOrgPay .go')).toBe('Copied — 2 held back')
   expect(await inClipboard('text/plain')).toBe(
     'Amy Lee\t5555444433332222\t8.00\t10/09/2026\tCard\tSpiff\nBo Ray\t4444333322221111\t15.00\t10/09/2026\tCard\tSpiff',
   )

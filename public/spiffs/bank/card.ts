@@ -35,7 +35,8 @@ function noneWords(week: string): Markup {
   if (!page.ACCTS.length && !page.MYTERRS.some(({ id }) => id === page.TERR?.id))
     return html`<p>Your login sees no accounts of this territory.</p>`
   if (page.UNREAD.includes('the accounts')) return html`<p>No payouts of the accounts known here.</p>`
-  return html`<p>Nothing was paid in the week ending <b>${usDate(week)}</b>.</p>
+  return html`${changedNote([{ territory_id: page.TERR!.id, rows: [] }])}
+    <p>Nothing was paid in the week ending <b>${usDate(week)}</b>.</p>
     <p class="muted">Counts are entered on an account's Incentives card and appear here once they are saved.</p>`
 }
 

@@ -18,6 +18,8 @@ export interface List {
 const copiedOf = ({ rows }: List): Copied[] =>
   rows.filter(({ acct }) => acct).map(({ key, payee, name, deal, amt }) => ({ key, payee, name, deal, amt }))
 
+const amountOf = (rows: Pick<PayRow, 'amt'>[]) => toCents(sum(rows.map(({ amt }) => amt)))
+
 /** What is copied next. */
 let shown: List[] = []
 export const setLists = (lists: List[]): void => {
@@ -26,13 +28,11 @@ export const setLists = (lists: List[]): void => {
 
 /** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
 export async function noteCopy(): Promise<string | null> {
-  const p_lists = shown.map(list => ({ territory_id: list.territory_id, payouts: copiedOf(list) }))
+  const p_lists = shown.map(({ territory_id, rows }) => ({ territory_id, total: amountOf(rows) }))
   const { error } = await client.rpc('rn_payouts_copied', { p_week: page.WEEK, p_lists })
   if (!error) document.getElementById('changedSince')?.remove()
   return error && error.message
 }
-
-const amountOf = (rows: Copied[]) => toCents(sum(rows.map(({ amt }) => amt)))
 
 type Copies = typeof page.COPIES
 
@@ -52,17 +52,16 @@ export function changedSince(lists: List[], copies: Copies): (Copied & { was: nu
   })
 }
 
-/** Whom the bank pays already, because their store was on another list when that was copied. */
+/** Whom the bank pays already, because they were on another list when that was copied. */
 function paidElsewhere(lists: List[], copies: Copies): Copied[] {
   const others = bankHad(copies.filter(one => !one.copied))
-  return lists.flatMap(list => {
-    const keys = new Set(copiedOf(list).map(({ key }) => key))
-    return (others.get(list.territory_id) ?? []).filter(({ key }) => keys.has(key))
-  })
+  return lists.flatMap(({ territory_id }) => others.get(territory_id) ?? [])
 }
 
-const inARow = <Row>(rows: Row[], words: (row: Row) => Markup) =>
-  rows.map((row, i) => html`${i > 0 && ', '}${words(row)}`)
+const inARow = <Row extends Copied>(rows: Row[], words: (row: Row) => Markup) =>
+  rows
+    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name))
+    .map((row, i) => html`${i > 0 && ', '}${words(row)}`)
 
 export function changedNote(lists: List[]): Markup {
   const [changed, paid] = [changedSince(lists, page.COPIES), paidElsewhere(lists, page.COPIES)]
@@ -74,7 +73,7 @@ export function changedNote(lists: List[]): Markup {
     )}. The bank may have had it as it was: see to the difference before you copy it again.</p>`
   }${
     paid.length > 0 &&
-    html`<p class="gold">Copied already with the list of another territory, where the store was then: ${inARow(
+    html`<p class="gold">Copied already with another list, of the week or the territory where they were then: ${inARow(
       paid,
       ({ name, deal, amt }) => html`<b>${name}</b> at ${deal}, ${money(amt)}`,
     )}. The bank may have had it: take it off what you paste.</p>`

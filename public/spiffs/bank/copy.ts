@@ -71,6 +71,7 @@ async function readRows(button: HTMLElement): Promise<Copied | null> {
   const read = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
   const why = button.dataset.copy === 'payTable' && (await noteCopy())
   if (!why) return read
+  await load(page.WEEK)
   await rnSay('Nothing was copied', `What is copied could not be noted: ${why}`)
   return null
 }

@@ -1,0 +1,152 @@
+-- What the bank has had of whom and in which week, by each who copied it: nobody's copy takes back another's. It is written from the payouts
+-- themselves, and goes along with a store that is moved and with payouts that go to another week, where they would be paid once more.
+create table private.bank_had (
+  id uuid primary key default gen_random_uuid(),
+  -- None: copied before anybody wrote down by whom. The next copy takes its place.
+  copied_by uuid,
+  -- Whoever is taken off the store's people since has had it all the same.
+  person_id uuid not null,
+  name text not null,
+  account_id uuid not null references accounts on delete cascade,
+  week_ending date not null,
+  payout_type text,
+  method text not null,
+  amount numeric not null
+);
+create index on private.bank_had (week_ending, person_id);
+create index on private.bank_had (account_id);
+
+-- What pages sent as their lists until now: it may be anything.
+insert into private.bank_had (person_id, name, account_id, week_ending, payout_type, method, amount)
+select e.id, e.name, e.account_id, week_ending, key[1], key[2], (p ->> 'amt')::numeric
+from rn_payout_copies c cross join jsonb_path_query(payouts, '$[*]') p
+cross join regexp_match(p ->> 'key', '^\["[^"]*",(?:"([^"]*)"|null),"(card|check)"\]$') key
+join rn_account_employees e on e.id::text = p ->> 'payee' and e.distributor_id = c.distributor_id
+where key is not null and jsonb_typeof(p -> 'amt') = 'number';
+
+-- Which lists were copied, and by whom. Nobody reads their `payouts` any more: the next release drops them.
+alter table rn_payout_copies alter payouts drop not null, add copied_by uuid,
+  drop constraint rn_payout_copies_distributor_id_territory_id_week_ending_key,
+  add unique nulls not distinct (distributor_id, territory_id, week_ending, copied_by);
+call private.guard_figures('rn_payout_copies');
+
+-- By the territory that each person's store is on now.
+drop function private.payouts_had(date);
+create function private.payouts_had(week date) returns table (territory_id uuid, copied_by uuid, key text, payout jsonb)
+language sql stable security definer set search_path = public, pg_temp as $$
+  select territory_id, copied_by, key, jsonb_build_object('key', key, 'payee', person_id, 'name', name, 'deal', deal, 'amt', amount)
+  from (
+    select a.territory_id, copied_by, person_id, max(h.name) as name, a.name as deal, sum(amount) as amount,
+           format('["%s",%s,"%s"]', person_id, coalesce(to_json(payout_type)::text, 'null'), method) as key
+    from private.bank_had h join accounts a on a.id = account_id
+    where a.distributor_id = (select private.my_distributor()) and h.week_ending between week - 3 and week + 3
+      and (a.territory_id = any ((select private.worked_territories())::uuid[]) or a.territory_id is null and (select private.is_admin()))
+    group by a.id, copied_by, person_id, payout_type, method
+  ) had
+  where amount <> 0 $$;
+
+-- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what of it went with another list, which is
+-- told to all who have not copied it with this one since.
+create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
+  with had as materialized (
+    select * from private.payouts_had(p_week)
+  ), copy as materialized (
+    select *, copied_by is not distinct from auth.uid() as is_own from rn_payout_copies where week_ending = p_week
+  ), list as (select distinct on (territory_id) * from copy order by territory_id, is_own desc, copied_at)
+  select l.territory_id, coalesce(jsonb_agg(payout) filter (where key is not null), '[]'), true
+  from list l left join had h on (h.territory_id, h.copied_by) is not distinct from (l.territory_id, l.copied_by)
+  group by l.territory_id
+  union all
+  select territory_id, jsonb_agg(distinct payout), false from had h
+  where not exists (
+    select from copy c where c.territory_id is not distinct from h.territory_id and (
+      c.copied_by is not distinct from h.copied_by
+      or is_own and exists (select from had own where own.copied_by = auth.uid() and own.key = h.key)))
+  group by territory_id $$;
+
+-- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
+create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  places constant uuid[] := array(
+    select distinct (list ->> 'territory_id')::uuid from jsonb_array_elements(p_lists) list where list ->> 'territory_id' is not null or private.is_admin());
+  is_changed boolean;
+begin
+  perform private.check((place = any (private.worked_territories())) is not false, 'That territory is outside your reach.') from unnest(places) place;
+  delete from rn_payout_copies where distributor_id = private.my_distributor() and week_ending = p_week and copied_by is null
+    and array_position(places, territory_id) is not null;
+  -- Copied twice at once, the second one waits here.
+  insert into rn_payout_copies (distributor_id, territory_id, week_ending, copied_by)
+  select private.my_distributor(), place, p_week, auth.uid() from unnest(places) place
+  on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
+  delete from private.bank_had h using accounts a
+  where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
+    and h.week_ending between p_week - 3 and p_week + 3 and coalesce(copied_by, auth.uid()) = auth.uid();
+
+  with payout as materialized (
+    select a.territory_id, l.employee_id as person_id, payout_type, method, paid
+    from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id join accounts a on a.id = r.account_id
+    where r.distributor_id = private.my_distributor() and r.week_ending between p_week - 3 and p_week + 3 and method in ('card', 'check')
+      and array_position(places, a.territory_id) is not null
+  ), noted as (
+    insert into private.bank_had (copied_by, person_id, name, account_id, week_ending, payout_type, method, amount)
+    select auth.uid(), e.id, e.name, e.account_id, p_week, payout_type, method, sum(paid) from payout join rn_account_employees e on e.id = person_id
+    -- The copy holds back whoever has no card.
+    where account_number ~ '[1-9]' and account_number !~ '[^\d\s\u00a0\u2007\u202f-]'
+    group by e.id, payout_type, method
+  ), list as (select territory_id, sum(paid) as total from payout group by 1)
+  select exists (
+    -- A page also counts as on no territory what is on one that is newer than itself.
+    select from jsonb_to_recordset(p_lists) as seen (territory_id uuid, total numeric) left join list using (territory_id)
+    where territory_id = any (places) and seen.total <> coalesce(list.total, 0)) into is_changed;
+  perform private.check(not is_changed, 'The payouts have changed since they were read. Look at them as they are now, and copy again.');
+end $$;
+
+-- What the bank has had goes along with payouts that are moved to another week, as far as it is theirs.
+create function private.bank_goes_along(lines uuid[], was date, week date) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  with payout as (
+    select employee_id as person_id, payout_type, method, sum(paid) as paid from rn_spiff_lines where id = any (lines) group by 1, 2, 3
+  ), going as (
+    select h.id, least(amount, paid - sum(amount) over (partition by copied_by, h.person_id, h.payout_type, h.method order by h.id) + amount) as going
+    from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)
+    where h.week_ending between was - 3 and was + 3
+  ), had as (
+    update private.bank_had h set amount = amount - going from going where h.id = going.id and going > 0 returning h.*, going
+  )
+  insert into private.bank_had (copied_by, person_id, name, account_id, week_ending, payout_type, method, amount)
+  select copied_by, person_id, name, account_id, week, payout_type, method, going from had $$;
+
+-- As before, with what the bank has had of them.
+create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
+  run rn_spiff_runs;
+  there uuid;
+begin
+  -- Of a run that is gone nothing is known.
+  perform private.work_store(store) where store is not null;
+  perform private.lock_payouts(store);
+  -- The answer to the first request was lost.
+  if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;
+
+  select * into run from rn_spiff_runs where id = p_run for update;
+  perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
+    and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
+    'This week was changed elsewhere meanwhile.');
+  perform private.bank_goes_along(p_lines, run.week_ending, p_week);
+  if p_stay = '{}' then
+    update rn_spiff_runs set week_ending = p_week where id = p_run;
+    return;
+  end if;
+
+  select id into there from private.week_runs(store, p_week) order by run_date, id limit 1;
+  if there is null then
+    there := gen_random_uuid();
+    insert into rn_spiff_runs
+    select (jsonb_populate_record(run, jsonb_build_object('id', there, 'week_ending', p_week, 'created_at', now(), 'updated_at', now()))).*;
+  end if;
+  update rn_spiff_lines set run_id = there where id = any (p_lines);
+  -- Whoever still sees them as they were has to look again.
+  update rn_spiff_runs set updated_at = now() where id in (p_run, there);
+end $$;

@@ -1,0 +1,163 @@
+-- As before; and a week that was reopened beneath a turned-in one takes its own again: no other sheet claims that.
+create or replace function private.open_week(week date, store uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  closed constant date := private.closed_for(store);
+begin
+  if (week <= closed + 3) is not true or week - 3 > coalesce(private.left_behind(store), '-infinity') and (
+    -- Of the sheets that reach over it one may have been turned in by itself since.
+    select bool_and(submitted_at is null and claim_week is null) from rn_week_checkins s
+    where territory_id = (select territory_id from accounts where id = store) and week between private.filed_since(s) and week_ending + 3)
+  then
+    return week;
+  end if;
+  return private.pay_week(closed + 7, (select distributor_id from accounts where id = store));
+end $$;
+
+-- As before; and money of such a week is still put right there.
+create or replace function private.is_turned_in(payment rn_payments) returns boolean
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return private.is_told(payment.week_ending, payment.account_id)
+    and private.open_week(payment.week_ending, payment.account_id) <> payment.week_ending;
+end $$;
+
+-- As before; and a call that another sheet has told of by then stays there, though the week that it is named for is open again.
+create or replace function private.guard_call() returns trigger language plpgsql as $$
+declare
+  open date;
+begin
+  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  new.merged := coalesce(old.merged, '{}');
+  if new.source = 'app' then
+    -- A page that can't tell which day closes the week leaves it out.
+    new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
+    open := private.open_week(new.week_ending, new.account_id);
+    -- Further from its day the week would pass for a slip of the pen.
+    if open <= new.visit_date + 60 then
+      new.week_ending := greatest(new.week_ending,
+        case when private.is_told(old.week_ending, old.account_id) then old.week_ending else least(old.week_ending, open) end);
+    end if;
+  end if;
+  if (new.visit_date, new.week_ending) is distinct from (old.visit_date, old.week_ending) then
+    perform private.check_year(greatest(new.visit_date, new.week_ending), new.distributor_id);
+  end if;
+  return new;
+end $$;
+
+-- As before. What a document was paid with before (`earlier`) may stand on the sheet of a territory that its store has left, in the same days.
+create or replace function private.checkin_period(
+  p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
+begin
+  if place is not null then
+    stores := array(select distinct account_id from private.stays(place)
+                    where until >= p_from and after < p_to and (stores is null or account_id = any (stores)));
+  end if;
+  return (
+    with stay as materialized (
+      select * from private.stays(place) where place is not null
+    ), document as materialized (
+      select * from rn_sheet_documents d
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = d.account_id and week_ending > after and week_ending <= until))
+    ), line as materialized (
+      select d.id, d.id as invoice_id, d.week_ending, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
+             times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
+      from document d join rn_invoice_totals t on t.invoice_id = d.id
+      where kind <> 'oem' and t.lines > 0
+      union all
+      select l.id, invoice_id, d.week_ending, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount,
+             times * amount
+      from document d join rn_invoice_lines l on l.invoice_id = d.id
+      where kind = 'oem'
+    ), payout as (
+      select min(id::text) as id, account_id, week_ending, paid_week, method, payout_type, claimed_on, sum(paid) as paid
+      from rn_sheet_payouts p
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))
+      group by account_id, week_ending, paid_week, method, payout_type, claimed_on
+    ), call as materialized (
+      select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason from rn_visits v
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = v.account_id and week_ending > after and week_ending <= until))
+    ), agreement as materialized (
+      select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
+      where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
+    ), machine as (
+      -- Nobody signs for one as lent that has gone home.
+      select id, agreement_id, description, part_no, cost from rn_account_equipment
+      where agreement_id = any (array(select id from agreement where signed_at is not null))
+        or agreement_id = any (array(select id from agreement)) and removed_on is null
+    ), lost as (
+      select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
+      where place is not null and lost_qty is not null and lost_week is null
+      union all
+      -- Written down after the sheet of their call's week was turned in.
+      select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
+      where place is not null and lost_week between p_from and p_to and account_id = any (stores)
+        and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
+    ), list as materialized (
+      -- Whoever worked a store that has left reads its settings no more.
+      select account_id, price_list_id from rn_account_settings
+      where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
+    )
+    select json_build_object(
+      'kept', kept,
+      'accounts', (select coalesce(json_agg(a order by id), '[]') from (
+        select id, name, territory_id,
+               case when place is not null then (select internal_kind from rn_account_settings where account_id = accounts.id) end as internal_kind
+        from accounts where place is null and distributor_id = private.my_distributor() or place is not null and id = any (stores)) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
+      'lists', (select coalesce(json_agg(list), '[]') from list),
+      'prices', (
+        select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
+        where place is not null and price_list_id = any (array(select price_list_id from list))
+          and product_id = any (array(select product_id from line))
+          and (until is null or until > (select min(doc_date) from document where kind = 'oem'))),
+      'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
+      'lines', (select coalesce(json_agg(line), '[]') from line),
+      'spiff', (select coalesce(json_agg(payout), '[]') from payout),
+      'pays', (
+        select coalesce(json_agg(p order by id), '[]') from rn_sheet_payments p
+        where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+          and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+      'earlier', (
+        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        where invoice_id = any (array(select id from document)) and (week_ending < p_from or week_ending <= p_to and place is not null
+          and not exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'lost', (select coalesce(json_agg(lost order by id), '[]') from lost),
+      'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
+      'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;
+
+-- What a territory's sheet says of a period, summed by week as `rn_tracker_weeks` has it: without the stores that it throws away on, and its slips one
+-- by one. `times` is -1 where one comes off the sheet.
+create function rn_checkin_weeks(p_territory uuid, p_from date, p_to date, p_end date) returns json language sql stable as $$
+  with sheet as materialized (
+    select rn_checkin_sheet(p_territory, p_from, p_to, p_from, p_end) as says where p_territory = any (private.worked_territories())
+  ), thrown as materialized (
+    select a ->> 'id' as id from sheet, jsonb_array_elements(says -> 'accounts') a where a ->> 'internal_kind' is not null
+  ), document as materialized (
+    select d.*, (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done
+    from sheet, jsonb_populate_recordset(null::rn_sheet_documents, says -> 'allInv') d
+    where status <> 'void' and voided_at is null and account_id::text not in (select id from thrown)
+  ), row as (
+    select l.week_ending, case when kind <> 'oem' then amount end as billed, case when kind <> 'oem' then net_amount end as net,
+           incentive_amount as incentive, 0 as waiting, 0 as calls
+    from sheet, jsonb_to_recordset(says -> 'lines') l (
+      invoice_id uuid, week_ending date, net_amount numeric, incentive_amount numeric, amount numeric)
+    join document d on d.id = invoice_id and d.week_ending = l.week_ending where is_done
+    union all
+    select week_ending, null, null, null, 1, 0 from document where not is_done
+    union all
+    select (v ->> 'week_ending')::date, null, null, null, 0, 1 from sheet, jsonb_array_elements(says -> 'visits') v
+    where v ->> 'account_id' not in (select id from thrown)
+  ), week as (
+    select p_territory as territory_id, week_ending, sum(billed) as billed, sum(net) as net, sum(incentive) as incentive, sum(waiting) as waiting, sum(calls) as calls
+    from row group by week_ending
+  )
+  select json_build_object('weeks', (select coalesce(json_agg(week), '[]') from week),
+                           'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')) $$;
