@@ -1,5 +1,5 @@
 // What the distributor and the territory have laid down for calls.
-import { client } from '../page/index.ts'
+import { client, readWarehouse } from '../page/index.ts'
 import { page } from './state.ts'
 
 /** All of it has been read; else it is read again with the signal. */
@@ -7,7 +7,7 @@ export let areRulesRead = false
 
 /** What could not be read stays as it was. */
 export async function loadRules(territory_id: string): Promise<void> {
-  const [territory, distributor, van] = await Promise.all([
+  const [territory, distributor, van, warehouse] = await Promise.all([
     client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
     client
       .from('rn_distributor_settings')
@@ -20,6 +20,7 @@ export async function loadRules(territory_id: string): Promise<void> {
       .eq('territory_id', territory_id)
       .eq('kind', 'territory')
       .maybeSingle(),
+    readWarehouse(),
   ])
   page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
   page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
@@ -27,7 +28,8 @@ export async function loadRules(territory_id: string): Promise<void> {
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
-  areRulesRead = ![territory, distributor, van].some(({ error }) => error)
+  if (!warehouse.error) page.HAS_WAREHOUSE = !!warehouse.data
+  areRulesRead = ![territory, distributor, van, warehouse].some(({ error }) => error)
 }
 
 /** What only paper asks for: no list and no sheet waits for it. It comes after the others. */

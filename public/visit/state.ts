@@ -82,6 +82,7 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
   | 'delivered_at'
   | 'line_count'
   | 'invoice_total'
+  | 'incentive_total'
   | 'created_at'
 > &
   Partial<Pick<Row<'rn_invoices'>, 'product_kind' | 'again'>>
@@ -143,6 +144,8 @@ export const page = {
   SALESPERSON: null as string | null,
   /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
   STOCK_LOC: null as string | null,
+  /** The distributor keeps books of what lies in the building. */
+  HAS_WAREHOUSE: true,
   AVAIL: new Map<string, number>(),
   /** Proves that what is sold without signal was on it. */
   VAN_SEAL: null as string | null,

@@ -234,7 +234,9 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   const ticket = { location_id: at.van.id, status: 'draft' }
   expect(lines).toEqual(Object.entries(order).map(([part_no, qty]) => ({ ...ticket, part_no, qty })))
   const ahead = { p_territory: at.territory.id, p_from: '2026-10-14', p_days: 5, p_pct: 1 }
-  expect(await ask(at.rep, 'rn_suggest_load', ahead)).toEqual([])
+  const [load] = await backend.sql('select id from rn_stock_docs where location_id = $1', [at.van.id])
+  for (const p_ticket of [null, load!.id])
+    expect(await ask(at.rep, 'rn_suggest_load', { ...ahead, p_ticket })).toEqual([])
   // Nobody buys for them again either.
   expect(await toBuy()).toEqual([])
   // Whoever doesn't wait for the load has served the store with his own. What comes short of it then is owed to nobody.
@@ -300,4 +302,112 @@ test('a call that was opened for goods goes when these are turned down', async (
   const turnDown = { distributor_id, account_id: store.id, special_order_id: id, requested_by: rep.id }
   await aRow(backend, 'rn_special_order_turndowns', { ...turnDown, approved_at: now() })
   expect(await calls()).toEqual([])
+})
+
+test.each(['own', 'delivered'] as const)('without a warehouse what has come in is billed by either: %s', async how => {
+  await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
+  await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
+  await arrived('77A', 12)
+  const call = await bill({ '002310': 3, '77A': 12 }, how)
+  const both = (n: number) => [
+    { status: how === 'own' ? 'draft' : 'ordered', part_no: '002310', qty: n },
+    { status: how === 'own' ? 'draft' : 'ordered', part_no: '77A', qty: 12 },
+  ]
+  expect(await billed(call.p_visit)).toEqual(both(3))
+  // It stays there when another line changes, and is on one of them alone.
+  await bill({ '002310': 4, '77A': 12 }, 'own', call)
+  expect(await billed(call.p_visit)).toEqual(both(4))
+  await sign(call.p_visit)
+  expect([await waiting(), await statusOf(call.p_visit)]).toEqual([[], 'complete'])
+})
+
+test('beside a delivery that is still to be pulled the rep bills what lies on his van, and both follow the call', async () => {
+  await arrived('77A', 2, { van_id: at.van.id })
+  await arrived('77A', 5)
+  const sent = await bill({ '002310': 1, '77A': 7 }, 'delivered')
+  const own = await bill({ '002310': 3, '77A': 7 }, 'own', sent)
+  const papers = (ordinary: number, there: number, here: number) =>
+    [
+      { status: 'ordered', part_no: '002310', qty: ordinary },
+      { status: 'ordered', part_no: '77A', qty: there },
+      { status: 'draft', part_no: '77A', qty: here },
+    ].filter(({ qty }) => qty)
+  expect(await billed(own.p_visit)).toEqual(papers(3, 5, 2))
+  // A press for the warehouse leaves the rep his own.
+  const again = await bill({ '002310': 4, '77A': 7 }, 'delivered', own)
+  expect(await billed(own.p_visit)).toEqual(papers(4, 5, 2))
+  await bill({ '002310': 4, '77A': 6 }, 'own', again)
+  expect(await billed(own.p_visit)).toEqual(papers(4, 4, 2))
+  await sign(own.p_visit)
+  expect([await moved(), await waiting(), await statusOf(own.p_visit)]).toEqual([
+    ['territory North 77A -2', 'warehouse  002310 -4', 'warehouse  77A -4'],
+    [{ part_no: '77A', qty: 1 }],
+    'complete',
+  ])
+})
+
+test('what lies on the van has been asked for, also when the invoice that had it goes to the warehouse', async () => {
+  await arrived('77A', 2, { van_id: at.van.id })
+  const call = await bill({ '002310': 1, '77A': 2 }, 'own')
+  const { followed } = await ask(at.rep, 'rn_paper_raise', {
+    ...press(at, at.rep, { '002310': 1, '77A': 2 }, call),
+    p_docs: [{ head: { id: call.docs[0], status: 'ordered', ordered_at: now() }, lines: [], ink: null }],
+  })
+  expect(followed).toMatchObject({ unasked: [], docs: [{ status: 'ordered', lines: 1 }] })
+})
+
+test('a load brings a store what it has asked for, and the van whatever came with that', async () => {
+  await backend.sql('update rn_account_settings set is_delivery = false where account_id = $1', [at.store.id])
+  const { id } = await arrived('002310', 4)
+  await backend.sql('select private.send_special_order($1)', [id])
+  await backend.sql('update rn_stock_doc_lines set qty_requested = 12, qty_received = 12 where special_order_id = $1', [
+    id,
+  ])
+  await backend.sql(`update rn_stock_docs set status = 'posted' where location_id = $1 and kind = 'load'`, [at.van.id])
+  expect(
+    await backend.sql(
+      'select ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1',
+      [at.store.id],
+    ),
+  ).toEqual([{ ordered: 4 }])
+})
+
+test.each(['nobody', 'its rep'])(
+  'what a store turns down comes off the order of its call, on which %s has worked',
+  async who => {
+    const { distributor_id, store, rep, van } = at
+    const { id } = await arrived('77A', 3, { van_id: van.id })
+    await backend.sql(`select private.open_calls(jsonb_build_array(jsonb_build_object('id', $1::uuid, 'qty', 3)))`, [
+      id,
+    ])
+    if (who === 'its rep')
+      await backend.sql('update rn_visits set visited_by = $2 where account_id = $1', [store.id, rep.id])
+    const turnDown = { distributor_id, account_id: store.id, special_order_id: id, requested_by: rep.id }
+    const calls = () =>
+      backend.sql(
+        'select v.id, ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1',
+        [store.id],
+      )
+    const before = await calls()
+    expect(before).toMatchObject([{ ordered: 3 }])
+    const { id: asked } = await aRow(backend, 'rn_special_order_turndowns', turnDown)
+    expect(await calls()).toMatchObject([{ ordered: 0 }])
+    await backend.sql('update rn_special_order_turndowns set approved_at = now() where id = $1', [asked])
+    expect(await calls()).toMatchObject(who === 'nobody' ? [] : [{ ordered: 0 }])
+    expect(await backend.sql('select from private.owed($1) where qty <> 0', [before[0]!.id])).toEqual([])
+  },
+)
+
+test('turning down what is new takes nothing off what is billed already', async () => {
+  const { distributor_id, store, rep, van } = at
+  await arrived('77A', 5, { van_id: van.id })
+  const call = await bill({ '002310': 1, '77A': 5 }, 'own')
+  const { id } = await arrived('77A', 3, { van_id: van.id })
+  const turnDown = { distributor_id, account_id: store.id, special_order_id: id, requested_by: rep.id }
+  await aRow(backend, 'rn_special_order_turndowns', { ...turnDown, approved_at: now() })
+  expect(
+    await backend.sql(`select ordered::float from rn_visit_lines where visit_id = $1 and part_no = '77A'`, [
+      call.p_visit,
+    ]),
+  ).toEqual([{ ordered: 5 }])
 })

@@ -163,3 +163,103 @@ test('without signal, too, what lies in the building is left to the driver, and 
     'No signal — made 1 document on this device. Sign and submit them here. 5 × S in the warehouse: Submit for delivery sends that.',
   )
 })
+
+const papers = async () =>
+  (
+    await site.backend.sql(
+      `select status || ' ' || string_agg(part_no || ' ' || trim_scale(qty), ', ' order by l.sort) as line
+       from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 and status <> 'void' group by i.id order by created_at`,
+      [store.id],
+    )
+  ).map(({ line }) => line)
+
+test('beside a delivery that is still to be pulled the rep invoices what lies on his van', async () => {
+  await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await atSummary()
+  expect(await words(page, '#sumRows [data-id*=" S"] .van')).toMatch(/on the van, goes on your own invoice/)
+  expect(await raise(page, '#sumDeliver')).toBe(
+    'Sent to the warehouse — invoice, 1 line, $120.00. 5 × S on your van: that goes on your own invoice.',
+  )
+  const own = await atSummary()
+  expect(await words(own, '#sumInvoice')).toBe('Generate invoice (1 line)')
+  expect(await raise(own, '#sumInvoice')).toBe(
+    'Generated — invoice, 1 line, $75.00. Special order delivered off the request: 5 × S.',
+  )
+  // The draft is the rep's own, whatever goes to the warehouse once more.
+  expect(await raise(await atSummary(), '#sumDeliver')).toBe(
+    'The paper already raised on this call now says what the sheet says. Nothing on it needed changing.',
+  )
+  expect(await papers()).toEqual(['ordered A 6', 'draft S 5'])
+})
+
+test('an invoice that goes to the warehouse after all leaves what lies on the van to its rep, and asks nobody for it', async () => {
+  await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  await raise(await atSummary(), '#sumInvoice')
+  expect(await papers()).toEqual(['draft A 6, S 5'])
+  expect(await raise(await atSummary(), '#sumDeliver')).toMatch(
+    /^Submitted for delivery — Invoice VOD-000001 is with the warehouse now\. .* 5 × S on your van: that goes on your own invoice\.$/,
+  )
+  expect(await papers()).toEqual(['ordered A 6'])
+})
+
+test('without a warehouse in the books a driver brings what has come in', async () => {
+  const { backend } = site
+  await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
+  await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
+  await backend.sql('update rn_special_orders set fulfilled_at = now() where account_id = $1', [store.id])
+  expect(await raise(await atSummary(), '#sumDeliver')).toMatch(
+    /^Sent to the warehouse — invoice, 2 lines, .* 5 × S\.$/,
+  )
+  expect(await papers()).toEqual(['ordered A 6, S 5'])
+})
+
+test('without signal, too, the rep bills what the list had on his van', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
+  await settles(() => words(page, '#arrList')).toMatch(/5 × S .* on your van/)
+  await settles(() => words(page, '#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
+  await page.locator(`[data-account="${store.id}"] [data-open]`).click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
+    /special order arrived — 5/,
+  )
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on #sumInvoice').click()
+  await settles(() => words(page, '#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await settles(() => words(page, '#heldDocMsg')).toMatch(/^Recorded/)
+  await line.mend()
+  await page.locator('#heldSendNow').click()
+  await page.waitForURL('**/invoice.html*')
+  expect(await papers()).toEqual(['draft S 5'])
+  expect(
+    await backend.sql('select from rn_special_orders where account_id = $1 and invoice_id is not null', [store.id]),
+  ).toHaveLength(1)
+})
+
+test('what a store turns down is off its call at once, and the next save meets nobody else’s', async () => {
+  const { backend } = site
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await atSummary()
+  page.on('dialog', dialog => void dialog.accept())
+  await page.locator('#sumRows [data-id*=" S"]').getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words(page, '#sumMsg')).toMatch(/S is off this invoice/)
+  const orders = () =>
+    backend.sql(
+      `select part_no, ordered::float, unread from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1 order by 1`,
+      [store.id],
+    )
+  const rest = [
+    { part_no: 'A', ordered: 6, unread: null },
+    { part_no: 'S', ordered: 0, unread: null },
+  ]
+  expect(await orders()).toEqual(rest)
+  await page.locator('#sumSave').click()
+  await settles(() => words(page, '#sumMsg')).toMatch(/^Saved/)
+  expect([await words(page, '#sumMsg'), await orders()]).toEqual(['Saved.', rest])
+})

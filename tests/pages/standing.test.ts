@@ -288,6 +288,20 @@ test('what is signed already does not go to the warehouse, and the press says wh
   expect(await papers()).toEqual(['VOD-000001 draft A×2'])
 })
 
+test('what the warehouse had too little of is named as its paper opens', async () => {
+  const { backend } = site
+  const doc = await aPaper({ kind: 'product' })
+  await ordered('A', 6, doc)
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await backend.sql(`update rn_invoices set status = 'ordered' where id = $1`, [doc.id])
+  await backend.sql(`update rn_invoice_lines set qty = 0, qty_asked = 6 where invoice_id = $1`, [doc.id])
+  await onSummary()
+  await page.locator('#sumDeliver').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#arrive')).toBe('Saved. The warehouse had 0 of 6 × A.')
+  expect(await papers()).toEqual(['VOD-000001 ordered A×0'])
+})
+
 test('of two arrivals the one that is still to be billed counts, and a van that is too short names the ways out that there are', async () => {
   const { backend } = site
   const arrival = {

@@ -262,6 +262,35 @@ test('a special order that waits in the warehouse joins the ticket as it is save
   ])
 })
 
+test('what rides for a store is none of what its van needs, and none of the rep’s own lines', async () => {
+  const { backend } = site
+  const [{ id: account_id }, store] = [
+    await aStore(backend, territory, { name: 'Ridge Auto' }),
+    await aStore(backend, territory, { name: 'Main St.' }),
+  ]
+  const special = { distributor_id, account_id, part_no: 'C', qty: 2, requested_by: admin.id }
+  await aRow(backend, 'rn_special_orders', { ...special, fulfilled_at: '2026-10-12' })
+  await aRow(backend, 'rn_van_par', { distributor_id, location_id: van.id, part_no: 'C', par: 9 })
+  const call = await aCall(backend, store, { status: 'open', visit_date: '2026-10-12' })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'C', ordered: 5 })
+  await enter()
+  await ask({ A: '12' })
+  await save()
+  const boxes = () => box('C').evaluateAll(all => all.map(one => (one as HTMLInputElement).value))
+  expect([await boxes(), await box('C', '#lpBody').inputValue()]).toEqual([['2'], ''])
+  await page.locator('#loadSuggest').click()
+  await says('1 line, normal (×1.0), for the calls through Fri, 10/16.')
+  expect(await boxes()).toEqual(['2', '5'])
+  await box('C', '#lpBody').fill('0')
+  await box('C', '#lpBody').press('Enter')
+  await settles(boxes).toEqual(['2'])
+  await page.locator('#loadRestock').click()
+  await says(/^1 line to bring the van back to its stock levels\./)
+  expect(await boxes()).toEqual(['2', '9'])
+  await save()
+  expect(await lines()).toMatchObject([{ part_no: 'A' }, { part_no: 'C', asked: 2 }, { part_no: 'C', asked: 9 }])
+})
+
 test('a ticket of nothing but what waits for the stores of its van can be saved, and no empty one is left behind', async () => {
   const { id: account_id } = await aStore(site.backend, territory, { name: 'Ridge Auto' })
   const arrived = {

@@ -296,6 +296,21 @@ const couples: [words: string, one: Ready, other: Ready][] = [
   ['receive a stock order | the store of a special order moves', supplying, changes['the store moves']!],
   ['receive a stock order | its rep takes the delivery over', supplying, takingOver],
   ['take a delivery over | the store moves', takingOver, changes['the store moves']!],
+  [
+    'bill a call | its special order is turned down',
+    async at => {
+      const call = press(at, at.rep, { '002310': 6, '77A': 2 }, at.before)
+      const { data } = await rpc(at.rep, 'rn_visit_save', saving(call))()
+      const again = press(at, at.rep, { '002310': 7, '77A': 2 }, call)
+      Object.assign(again.p_save!, { seen: data.visit.updated_at })
+      return rpc(at.rep, 'rn_paper_raise', again)
+    },
+    async ({ backend, mate, own, van }) => {
+      const arrived = { part_no: '77A', qty: 2, requested_by: mate.id, approved_at: now(), van_id: van.id }
+      const special = await aRow(backend, 'rn_special_orders', { ...own, ...arrived, fulfilled_at: now() })
+      return add(mate, 'rn_special_order_turndowns', { ...own, special_order_id: special.id, requested_by: mate.id })
+    },
+  ],
   ['count the van | a product on it is deleted', counting, at => deleting(at, '002310')],
   [
     'send a transfer | a product on it is deleted',

@@ -82,7 +82,7 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
       : [`Void this ${word}?`, `It stays on file as void${stays}`]),
     doc.kind === 'product' &&
       doc.status !== 'ordered' &&
-      "The goods go back into the territory's inventory as their own return movements.",
+      `The goods go back into the ${doc.ordered_at ? "warehouse's" : "territory's"} inventory as their own return movements.`,
     doc.kind === 'credit' &&
       "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
     open.length > 0 &&

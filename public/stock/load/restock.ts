@@ -8,7 +8,7 @@ import { byBill, caseOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
-import { inPlaceOf, newLine } from './ticket.ts'
+import { inPlaceOf, isForStore, newLine } from './ticket.ts'
 
 const noLevel =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
@@ -44,7 +44,10 @@ async function readSold(): Promise<Sold | null> {
   return { since: day ? `the load on ${day}` : 'the ledger began', parts }
 }
 
-/** What this van's other tickets bring, by part: nobody needs it twice. What comes for a store is the van's once that has been served with its own. */
+/**
+ * What this van's other tickets bring, by part: nobody needs it twice. What comes for a store, on this one, too, is the van's once that has been
+ * served with its own.
+ */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>
     client
@@ -55,7 +58,7 @@ async function readComing(load: string) {
       .eq('rn_stock_docs.kind', 'load')
       .eq('rn_stock_docs.status', 'draft')
       .eq('rn_stock_docs.location_id', page.LOC!.id)
-      .neq('stock_doc_id', load),
+      .or(`stock_doc_id.neq.${load},special_order_id.not.is.null`),
   )
   const parts = new Map<string, number>()
   for (const { part_no, qty_requested, qty_received, special_order_id, rn_special_orders: order } of lines.data)
@@ -66,7 +69,7 @@ async function readComing(load: string) {
 
 function withMissing(sold: Sold | null, coming: Map<string, number>) {
   const own = page.LROWS.filter(({ from }) => from !== 'restock')
-  const there = new Set(own.map(({ part_no }) => keyOf(part_no)))
+  const there = new Set(own.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...own]
   const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, comes: 0, gone: 0 }

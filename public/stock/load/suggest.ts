@@ -8,7 +8,7 @@ import { carriedDemand, type Carried } from './carried.ts'
 import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
-import { inPlaceOf, newLine, type LoadLine } from './ticket.ts'
+import { inPlaceOf, isForStore, newLine, type LoadLine } from './ticket.ts'
 import { isAnyOther } from './waiting.ts'
 
 interface Suggested {
@@ -43,7 +43,7 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 
 /** The ticket's lines with these in place of the last suggestion, and what became of it. */
 function withSuggested(rows: Suggested[], carried: Carried) {
-  const own = page.LROWS.filter(({ from }) => from !== 'suggest')
+  const own = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
   const lines = grouped(own, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) => lines.set(keyOf(line.part_no), [inPlaceOf(before.get(keyOf(line.part_no)), line)])
@@ -66,7 +66,12 @@ function withSuggested(rows: Suggested[], carried: Carried) {
     }
   }
   const all = [...lines.values()].flat()
-  return { all: all.sort(byBill), kept: kept.size, ...counts, added: all.length - own.length }
+  return {
+    all: [...page.LROWS.filter(isForStore), ...all].sort(byBill),
+    kept: kept.size,
+    ...counts,
+    added: all.length - own.length,
+  }
 }
 
 function outcome(

@@ -77,3 +77,7 @@ export const boxField = (): 'request' | 'received' => (isReceiving() ? 'received
 
 /** A box that holds no number counts as nothing. */
 export const figure = (text: string): number => numberIn(text) ?? 0
+
+/** It comes for a store, and the rep has asked for no more of it: what the van needs of the part is another matter. */
+export const isForStore = ({ special, request, stored }: LoadLine): boolean =>
+  special && figure(request) <= (stored?.asked ?? 0)

@@ -7,10 +7,10 @@ import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } fro
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
-import { loadCanon } from '../catalogue.ts'
-import { callsOf } from '../list/held.ts'
+import { keyOf, loadCanon } from '../catalogue.ts'
+import { callsOf, soldHere } from '../list/held.ts'
 import { backToPick, showPick } from '../list/list.ts'
-import { stock } from '../list/load.ts'
+import { arrivedAt, stock } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
@@ -129,7 +129,8 @@ function lay(
     READONLY: false,
     OPEN_FROM_COPY: copyAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    ARRIVED: [],
+    // But for what this device has sold since.
+    ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id)),
     REQS: new Map(),
     ASKED: [],
   })

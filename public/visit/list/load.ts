@@ -4,7 +4,7 @@ import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { device, grouped, rnRested } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
-import { page, type PastVisit, type ShelfRow } from '../state.ts'
+import { page, type Arrival, type PastVisit, type ShelfRow } from '../state.ts'
 
 export type Arrived = Pick<
   Row<'rn_special_orders'>,
@@ -18,7 +18,7 @@ export type Arrived = Pick<
   | 'van_id'
   | 'invoiced_at'
   | 'invoice_id'
-> & { doc: Doc | null }
+> & { doc: Doc | null; turndown: { status: string } | null }
 type Doc = Pick<
   Row<'rn_invoices'>,
   'id' | 'document_no' | 'kind' | 'status' | 'signed_at' | 'signed_on_paper' | 'delivered_at'
@@ -88,6 +88,18 @@ async function readStock(): Promise<void> {
   }
 }
 
+/** What the list knows has come in for a store, and no paper has: a sheet goes by it until its own reading answers. */
+export const arrivedAt = (account: string): Arrival[] =>
+  ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
+    ...order,
+    isHanded: false,
+  }))
+
+/** Its paper has just been made: without signal the list would go on telling of what that bills. */
+export function forgetArrivedAt(account: string): void {
+  ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)
+}
+
 async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   const orders = await forIds(ids, some =>
     rnFetchAll(() =>
@@ -95,8 +107,9 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
         .from('rn_special_orders')
         .select(
           `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, invoiced_at, invoice_id,
-          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at)`,
+          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at), rn_special_order_turndowns(status)`,
         )
+        .eq('rn_special_order_turndowns.status', 'requested')
         .in('account_id', some)
         .eq('status', 'fulfilled')
         .is('refused_at', null),
@@ -105,7 +118,11 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   if (orders.error) return null
   const isDone = (doc: Doc | null) => !doc || doc.status === 'void' || isHanded(doc)
   return orders.data
-    .map(({ rn_invoices: doc, ...order }) => ({ ...order, doc }))
+    .map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
+      ...order,
+      doc,
+      turndown: turndowns[0] ?? null,
+    }))
     .filter(({ invoiced_at, doc }) => !invoiced_at || !isDone(doc))
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }

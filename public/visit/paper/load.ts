@@ -31,7 +31,7 @@ async function documentsOf(visit: string) {
   const answer = await client
     .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
-      line_count, invoice_total, created_at`)
+      line_count, invoice_total, incentive_total, created_at`)
     .eq('visit_id', visit)
     .neq('status', 'void')
     .order('created_at')

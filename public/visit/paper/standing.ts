@@ -1,6 +1,15 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { isInked, rnCanonRow, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl, tidy } from '../../session/index.ts'
-import { isOem, keyOf } from '../catalogue.ts'
+import {
+  exactly,
+  isInked,
+  rnCanonRow,
+  rnDocName,
+  rnDocTitle,
+  rnReturnTo,
+  rnReturnUrl,
+  tidy,
+} from '../../session/index.ts'
+import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { specialsOf } from '../requests/known.ts'
 import { isThrowCall, page, type Line, type Paper } from '../state.ts'
 import { isAgain, isSameKind, owed } from './owed.ts'
@@ -33,7 +42,7 @@ const holds = (docs: Paper[], line: OrderOf) => docs.some(doc => isFor(doc, line
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
 /** A second set that was made by consent keeps what it was raised with. */
 const follows = (doc: Paper) => !isAgain(doc, page.PAPER)
-export const submittedFor = (line: Line): boolean => holds(submitted().filter(follows), line)
+export const submittedFor = (line: Line): boolean => submitted().some(doc => follows(doc) && carries(doc, line))
 /** The document that carries it, whatever its kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
@@ -51,11 +60,22 @@ export const isFixed = (line: Line): boolean =>
       page.PAPER.some(doc => doc.id === one.invoice_id && isFor(doc, line) && inOthersHands(doc)),
   )
 
-/** The paper that a save writes anew. Of two of a kind nobody can tell which is meant. */
+const free = () => page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
+
+/** The paper that a save writes anew. Of two of a kind nobody can tell which is meant, unless a driver brings one of them. */
 export function ownPaper(): Paper[] {
-  const free = page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
-  return free.filter(doc => free.filter(other => isSameKind(other, doc)).length === 1)
+  const all = free()
+  const isLike = (doc: Paper) => (other: Paper) => isSameKind(other, doc) && !other.ordered_at === !doc.ordered_at
+  return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
+
+/** A delivery of its kind is still to be pulled: a draft beside that bills what the rep himself hands over, and never goes to the warehouse. */
+export const isBesideDelivery = (doc: Paper): boolean =>
+  !doc.ordered_at && free().some(other => other.ordered_at && isSameKind(other, doc))
+
+/** The paper that a press writes anew. */
+const writtenBy = (forDelivery: boolean): Paper[] =>
+  ownPaper().filter(doc => (forDelivery ? !isBesideDelivery(doc) : !doc.ordered_at))
 
 export interface Owed {
   line: Line
@@ -80,7 +100,7 @@ export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boo
       part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
       qty: Number(one.qty_asked ?? one.qty),
     })),
-    specialsOf(all, forDelivery),
+    specialsOf(all, forDelivery, anew),
   )
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
@@ -91,12 +111,26 @@ export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boo
   })
 }
 
+/** Of what is ordered of a part, how many only others hand over: a driver those in the building, the rep those on his van. */
+export function leftTo({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
+  const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
+  const [all, own] = [undefined, forDelivery].map(by =>
+    owedOf(lines, writtenBy(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
+  )
+  return exactly(all! - own!)
+}
+
+/** A delivery brings nothing that lies on the van. */
+const carries = (doc: Paper, line: Line): boolean =>
+  isFor(doc, line) && !(doc.ordered_at && isSpecial(line) && leftTo(line, true))
+
 /** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
-  const free = page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
-  const all = owedOf(page.LINES, ownPaper(), forDelivery)
+  const all = owedOf(page.LINES, writtenBy(forDelivery), forDelivery)
+  // Beside a delivery that is still to be pulled the rep bills what that can't bring.
+  const isHeld = ({ line }: Owed) => free().some(doc => (forDelivery ? isFor(doc, line) : carries(doc, line)))
   return {
-    billed: all.filter(one => !one.isAwaited && !holds(free, one.line)),
+    billed: all.filter(one => !one.isAwaited && !isHeld(one)),
     asked: all.filter(one => one.isAwaited),
   }
 }

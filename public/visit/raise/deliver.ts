@@ -3,7 +3,7 @@ import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { isAgain } from '../paper/owed.ts'
-import { isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
+import { isBesideDelivery, isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
@@ -36,7 +36,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
     fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
   const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = orders.length - oem
-  const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
+  const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit' && !isBesideDelivery(doc))
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
   if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
     const isDraft = own.some(({ status }) => status === 'draft')

@@ -3,7 +3,7 @@
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { raiseOffline } from '../held/make.ts'
-import { isFree } from '../paper/standing.ts'
+import { isBesideDelivery, isFree } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
 import { ended, Ended, refuse } from './outcome.ts'
@@ -12,6 +12,7 @@ import { ended, Ended, refuse } from './outcome.ts'
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.status === 'draft' &&
   isFree(doc) &&
+  !isBesideDelivery(doc) &&
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 

@@ -8,9 +8,9 @@ import { stopAtHeld } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
-import { toRaise } from '../paper/standing.ts'
+import { leftTo, toRaise } from '../paper/standing.ts'
 import { wordsOf } from '../paper/sync.ts'
-import { isAwaited, leftTo } from '../requests/known.ts'
+import { isAwaited } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
@@ -149,7 +149,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const before = page.PAPER
   if (open) {
     const raised = await openStanding(open, forDelivery, requests)
-    return openedOutcome(raised, before, requestNote(asked, raised) + otherNote(ordered(), forDelivery))
+    return openedOutcome(raised, before, requestNote(asked, raised), otherNote(ordered(), forDelivery))
   }
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.

@@ -1,6 +1,7 @@
 // The two buttons that end a call.
 import { acting, tell } from '../../page/index.ts'
 import { $, tab } from '../../theme/index.ts'
+import { forgetArrivedAt } from '../list/load.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
@@ -26,6 +27,7 @@ async function run(forDelivery: boolean): Promise<void> {
   if (page.ACCOUNT?.id !== at?.id) return
   if (outcome?.paper) {
     // Its page draws it at once, and reads it again behind that.
+    forgetArrivedAt(at!.id)
     tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: outcome.paper }))
     return goToDoc(outcome.paper.doc.id, outcome.said)
   }

@@ -7,7 +7,7 @@ import { usd } from '../figures.ts'
 import { isAgain } from '../paper/owed.ts'
 import { unaskedWords, wordsOf } from '../paper/sync.ts'
 import { arrivedFor } from '../requests/known.ts'
-import type { Line, Paper } from '../state.ts'
+import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Invoice, 3 lines, $120.00 (1 with no price: P12) */
@@ -32,10 +32,27 @@ interface Press {
   note: string
 }
 
-/** No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. */
-export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = ''): Outcome {
+/** What the warehouse had less of than these documents ask for, unless that is asked for anew. */
+const shortWords = (docs: Raised['docs'] = []): string =>
+  page.BILLED.filter(
+    ({ invoice_id, part_no, qty, qty_asked }) =>
+      Number(qty_asked ?? qty) !== Number(qty) &&
+      docs.some(({ id, changes }) => id === invoice_id && !changes?.some(change => change.part_no === part_no)),
+  )
+    .map(
+      ({ part_no, qty, qty_asked }) =>
+        ` The warehouse had ${tidy(Number(qty))} of ${tidy(Number(qty_asked))} × ${part_no}.`,
+    )
+    .join('')
+
+/**
+ * No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. `left`: what only others
+ * hand over.
+ */
+export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   const { note, failed } = wordsOf(followed && { ...followed, unasked: [] })
-  const agrees = !failed && !followed?.several.length && !followed?.missing.length
+  const lacks = shortWords(docs) + left
+  const agrees = !failed && !followed?.several.length && !followed?.missing.length && !lacks
   const sent = docs
     .filter(one => one.sent)
     .flatMap(({ id }) => paper?.call.find(doc => doc.id === id) ?? [])
@@ -48,7 +65,7 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
         ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
         : `Saved.${note}`
   const still = followed?.unasked.length ? ` ${unaskedWords(followed.unasked)}` : ''
-  return { said: `${said}${asked}${still}`, isGood: true, paper }
+  return { said: `${said}${asked}${lacks}${still}`, isGood: true, paper }
 }
 
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {

@@ -1,23 +1,31 @@
 // Special orders that have arrived for the store: once they are at hand they are ordinary product, and go on its next invoice.
-import { exactly } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { isAgain, type Special } from '../paper/owed.ts'
-import { isDriven, isThrowCall, page, type Arrival, type Line } from '../state.ts'
+import { isDriven, isThrowCall, page, type Arrival, type Line, type Paper } from '../state.ts'
 
 const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
 /**
- * On this call's paper, or to be billed on it by whoever has it: the rep what lies on his van, a delivery what lies in the building. Without
- * `forDelivery` either will do. The database has the same rule (`private.is_at_hand`).
+ * Who hands it over: the rep what lies on his van, a driver what lies in the building. Without a warehouse nobody knows where it lies, and either
+ * will do. The database has the same rule (`private.is_at_hand`).
+ */
+export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
+  const rep = van_id === page.STOCK_LOC
+  // What is on a load ticket goes to a van first.
+  return { rep, driver: (isDriven() && !van_id && !loaded_at) || (rep && !page.HAS_WAREHOUSE) }
+}
+
+/**
+ * On this call's paper, but for what is written `anew`, or to be billed on it by whoever has it; without `forDelivery` by either.
  * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
  */
-function isHere({ invoice_id, loaded_at, van_id }: Arrival, forDelivery?: boolean): boolean {
-  if (invoice_id) return true
-  const isOver = page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER))
-  // What is on a load ticket goes to a van first.
-  const [isOnVan, isInBuilding] = [van_id === page.STOCK_LOC, isDriven() && !van_id && !loaded_at]
-  return !isOver && (forDelivery === undefined ? isOnVan || isInBuilding : forDelivery ? isInBuilding : isOnVan)
+function isHere(arrival: Arrival, forDelivery?: boolean, anew: Paper[] = []): boolean {
+  const { invoice_id } = arrival
+  if (invoice_id && !anew.some(({ id }) => id === invoice_id)) return true
+  const isOver = !invoice_id && (page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)))
+  const { rep, driver } = handsOf(arrival)
+  return !isOver && (forDelivery === undefined ? rep || driver : forDelivery ? driver : rep)
 }
 
 /** By part, those of one part together. */
@@ -49,8 +57,12 @@ export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>, forDelivery?:
   isAsked(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
 
 /** Of the parts that no van carries, what is here and what is on its way. */
-export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[], forDelivery?: boolean): Map<string, Special> {
-  const here = page.ARRIVED.filter(one => isHere(one, forDelivery))
+export function specialsOf(
+  lines: Pick<Line, 'part_no' | 'ordered'>[],
+  forDelivery?: boolean,
+  anew?: Paper[],
+): Map<string, Special> {
+  const here = page.ARRIVED.filter(one => isHere(one, forDelivery, anew))
   const ids = new Set(here.map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const [isHereBy, comesBy] = [here, [...coming.values()]].map(all => grouped(all, ({ part_no }) => keyOf(part_no)))
@@ -60,10 +72,4 @@ export function specialsOf(lines: Pick<Line, 'part_no' | 'ordered'>[], forDelive
       return [key, { here: sum(isHereBy!.get(key)), asked: sum(comesBy!.get(key)) }]
     }),
   )
-}
-
-/** Of what no van carries, how many of a line only other paper brings: a delivery those in the building, the rep's own invoice those on his van. */
-export function leftTo(line: Pick<Line, 'part_no' | 'ordered'>, forDelivery: boolean): number {
-  const [own, all] = [forDelivery, undefined].map(by => specialsOf([line], by).get(keyOf(line.part_no))?.here ?? 0)
-  return exactly(Math.min(line.ordered!, all!) - Math.min(line.ordered!, own!))
 }

@@ -1,5 +1,6 @@
 // On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
 import { tell, turnDown } from '../../page/index.ts'
+import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial } from '../catalogue.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
@@ -40,11 +41,14 @@ async function refuse(line: Line): Promise<void> {
   if (!turndown) return
   for (const one of arrival.all) one.turndown = turndown
   if (!page.LINES.includes(line)) return
-  // What the shelf wants of an ordinary part stays ordered.
-  const isOff = isSpecial(line) || line.ordered === Number(arrival.qty)
-  if (isOff) order(line, 0)
+  // What the shelf wants of an ordinary part stays ordered. The database takes the same off the call as it was saved.
+  const gone = arrival.all.reduce((sum, { qty }) => sum + Number(qty), 0)
+  const isOff = isSpecial(line) || line.ordered === gone
+  if (isOff) order(line, exactly(Math.max(0, (line.ordered ?? 0) - gone)))
   else (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
-  const off = isOff ? `${line.part_no} is off this invoice` : `${line.part_no} stays ordered as it is`
+  const off = line.ordered
+    ? `${line.part_no} stays ordered, ${tidy(line.ordered)} of it`
+    : `${line.part_no} is off this invoice`
   // With its last line at 0 the summary is left for the sheet.
   tell(
     isShowing('sum') ? 'sumMsg' : 'sheetMsg',

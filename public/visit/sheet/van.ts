@@ -5,8 +5,8 @@ import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../list/held.ts'
 import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
-import { arrivedFor, awayFor } from '../requests/known.ts'
-import { page, type Line } from '../state.ts'
+import { arrivedFor, awayFor, handsOf } from '../requests/known.ts'
+import { isDriven, page, type Line } from '../state.ts'
 
 /** What the van holds by now; nothing for a part that nobody has counted there. */
 function onVan(part_no: string): number | undefined {
@@ -51,11 +51,14 @@ function arrivalLine(line: Line): Markup | null {
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
+  const { rep, driver } = handsOf(arrival)
   const goes = !here
     ? 'not on this van yet'
-    : arrival.invoice_id || arrival.van_id === page.STOCK_LOC
-      ? 'goes on this invoice'
-      : 'in the warehouse, goes out with the delivery'
+    : !arrival.invoice_id && !rep
+      ? 'in the warehouse, goes out with the delivery'
+      : !arrival.invoice_id && !driver && isDriven() && isSpecial(line)
+        ? 'on the van, goes on your own invoice'
+        : 'goes on this invoice'
   return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${goes}</span>
     ${here && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
@@ -68,7 +71,11 @@ function arrivalLine(line: Line): Markup | null {
 
 export function availLine(line: Line): Markup {
   const arrival = arrivalLine(line)
-  if (isSpecial(line)) return arrival ?? html`<span class="gold">special order — not on the van</span>`
+  if (isSpecial(line))
+    return (
+      arrival ??
+      html`<span class="gold">special order — ${page.REQS_ERROR ? 'nobody can tell now whether it has come' : 'not on the van'}</span>`
+    )
   if (!page.AVAIL.size) return html`${arrival}`
   const onHand = onVan(line.part_no)
   if (onHand === undefined) return html`<i>not counted</i> ${arrival}`

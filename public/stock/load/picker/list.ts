@@ -31,10 +31,10 @@ const partCell = (bill: string) =>
       : bill
   }`
 
-/** Of two lines of one part the first one shows. */
+/** Of two lines of one part the first one shows. What comes for a store is asked for already: what is typed here is for the van. */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
-  for (const line of page.LROWS)
+  for (const line of page.LROWS.filter(({ special }) => isReceiving() || !special))
     if (!onTicket.has(keyOf(line.part_no))) onTicket.set(keyOf(line.part_no), line[boxField()])
   return onTicket
 }

@@ -10,7 +10,8 @@ import { findInPicker } from './find.ts'
 import { isComing, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
-const lineFor = (part: string): LoadLine | undefined => page.LROWS.find(({ part_no }) => keyOf(part_no) === keyOf(part))
+const lineFor = (part: string): LoadLine | undefined =>
+  page.LROWS.find(({ part_no, special }) => keyOf(part_no) === keyOf(part) && (isReceiving() || !special))
 
 function addPartToLoad(part: string): LoadLine {
   const there = lineFor(part)
