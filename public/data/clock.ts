@@ -14,6 +14,8 @@ interface Clock {
 
 /** Clocks that differ by less are right. */
 const some = 60_000
+/** No device waits longer for an answer: a clock that has gone on by more was set. */
+const longest = 30 * 86_400_000
 
 const key = 'rn.clock'
 /** For a device that keeps nothing. */
@@ -46,10 +48,16 @@ export interface Moment extends Omit<Clock, 'told'> {
 /** An answer's time is rounded up: for up to a second after it a clock that is right shows less. */
 const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
 
+/** Wrong at the last answer, the clock shows a time by now that can be, and that it has not come to by itself. */
+const isMended = (moment: Moment): boolean => {
+  const { at, ahead, heard } = moment
+  return at >= heard - 1000 && (ahead < -longest || (isSetBack(moment) && at < heard + longest))
+}
+
 export function momentHere(): Moment {
   const { told, ...known } = clock()
   const here = { at: Date.now(), ...known }
-  if (!isSetBack(here) || here.since! <= here.at) return here
+  if (!isSetBack(here) || isMended(here) || (here.since! <= here.at && here.at < here.since! + longest)) return here
   keep({ ...known, told, since: here.at })
   return { ...here, since: here.at }
 }
@@ -57,6 +65,7 @@ export function momentHere(): Moment {
 /** One that was set back goes on from the last answer. */
 const saidBy = (moment: Moment): number => {
   const { at, ahead, heard, since = at } = moment
+  if (isMended(moment)) return Math.max(heard, at)
   return isSetBack(moment) ? heard + at - since : Math.max(heard, at - ahead)
 }
 

@@ -106,6 +106,9 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
+/** Stores that got no answer in the last pass: one may be turned away before it reaches the backend, and the others go before it. */
+let unanswered = new Set<string | undefined>()
+
 /** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
   rnDraining ??= drain(why).finally(() => {
@@ -145,6 +148,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     )
     if (outcome === 'no login') goOnAfterSignIn(client)
     if (outcome === 'no answer' || outcome === 'no login') isOver = true
+    if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
     if (outcome === 'refused') done.refused += 1
     if (outcome === 'newer') newer = true
     if (outcome === 'busy') busy = true
@@ -154,7 +158,9 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     if (kind === 'invoice') done.docs += label.docs ?? 1
     else if (label.account) done.names.push(label.account)
   }
-  const stores = inTurn(jobs)
+  const isLate = ([job]: Job[]) => Number(unanswered.has(rnStoreOf(job!)))
+  const stores = inTurn(jobs).sort((a, b) => isLate(a) - isLate(b))
+  unanswered = new Set()
   let others: Promise<void>[] = []
   const sendStores = async (): Promise<void> => {
     for (let store = stores.shift(); store; store = stores.shift())

@@ -5,6 +5,7 @@ import { rnKeepStorage, rnTx } from './device.ts'
 import { listHeld, tellGone, unlistHeld } from './held-list.ts'
 import { daysBetween, redate } from './redate.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
+import { rnUnheardPaper } from './unheard.ts'
 
 interface JobState {
   id: string
@@ -95,21 +96,28 @@ function madeNow(job: Job): Job['made'] {
 }
 
 const anHour = 3_600_000
+/** A difference of a day or less is put right without a question. */
+const little = 36 * anHour
 
 const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
 function whenHeld(job: Job) {
   const { at, made } = job
   const { said, from, to } = made ? whenDone(made) : { said: at, from: at, to: at }
+  // Up to 1.1.0 a clock that was put right without signal was not believed.
+  const late = made ? made.at - made.ahead : said
+  const isLate = late > said + little && made?.day === dayOf(late)
   // It was there when it was first asked about.
-  return { said, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
+  return { said: isLate ? late : said, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
 }
-
-/** A difference of a day or less is put right without a question. */
-const little = 36 * anHour
 
 /** So many days back no new call is dated, unless by a wrong clock. */
 const longAgo = 366
+
+function canBe(date: string): boolean {
+  const today = dayOf(rnTrueNow())
+  return date <= today && daysBetween(date, today) <= longAgo
+}
 
 /** One that was begun elsewhere, or with signal, has its day from there. */
 const isDatedHere = (job: Job): boolean => job.kind === 'invoice' || !!job.payload.born
@@ -162,13 +170,51 @@ function redated<J extends Job>(job: J, isAlone = false): J {
 
 /** Everything by what the device knows now of when it was, oldest first. What stays as it was held is the same record. */
 function asKnownNow(held: Job[]): Job[] {
-  const asked = held
-    .map(job => redated(job))
-    .filter(rnAsksItsDay)
-    .map(({ payload }) => payload.head.id)
+  const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
-    .map(job => redated(job, job.kind === 'invoice' && !asked.includes(job.payload.visitId)))
+    .map(job => {
+      const call = asked.find(({ label }) => label.visit_id === job.label.visit_id)
+      const day = call && onlyDayOf(call, held)
+      return day ? onItsDay(job, call, day) : redated(job, job.kind === 'invoice' && !call)
+    })
     .sort((a, b) => a.at - b.at)
+}
+
+/** Where a wrong clock has dated a call on a day that can't be, and one alone can, there is nothing to ask. */
+function onlyDayOf(call: HeldVisit, held: Job[]): string | undefined {
+  const { visit_id: visit, visit_date: date } = call.label
+  const [day, ...others] = rnDaysOf(call)
+  const isByClock = date === dayOf(whenHeld(call).said) && !canBe(date)
+  const isTimed = held.some(job => job.label.visit_id === visit && rnAsksItsTime(job))
+  return isByClock && canBe(day!) && !others.length && !isTimed ? day : undefined
+}
+
+function onItsDay(job: Job, call: HeldVisit, day: string): Job {
+  const { said, from, to } = whenHeld(job)
+  const right = { ...datedOn(job, call, day), at: Math.min(Math.max(said, from), to) }
+  return { ...right, made: madeNow(right) }
+}
+
+/** With its call, or paper alone, whose call has its day. `time` is when the store has signed. */
+function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
+  const { said, from, to } = whenHeld(job)
+  const signed = Date.parse(signedAt(job) ?? '')
+  const isTimed = !!time && !!signed && from !== to
+  const was = call?.label.visit_date ?? dayOf(signed)
+  const by = isTimed
+    ? Math.max(from, Math.min(time, to)) - signed
+    : from === to && from !== said
+      ? from - said
+      : daysBetween(was, day) * 86_400_000
+  // The clock may have been set right before the store signed, or before the handover. Neither is before the call.
+  const isOnDay = (at: number) =>
+    dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
+  const stays = isTimed ? nearer(signed + by, signed) : isOnDay
+  const { label, payload } = redate(
+    { label: job.label, payload: job.payload },
+    { was, day, by, stays, latest: rnTrueNow() },
+  )
+  return { ...job, ...(call && { label }), payload, made: undefined }
 }
 
 /** The clock may have been set right between a signature and its handover. */
@@ -179,12 +225,14 @@ export const rnIsInDoubt = (job: Job): boolean => rnAsksItsDay(job) || rnAsksIts
 
 /**
  * Nobody has signed today's paper yet, or that of an evening that has just ended. Gone from here it could not be signed without signal, so it stays
- * until it is, or somebody sends it.
+ * until it is, or somebody sends it. Ink that was cleared goes, where it may be on file.
  */
 export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   const now = rnTrueNow()
   const isToday = dayOf(at) === dayOf(now) || now - at < 6 * anHour
-  return kind === 'invoice' && isToday && !!payload.docs?.every(({ ink }) => !ink)
+  if (kind !== 'invoice' || !isToday) return false
+  const isUnheard = rnUnheardPaper.has(payload.visitId)
+  return !!payload.docs?.every(({ ink, cleared }) => !ink && !(isUnheard && cleared))
 }
 
 /** How long a call waits for that: better on a wrong day than lost with its device. */
@@ -317,30 +365,11 @@ export const rnOutbox = {
     // Another tab may have changed either meanwhile.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
     const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
-    const dated = <J extends Job>(job: J): J => {
-      const { said, from, to } = whenHeld(job)
-      const signed = Date.parse(signedAt(job) ?? '')
-      const isTimed = !!time && !!signed && from !== to
-      const was = call?.label.visit_date ?? dayOf(signed)
-      const by = isTimed
-        ? Math.max(from, Math.min(time, to)) - signed
-        : from === to && from !== said
-          ? from - said
-          : daysBetween(was, day) * 86_400_000
-      // The clock may have been set right before the store signed, or before the handover. Neither is before the call.
-      const isOnDay = (at: number) =>
-        dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
-      const stays = isTimed ? nearer(signed + by, signed) : isOnDay
-      const { label, payload } = redate(
-        { label: job.label, payload: job.payload },
-        { was, day, by, stays, latest: rnTrueNow() },
-      )
-      return { ...job, ...(call && { label }), payload, made: undefined }
-    }
     // The paper first: cut off in between, the call asks again.
     for (const job of jobs)
-      if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await hold(dated(job)))) return false
-    return call ? !!(await hold({ ...dated(call), isSure: true })) : jobs.length > 0
+      if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await hold(datedOn(job, call, day, time))))
+        return false
+    return call ? !!(await hold({ ...datedOn(call, call, day, time), isSure: true })) : jobs.length > 0
   },
   /** Whether it still waits for somebody to say when it was. After a while it goes as the likeliest. */
   async waitsForDay(job: Job): Promise<boolean> {

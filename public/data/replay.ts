@@ -34,6 +34,8 @@ export interface HeldDocument {
     received_by: string | null
   } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
+  /** Signatures that were taken back here, with their money: an answer may have been lost, and both be on file. */
+  cleared?: { ink_id?: string; payment_id?: string }[]
   submit: {
     status: 'signed'
     delivered_at: string

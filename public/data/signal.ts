@@ -1,4 +1,5 @@
 // Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
+import { tab } from '../theme/index.ts'
 import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
 import { byThisClock, withMark } from './login.ts'
@@ -38,8 +39,8 @@ const line = {
   heardAt: 0,
   /** When a read was last cut off, 0 for never. */
   cutOffAt: 0,
-  /** Requests to another address since anything was heard, given up or not. */
-  unheard: 0,
+  /** Requests to another address since anything was heard, given up or not: also those of the pages before this one. */
+  unheard: Number(tab.read('rn.unheard')),
 
   /** Where the backend is, once anything was asked of it. */
   backend: '',
@@ -192,8 +193,13 @@ const isOwn = ({ status, headers, ok }: Response) =>
 /** Requests that wait until anything is heard. */
 const held = new Set<() => void>()
 
+function noteUnheard(n: number): void {
+  if (line.unheard !== n) tab.write('rn.unheard', String(n))
+  line.unheard = n
+}
+
 function letGo(): void {
-  line.unheard = 0
+  noteUnheard(0)
   for (const go of held) go()
   held.clear()
 }
@@ -210,7 +216,7 @@ async function afterOthers(given: AbortSignal): Promise<void> {
       given.addEventListener('abort', () => go(), { once: true })
     })
   }
-  line.unheard += 1
+  noteUnheard(line.unheard + 1)
 }
 
 /** The answer to its end, in which a line can die, too. `arrives` hears of each piece. */
@@ -226,10 +232,12 @@ async function answerTo(
   let response: Response
   try {
     response = await fetch(input, { ...init, signal })
+    letGo()
     if (isOwn(response)) hear()
-  } finally {
-    // Nothing hangs where a connection is refused.
-    if (!signal.aborted) letGo()
+  } catch (error) {
+    // Nothing hangs where a connection is refused. A page that is left has all of its own refused, and no next moment.
+    if (!signal.aborted) setTimeout(letGo)
+    throw error
   }
   if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   hearClock(response, asked)

@@ -45,7 +45,7 @@ export async function mayGoFree(papers: Billed[], way = ''): Promise<boolean> {
     {
       ok: 'Sign without a price',
       cancel: 'Back',
-      costs: true,
+      danger: true,
     },
   )
 }

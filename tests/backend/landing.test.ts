@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { inkOf } from '../ink.ts'
 import { aShop, ask, now, press, raise, type Press, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aGrant, aStore, aTerritory, type Row } from './make.ts'
+import { aGrant, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -199,6 +199,68 @@ test('a driver was to bring it', async () => {
     .eq('id', held.p_docs[0]!.head.id)
     .throwOnError()
   await lands(held, 'ordered 1×002310', 'signed 2×002310 Quinn 42.5 cash')
+})
+
+test('a driver has brought it', async () => {
+  await stock()
+  const held = await unheard()
+  const { id } = held.p_docs[0]!.head
+  await at.mate.client.from('rn_invoices').update({ status: 'ordered' }).eq('id', id).throwOnError()
+  await colleagueSigns(held, { p_submit: handover(at.mate) })
+  await lands(held, 'signed 2×002310 Pat twice', 'signed 2×002310 Quinn 42.5 cash twice')
+})
+
+test.each([
+  { what: 'comes off with its money', expected: 'draft 2×002310' },
+  { what: 'comes off, and what a colleague took stays', other: true, expected: 'draft 2×002310 10 check 77' },
+  {
+    what: 'stays where the goods have been handed over since',
+    goes: true,
+    expected: 'signed 2×002310 Quinn 42.5 cash',
+  },
+  { what: 'makes way for the next', next: true, expected: 'signed 2×002310 Pat 20 check' },
+])('ink that had landed unheard and was cleared on the device $what', async ({ other, goes, next, expected }) => {
+  await stock()
+  const held = await unheard()
+  const { id } = held.p_docs[0]!.head
+  const [ink, payment] = [inkBy('Quinn'), paid(42.5, null, 'cash')]
+  await land(held, { ink, payment })
+  expect(await papers()).toEqual(['draft 2×002310 Quinn 42.5 cash'])
+  if (other)
+    await backend.sql(
+      `insert into rn_payments (distributor_id, account_id, territory_id, invoice_id, method, amount, reference, received_on, week_ending, received_by)
+       select distributor_id, account_id, territory_id, id, 'check', 10, '77', doc_date, week_ending, $2 from rn_invoices where id = $1`,
+      [id, at.mate.id],
+    )
+  if (goes) await ask(at.mate, 'rn_sign', { p_docs: [{ id }], p_submit: handover(at.mate) })
+  const cleared = [{ ink_id: ink.ink_id, payment_id: payment.id }]
+  const more = next ? { ink: inkBy('Pat'), payment: paid(20), submit: handover() } : {}
+  for (let turn = 0; turn < 2; turn++) {
+    expect(await land(held, { ...more, cleared })).not.toHaveProperty('refused')
+    expect(await papers()).toEqual([expected])
+  }
+})
+
+test('in a week that was reopened beneath a later one, too, it comes off with its money', async () => {
+  await stock()
+  const { distributor_id, territory } = at
+  for (const week_ending of ['2026-10-16', '2026-10-23'])
+    await aRow(backend, 'rn_week_checkins', {
+      distributor_id,
+      territory_id: territory.id,
+      week_ending,
+      submitted_at: now(),
+    })
+  await backend.sql(
+    `update rn_week_checkins set submitted_at = null where territory_id = $1 and week_ending = '2026-10-16'`,
+    [territory.id],
+  )
+  const held = await unheard()
+  const [ink, payment] = [inkBy('Quinn'), paid(42.5)]
+  await land(held, { ink, payment })
+  expect(await papers()).toEqual(['draft 2×002310 Quinn 42.5 check'])
+  await land(held, { cleared: [{ ink_id: ink.ink_id, payment_id: payment.id }] })
+  expect(await papers()).toEqual(['draft 2×002310'])
 })
 
 test('the same lines, signed for later by another hand: that ink stands, and the money of both', async () => {

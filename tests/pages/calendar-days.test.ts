@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { losing, refusing, writes } from './line.ts'
+import { gate, losing, refusing, writes } from './line.ts'
 import { now, onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
@@ -227,6 +227,22 @@ test('a form begins with today, and what was typed is not thrown away by Escape'
   expect(await all.locator('[name=title]').inputValue()).toBe('Meeting')
   await all.locator('[name=cancel]').click()
   await settles(() => all.locator('.modal.on').count()).toBe(0)
+})
+
+test('nobody is asked to discard what is being saved', async () => {
+  const page = await calendar(here.rep)
+  const held = gate()
+  site.line.by(async (call, pass) => {
+    if (writes(call, 'rn_calendar_notes')) await held.opened
+    return pass()
+  })
+  await write(page, '2026-09-29', 'Fuel up')
+  await said(page, 'noteMsg').toBe('Saving…')
+  await page.keyboard.press('Escape')
+  await page.goBack()
+  expect(await page.locator('.modal.on').evaluateAll(all => all.map(({ id }) => id))).toEqual(['mNote'])
+  held.open()
+  await said(page, 'msg').toBe('Added the note on Tuesday 9/29.')
 })
 
 test('an answer that was lost is no second note, and no second request', async () => {

@@ -515,7 +515,7 @@ test('calls go to the one that a colleague has merged them into meanwhile, with 
 test('a discard names the special orders that go, and what went of the paper where it stops half way', async () => {
   const { id: visit_id } = await called({ A1: 9 })
   const draft = await aDocument(site.backend, main, { visit_id })
-  const paper = await aDocument(site.backend, main, { visit_id, kind: 'oem', status: 'issued' })
+  const paper = await aDocument(site.backend, main, { visit_id, kind: 'oem', status: 'ordered' })
   const request = { distributor_id: main.distributor_id, account_id: main.id, visit_id, requested_by: rep.id }
   await aRow(site.backend, 'rn_special_orders', { ...request, part_no: 'S', qty: 2 })
   await aRow(site.backend, 'rn_special_orders', { ...request, part_no: 'T', qty: 4, approved_at: '2026-10-13T10:00Z' })
@@ -530,6 +530,7 @@ test('a discard names the special orders that go, and what went of the paper whe
   await answer('Discard the visit and void its paper')
   await settles(said).toMatch(/^Not discarded — this paper could not be cleared: OEM slip/)
   expect(await words('#sheetPaper')).not.toContain(String(draft.document_no))
+  expect(await words('#sheetSub')).toMatch(/has been signed, so the OEM lines are fixed/)
 })
 
 test('calls that became one are said to be, also where that one cannot be opened or nothing answered', async () => {
@@ -664,6 +665,29 @@ test('what was typed on a new call beside a saved one is found again', async () 
   expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '2'])
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 9', 'Main St. Motors open: B2 2'])
+})
+
+test('a new call takes the place of what was typed on an open one only when somebody says so', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  await openStore()
+  await box('B2').fill('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await answer('Leave without saving')
+  const anew = page.locator('#pickRows [data-new]')
+  await anew.click()
+  await settles(() => words('#rnConfirm')).toMatch(
+    /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and is thrown away\./,
+  )
+  await page.locator('#rnConfNo').click()
+  await page.locator('#v-pick.on').waitFor()
+  await openStore()
+  await settles(said).toMatch(/^Restored 1 line/)
+  await back()
+  await anew.click()
+  await page.locator('#rnConfYes').click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect([await said(), await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '', ''])
 })
 
 test('a saved call that can’t be seen is not passed over in silence', async () => {

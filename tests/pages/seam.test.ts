@@ -459,6 +459,22 @@ describe('reads', () => {
     }).toBe(false)
   })
 
+  test('a line that hung is there again as soon as it answers, also for who has gone from page to page meanwhile', async () => {
+    const page = await open()
+    site.line.by(never)
+    for (let pages = 0; pages < 5; pages++) {
+      const reading = inPage(page, ({ client }) =>
+        Promise.all(Array.from({ length: 4 }, (_, i) => client.from('accounts').select('name').range(i, i))),
+      )
+      await settles(() => page.evaluate(() => Number(sessionStorage.getItem('rn.unheard')))).toBeGreaterThan(1)
+      await Promise.all([expect(reading).rejects.toThrow(), page.reload()])
+    }
+    site.line.by()
+    await settles(() =>
+      inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText),
+    ).toBe('OK')
+  })
+
   test('an outage is noticed also once the device’s clock was set back', async () => {
     await device.clock.install()
     const page = await open()
@@ -1132,6 +1148,19 @@ describe('held work', () => {
     ).toEqual(['That store has been deleted meanwhile.', 1])
   })
 
+  test('that is turned away before it reaches the backend keeps nothing else', async () => {
+    const page = await open()
+    const [alder, birch] = round.stores as [Store, Store]
+    site.line.by(async ({ path, body }, go) =>
+      path.includes('rn_visit_save') && String(body).includes(alder.id)
+        ? { status: 503, headers: { ...json, 'access-control-allow-origin': '*' }, body: Buffer.from('{}') }
+        : go(),
+    )
+    await hold(page, [aCount(alder, round.rep, day, [4]), aCount(birch, round.rep, day, [5])])
+    await drain(page)
+    await settles(() => jobs(page)).toEqual([['Alder Ford', 'held', 0]])
+  })
+
   test('that was set aside is tried again once its login may do something else, and not before', async () => {
     const page = await open()
     const alder = round.stores[0]!
@@ -1198,6 +1227,22 @@ describe('held work', () => {
     await inPage(page, ({ data }) => data.rnOutbox.putRight())
     await tell(now + aDay, -2 * aDay)
     expect(await days()).toEqual([yesterday, yesterday])
+  })
+
+  test('that 1.1.0 has dated in 2084, by a clock that was right again, is on its day without a question', async () => {
+    const page = await open()
+    const dayOn = (moment: number) => page.evaluate(at => new Date(at).toLocaleDateString('sv'), moment)
+    const now = Date.now()
+    await page.evaluate(
+      clock => localStorage.setItem('rn.clock', clock),
+      JSON.stringify({ heard: now - 60_000, ahead: -now }),
+    )
+    await hold(page, [aCount(round.stores[0]!, round.rep, await dayOn(2 * now), [5])])
+    const held = await inPage(page, async ({ data: { rnOutbox } }) => {
+      const [job] = await rnOutbox.all()
+      return [job!.label.visit_date, (await rnOutbox.summary()).asks]
+    })
+    expect(held).toEqual([expect.toBeOneOf([await dayOn(now), await dayOn(Date.now())]), 0])
   })
 
   test('stays whose it is when it gets its day, whoever is signed in by then', async () => {

@@ -227,11 +227,63 @@ test('a part that is new to the store is billed at its price, though its call wa
   await onVan({ A: 10, B: 10 })
   await onSheet({ A: 1 })
   await page.locator('#addPart').fill('B')
+  await page.locator('#addBtn').click()
+  await row('B', '#sheetRows').locator('[data-box=order]').fill('2')
+  await settles(() => words('#totSale')).toBe('$42.50 sale')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $42.50.')
+})
+
+test('without signal nobody gives away by mistake what only the price list of its store has a price for', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
+  await onVan({ B: 10 })
+  await countInTheDark()
+  await page.locator('#addPart').fill('B')
   await page.locator('#addQty').fill('2')
   await page.locator('#addBtn').click()
   await summary()
   await page.locator('#sumInvoice').click()
-  expect(await raised()).toBe('Generated — invoice, 2 lines, $42.50.')
+  await settles(() => words('#heldDocMsg')).toContain(
+    "1 line has no price on this device: the store's price list needs signal.",
+  )
+  await page.locator('#heldDocs [data-act=sign]').click()
+  expect(await words('#rnConfirm')).toContain('what has its price there gets it once the invoice is sent')
+  expect(await page.locator('#rnConfirm .go').count()).toBe(0)
+  await page.locator('#rnConfNo').click()
+  await line.mend()
+  await page.locator('#heldSendNow').click()
+  await raised()
+  expect(await papers()).toMatchObject([{ status: 'draft', part_no: 'B', amount: 20 }])
+})
+
+test('what a past call has sold is what its paper bills, whatever the prices are by now', async () => {
+  const { id: visit_id } = await aSavedCall({ A: 6 })
+  await onVan({ A: 6 })
+  const seen = async () => {
+    page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+    await page.locator('#pickRows [data-past]').first().click()
+    await page.locator('#histRows [data-visit]').first().click()
+    await page.locator('#v-sheet.on').waitFor()
+    return [await words('#totSale'), await words('#totNet'), await words('#sheetRows tr:first-child .van')]
+  }
+  const { id: invoice_id } = await aDocument(site.backend, store, { visit_id })
+  await aRow(site.backend, 'rn_invoice_lines', {
+    distributor_id,
+    invoice_id,
+    part_no: 'A',
+    product_id: products.A!.id,
+    qty: 6,
+    unit_price: 15,
+    unit_incentive: 1,
+  })
+  for (const change of ['signed_on_paper = true', `status = 'issued'`, `status = 'signed'`])
+    await site.backend.sql(`update rn_invoices set ${change} where id = $1`, [invoice_id])
+  expect(await seen()).toEqual(['$96.00 sold', '$90.00 without spiffs', 'van 0'])
+  await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [invoice_id])
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  expect((await seen())[0]).toBe('$135.00 at today’s prices')
 })
 
 test('a part that is new to the store has its price on the summary once the call is saved', async () => {
@@ -1242,6 +1294,34 @@ test('two reps on one tablet: what the one has sold without signal the other sen
     { id: other.id, left: 5 },
     { id: van.id, left: 8 },
   ])
+})
+
+test('a signature that landed unheard and was cleared on the tablet comes off there, with its money', async () => {
+  const { line } = site
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await page.locator('#heldDocs [data-act=clear]').waitFor()
+  await line.mend()
+  line.by(losing('rpc/rn_paper_land'))
+  await page.locator('#heldSendNow').click()
+  await settles(signedAndPaid).toEqual([{ status: 'draft', received_by: 'Pat', qty: 2, paid: [45] }])
+  await line.cut()
+  await settles(() => words('#heldDocMsg')).toMatch(/^Still no signal/)
+  await page.locator('#heldDocs [data-act=clear]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#heldDocs')).toContain('not signed')
+  await toList()
+  line.by()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(
+    await site.backend.sql(
+      `select signed_at, signed_on_paper, (select count(*)::int from rn_payments where account_id = $1) as paid from rn_invoices where account_id = $1`,
+      [store.id],
+    ),
+  ).toEqual([{ signed_at: null, signed_on_paper: false, paid: 0 }])
 })
 
 test('paper that landed unheard is not made a second time without signal', async () => {

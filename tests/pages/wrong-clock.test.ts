@@ -31,9 +31,9 @@ test.each([
   { clock: 'in 1970 for days', wrong: in1970, dark: 3, asks: true },
   { clock: 'in 1970 for days, and then right again', wrong: in1970, dark: 3, asks: 'time', mends: true },
   { clock: 'in 1970 for hours, and then right again', wrong: in1970, dark: 0.2, asks: 'time', mends: true },
-  { clock: 'a year ahead for days', wrong: 365 * day, dark: 3, asks: true },
+  { clock: 'a year ahead for days', wrong: 365 * day, dark: 3 },
   { clock: 'in 1970 until the handover', wrong: in1970, dark: 3, asks: 'time', mends: 'between' },
-  { clock: 'a year ahead until the store signs', wrong: 365 * day, asks: true, mends: 'early' },
+  { clock: 'a year ahead until the store signs', wrong: 365 * day, mends: 'early' },
 ])('a sale is on its day, and off the van, though the clock was $clock', async ({ wrong, dark, asks, mends }) => {
   await readyInTheDark()
   await setClock(wrong, dark)
@@ -57,6 +57,17 @@ test.each([
     }
     await answer.click()
   }
+  await settles(heldHere).toBe(0)
+  await expectSoldNow()
+})
+
+test('a clock that has begun in 1970, and is right again once the signal has gone, is believed', async () => {
+  await readyInTheDark(in1970)
+  await setClock(0)
+  await makeInvoice()
+  expect(await words('#heldDocs .paper')).toMatch(new RegExp(`/${new Date().getFullYear()}\\b`))
+  await signHere()
+  await site.line.mend()
   await settles(heldHere).toBe(0)
   await expectSoldNow()
 })

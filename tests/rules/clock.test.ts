@@ -80,6 +80,32 @@ test('a clock that is known to be wrong tells the right time without signal, and
   expect(Math.abs(rnTrueNow() - evening)).toBeLessThan(2000)
 })
 
+const begun = { now: morning + 30 * minute, wrong: in1970 }
+test.each([
+  { clock: 'in 1970 at the last answer, and put right since', before: in1970, told: noon },
+  { clock: 'a day ahead at the last answer, and put right since', before: day, told: noon },
+  { clock: 'in 1970 since, and then put right', begun, told: noon },
+  // Nobody can tell how long ago the last answer was.
+  { clock: 'in 1970 since, and then set to before it', begun, wrong: morning - noon - 20 * minute, told: morning },
+  { clock: 'a day behind, and without an answer for three', before: -day, now: noon + 3 * day, wrong: -day },
+  { clock: 'right, and without an answer for two months', now: noon + 60 * day },
+])('without signal the time is told by a clock that was $clock', one => {
+  const { before = 0, now = noon, wrong = 0, told = now } = one
+  hear(morning, before)
+  for (const set of [one.begun, { now, wrong }]) {
+    if (!set) continue
+    setClock(set.now, set.wrong)
+    rnTrueNow()
+  }
+  expect(Math.abs(rnTrueNow() - told)).toBeLessThan(2000)
+  const made = momentHere()
+  hear(now + minute, wrong)
+  // Whatever the device took it for, the answer leaves just one moment.
+  const { from, to } = whenDone(made)
+  expect(to).toBe(from)
+  expect(Math.abs(from - now)).toBeLessThan(2000)
+})
+
 test('time never runs back after an answer, which tells whole seconds only', () => {
   hear(morning + 200, 0, 0)
   const told = [0, 300, 600, 900, 1200].map(later => {

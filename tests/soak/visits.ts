@@ -547,7 +547,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!isFresh) await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
     // The call beside which it would begin may have ended by now, and the list is drawn again.
     else if (!(await clicked(anew))) return say('  which is not offered any more')
-    await shown(tab, await done(tab.page), isFresh)
+    const sight = await done(tab.page)
+    // What was typed there and never saved makes way.
+    if (sight.confirms) await press(tab.page, '#rnConfYes')
+    await shown(tab, sight.confirms ? await done(tab.page) : sight, isFresh)
   }
 
   /** A store was asked for: its call shows, or a question which one is meant. */

@@ -2,7 +2,7 @@
 import { rnCallOnFile, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { counted, html, rnBarFinish } from '../../theme/index.ts'
+import { counted, html, rnBarFinish, rnConfirm } from '../../theme/index.ts'
 import { draftOf, isOf } from '../draft.ts'
 import { shortDate } from '../figures.ts'
 import { loadList } from '../list/load.ts'
@@ -79,10 +79,23 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
   return data ? !data.length : !!draft.born
 }
 
+/** A store has one draft on each device, and a blank call takes its place. */
+function mayDiscard({ name }: Account, { head }: VisitJob): Promise<boolean> {
+  rnBarFinish()
+  return rnConfirm(
+    `Start new at ${name}?\n\nWhat you typed there on ${shortDate(rnToday(head.updated_at))} was never saved, and is thrown away. To keep it, open the visit and save it first.`,
+    { ok: 'Start new', cancel: 'Back', danger: true },
+  )
+}
+
 /** Null when the person goes back. */
 export async function choose(account: Account, { fromHistory, fresh, visit, resumes }: How): Promise<Chosen | null> {
   const { calls, copyAt, isLive, refused } = await openCalls(account.id)
-  if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
+  if (fresh) {
+    const typed = !fromHistory && draftOf(account.id)
+    if (typed && !(await mayDiscard(account, typed))) return null
+    return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
+  }
   const older = calls.slice(1).find(call => call.visit.id === resumes)
   const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }

@@ -25,7 +25,14 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
 const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — ${pill('complete', 'good')}
   ${page.VISIT!.outcome === 'no_sale' && html`${pill('no sale')} ${page.VISIT!.outcome_reason}`} <span class="muted">read only</span>`
 
-export function drawHead({ isHeld = false, copyAt = null as number | true | null } = {}): void {
+/** What is typed stays as it is. */
+export function drawState({ isHeld = false, copyAt = null as number | true | null } = {}): void {
+  const state = page.READONLY ? finishedLine() : stateLine(isHeld, copyAt)
+  $('sheetSub').hidden = !state
+  draw($('sheetSub'), html`${state}${metWords(toldOf(page.VISIT?.unread))}`)
+}
+
+export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {
   const { ACCOUNT: account, VISIT: visit, READONLY } = page
   crumb(
     'crumbSheet',
@@ -33,9 +40,7 @@ export function drawHead({ isHeld = false, copyAt = null as number | true | null
     ...(READONLY ? [visit!.visit_date] : []),
   )
   draw($('sheetTitle'), account ? toAccount(account.id, account.name) : html`Visit`)
-  const state = READONLY ? finishedLine() : stateLine(isHeld, copyAt)
-  $('sheetSub').hidden = !state
-  draw($('sheetSub'), html`${state}${metWords(toldOf(visit?.unread))}`)
+  drawState(from)
   boxOf('visitDate').value = visit?.visit_date ?? ''
   boxOf('weekEnding').value = visit?.week_ending ?? ''
   boxOf('visitNotes').value = visit?.notes ?? ''

@@ -7,6 +7,7 @@ import { sayHeldDocs } from '../held/screen.ts'
 import { loadHistory, paintLastNote } from '../history.ts'
 import { readShelf } from '../list/load.ts'
 import { recordOf } from '../lines.ts'
+import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, changed, page } from '../state.ts'
@@ -22,9 +23,10 @@ export async function viewVisit(id: string): Promise<void> {
   rnLoading(true)
   try {
     warmPause()
-    const [{ data: visit, error }, lines] = await Promise.all([
+    const [{ data: visit, error }, lines, paper] = await Promise.all([
       client.from('rn_visits').select('*').eq('id', id).maybeSingle(),
       readLines(id),
+      readPaper(id),
     ])
     if (!isWanted()) return
     if (!visit || lines.error) {
@@ -42,15 +44,12 @@ export async function viewVisit(id: string): Promise<void> {
     assign(page, {
       VISIT: visit,
       READONLY: true,
-      PAPER: [],
-      PAPERBY: new Map(),
-      BILLED: [],
-      PAPER_LIVE_EMPTY: false,
       REQS: new Map(),
       ASKED: [],
       ARRIVED: [],
       LINES: recordOf(lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
+    keepPaper(paper)
     drawHead()
     paintLastNote(null)
     renderSheet()

@@ -7,13 +7,13 @@ import { keyOf } from '../catalogue.ts'
 import { heldVisitJob, loadHeld } from '../list/held.ts'
 import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
-import { docNamed } from '../paper/standing.ts'
+import { docNamed, leftTo } from '../paper/standing.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { refuse, type Outcome } from '../raise/outcome.ts'
 import { papers } from '../raise/papers.ts'
 import { settleShort } from '../raise/short.ts'
 import { otherNote } from '../raise/specials.ts'
-import { isAwaited, leftTo } from '../requests/known.ts'
+import { isAwaited } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
 import { orderSnap } from './order.ts'
@@ -148,7 +148,8 @@ async function make(sent?: Sent): Promise<Outcome> {
       `No signal — made ${counted(docs.length, 'document')} on this device. Sign and submit them here.`,
       left.length && `Special orders left off (they need signal to request): ${left.join(', ')}.`,
       otherNote(ordered, false).trim(),
-      unpriced && `${unpriced} ${unpriced === 1 ? 'line has' : 'lines have'} no price on this account.`,
+      unpriced &&
+        `${unpriced} ${unpriced === 1 ? 'line has' : 'lines have'} no price on this device: the store's price list needs signal.`,
     ]
       .filter(Boolean)
       .join(' '),

@@ -161,7 +161,9 @@ const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
   if (await isGone()) return tell('heldDocMsg', gone())
-  const why = await changeHeld(i, { ink: null, payment: null })
+  const { ink, payment, cleared = [] } = heldDoc(i)!
+  const taken = { ink_id: ink?.ink_id, payment_id: payment?.id }
+  const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, taken] })
   if (why) tell('heldDocMsg', why)
 }
 

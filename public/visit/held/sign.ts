@@ -18,13 +18,16 @@ import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
 
+const LATER =
+  "The store's price list needs signal: what has its price there gets it once the invoice is sent, and the store can sign then."
+
 let HS_DOC = -1
 let box: SignBox
 
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
-  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }]))) return
+  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }], ` ${LATER}`))) return
   const waiting = await waitingFor(doc)
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)

@@ -3,6 +3,7 @@ import { rnDropCall, rnKeepGone } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
+import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { clockOf, laterThan } from '../figures.ts'
@@ -12,6 +13,7 @@ import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { loadPaper } from '../paper/load.ts'
 import { goToDoc } from '../paper/standing.ts'
+import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
 import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from './papers.ts'
@@ -39,9 +41,13 @@ async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Plac
   if (fromSheet && isThere()) backToPick()
 }
 
-/** The call stays, and some of its paper may be gone: neither list nor sheet goes on naming that. */
-const readAgain = ({ fromSheet, isThere }: Place) =>
-  Promise.all([loadAll(), fromSheet && isThere() ? loadPaper() : null])
+/** The call stays, and some of its paper may be gone, or signed: neither list nor sheet goes on as though it were not. */
+async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
+  await Promise.all([loadAll(), fromSheet && isThere() ? loadPaper() : null])
+  if (!fromSheet || !isThere()) return
+  drawState({ isHeld: !!heldVisitJob(page.VISIT?.id ?? null), copyAt: page.OPEN_FROM_COPY })
+  renderSheet()
+}
 
 const sayer =
   ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>

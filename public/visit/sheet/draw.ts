@@ -1,11 +1,11 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad, tidy } from '../../session/index.ts'
-import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { $, afterPaint, assign, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
 import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { eachOf, netOf } from '../pricing.ts'
+import { eachOf, loadAccountPricing, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
 import { drawPastControls, pastCells, pastHeads } from './past.ts'
@@ -44,12 +44,23 @@ export function renderSheet({ comesIn = false } = {}): void {
   }
   wireRows()
   totals()
+  void priceOthers(drawing)
   const drawOthers = () => {
     // Drawn anew since, all of it stands.
     if (drawing === drawings) addRows(sheetRows(screenful))
   }
   if (isLong) afterPaint(() => setTimeout(drawOthers, breath))
   else clipFarRows(rowsNow())
+}
+
+/** What the store's shelf doesn't carry has its price from the store's list. */
+async function priceOthers(drawing: number): Promise<void> {
+  if (page.READONLY || !page.ACCOUNT) return
+  await loadAccountPricing(
+    page.ACCOUNT.id,
+    page.LINES.filter(({ shelf_id }) => !shelf_id),
+  )
+  if (drawing === drawings) totals()
 }
 
 const rowsNow = () => [...$<HTMLTableSectionElement>('sheetRows').rows]
@@ -120,14 +131,20 @@ function sums() {
     }
   }
   for (const line of page.LINES) if (line.ordered) add(line, line.ordered)
-  return sum
+  // What was sold is what paper bills, whatever the prices are by now.
+  const isBilled = page.READONLY && page.PAPER.length > 0
+  const invoices = isBilled ? page.PAPER.filter(({ kind }) => kind === 'product') : []
+  const billed = (of: 'invoice_total' | 'incentive_total') =>
+    invoices.reduce((all, doc) => all + Number(doc[of] ?? 0), 0)
+  if (isBilled) assign(sum, { sale: billed('invoice_total'), net: billed('invoice_total') - billed('incentive_total') })
+  return { ...sum, isBilled }
 }
 
 /** Every change of a count, a stock level or an order ends here. */
 export function totals(): void {
   draftSave()
   const isThrow = isThrowCall()
-  const { sale, net, returning, credit, items, ordered } = sums()
+  const { sale, net, returning, credit, items, ordered, isBilled } = sums()
   const known = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow
   words('totCounted', `${known} of ${page.LINES.length}`, 'counted')
@@ -137,7 +154,8 @@ export function totals(): void {
     `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim(),
   )
   words('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
-  words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? 'sold' : 'sale')
+  const sold = isBilled || !sale ? 'sold' : 'at today’s prices'
+  words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? sold : 'sale')
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
