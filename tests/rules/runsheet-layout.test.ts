@@ -160,6 +160,15 @@ test('a last call without its date may be any that came later', async () => {
   expect(await write(card, [visit('2026-01-23')])).toMatchObject({ held: 1, adds: 0 })
 })
 
+test.each<[string, Value, Value?, Value?]>([
+  ['13/45/26', '13/45/26'],
+  ['13 45 26', 13, 45, 26],
+  ['Jan the 23rd 26', 'Jan', 'the 23rd', 26],
+])('a last call dated %s is named, and no sum', async (words, month, day = null, year = null) => {
+  const card = sheet(rows => rows.with(13, [null, null, null, month, day, year, ...rows[13]!.slice(6)]))
+  expect(await calls(card)).toEqual({ calls: onPlain.slice(0, 3), odd: [`row 14 (${words})`] })
+})
+
 test('a call without its row of fills is one all the same', async () => {
   const card = sheet(rows => rows.toSpliced(10, 1))
   expect((await calls(card)).calls).toEqual(onPlain.with(1, '2026-01-09,2026-01-09,5068 6/null,5070 4/null'))

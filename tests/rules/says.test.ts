@@ -64,6 +64,7 @@ test.each<[what: string, file: string, days: string, year: number]>([
   ['this year’s, begun in the last days of the old one', 'Any.xlsx', '2026-12-30 2027-01-05', 2027],
   ['a copy with another name', 'Any 2025 (1).xlsx', '2026-01-02 2026-01-09 2026-01-16', 2026],
   ['next year’s, begun with a copy of this one', 'Any 2028.xlsx', '2027-01-02 2027-01-09 2027-01-16', 2028],
+  ['a store that is called after its street number', '2040 Elm.xlsx', '2026-01-02 2026-01-09 2026-01-16', 2026],
   ['an empty one that says its year', 'Any 2026 OLD.xlsx', '', 2026],
   ['an empty one', 'Any.xlsx', '', 2027],
 ])('how old a workbook is: %s', (_, file, days, year) => {
@@ -139,10 +140,11 @@ describe('sums are no calls, whatever their date', () => {
   })
 
   test.each(['Monthly total', 'Q1 Total', 'Total sold', 'Total units', 'Yearly Total', 'Jan Ttl', 'Year to date'])(
-    '%s',
+    '%s, and it is named',
     async label => {
-      const cells = { 16: [label, at('2026-01-23'), null, null, null, null, 20, 7] }
-      expect(await callsIn(changed(cells))).toEqual({ calls: january, odd: [] })
+      const tabs = changed({ 16: [label, at('2026-01-23'), null, null, null, null, 20, 7] })
+      expect(await callsIn(tabs)).toEqual({ calls: january, odd: [] })
+      expect((await cardOf(tabs)).visits).toMatchObject({ aside: [`row 16 (${label})`] })
     },
   )
 
@@ -183,6 +185,11 @@ test('the calls of all its years are read, and none is written onto the tab of a
     expect(await callsIn({ ...tabs, [more]: old })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
     expect(await write({ ...tabs, [more]: old }, [visit('2026-10-09')])).toMatchObject({ ok: false, adds: 0 })
   }
+  // A workbook may have none that is called just so.
+  const { Runsheet: now, ...others } = tabs
+  const halves = { 'Runsheet Jan-Jun': old, '2026 Runsheet Jul-Dec': now! }
+  expect(await callsIn({ ...others, ...halves })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
+  expect((await cardOf({ ...tabs, 'Runsheet cont.': old })).visits).toMatchObject({ aside: ['tab “Runsheet cont.”'] })
 })
 
 test('a card that was copied for another store is left alone', async () => {

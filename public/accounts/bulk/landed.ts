@@ -1,6 +1,7 @@
 // What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
 import { everyWeeks, counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
+import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
 import { payoutWords } from '../people/roster.ts'
 import type { PeopleImport, Wanted } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
@@ -37,18 +38,29 @@ export function shelfNotes(
   ].filter(note => typeof note === 'string')
 }
 
-/** Calls whose date on the card was mistyped, by the row they stand on. */
-export const dateNotes = ({ odd, fixed }: { odd: string[]; fixed: string[] }): string[] =>
+/** What the calls of a card were read as. */
+type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside'>>
+
+/** Calls whose date on the card was mistyped, by the row they stand on, and what looks like a call and was taken for none. */
+export const readNotes = ({ fixed = [], aside = [] }: Dates): string[] =>
   [
     fixed.length &&
       `${counted(fixed.length, 'date')} with a year typed wrong on the card, read right: ${fixed.join('; ')}`,
-    odd.length &&
-      `${counted(odd.length, 'card row')} left out for a date that cannot be settled — correct ${
-        odd.length === 1 ? 'it' : 'them'
-      } on the card: ${listed(odd)}`,
+    aside.length && `not read as calls: ${listed(aside)}`,
   ].filter(note => typeof note === 'string')
 
-export function visitNote({ added, repaired, skipped }: Imported, dates: Parameters<typeof dateNotes>[0]): string {
+export const oddNotes = ({ odd = [] }: Dates): string[] =>
+  odd.length
+    ? [
+        `${counted(odd.length, 'card row')} left out for a date that cannot be settled — correct ${
+          odd.length === 1 ? 'it' : 'them'
+        } on the card: ${listed(odd)}`,
+      ]
+    : []
+
+export const dateNotes = (dates: Dates): string[] => [...readNotes(dates), ...oddNotes(dates)]
+
+export function visitNote({ added, repaired, skipped }: Imported, dates: Dates): string {
   const parts = [
     added && counted(added, 'past visit'),
     repaired && `${repaired} refilled`,

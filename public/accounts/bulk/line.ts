@@ -6,6 +6,7 @@ import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Account, type Settings } from '../state.ts'
 import { conflictsOf, isReviewed, newerOf, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
+import { oddNotes, readNotes } from './landed.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
 import { CARD_FIELD_LABEL, cardFill, isRemainder, type CardField, type Conflict } from './settings.ts'
@@ -135,6 +136,7 @@ export const becomes = (row: Reviewed): Markup =>
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
   ${row.unread.length > 0 && gold(unreadWords(row.unread))}
+  ${oddNotes(row.visits).map(gold)}${readNotes(row.visits).map(quiet)}
   <span class="effects"></span>`
 
 /** Follows what is typed above it. */

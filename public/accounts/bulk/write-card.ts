@@ -13,7 +13,7 @@ import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { newerOf, onFileNo, type Known, type Reviewed } from './cards.ts'
-import { frequencyNote, peopleNotes, shelfNotes, visitNote } from './landed.ts'
+import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './landed.ts'
 import { asksForTerms, isHeldBack, named, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
@@ -106,7 +106,8 @@ async function bringCalls({ visits, unread }: Reviewed, account: string, { probl
       if (filled.error) problems.push(`call frequency: ${filled.error}`)
       else notes.push(...filled.set.map(frequencyNote))
     }
-  } else if (visits.odd?.length || visits.unread?.length) notes.push(`no visit history — ${visits.why}`)
+  } else if (visits.odd?.length || visits.unread?.length || visits.aside?.length)
+    notes.push(`no visit history — ${visits.why}`, ...readNotes(visits))
   if (unread.length) notes.push(`${unreadWords(unread)} — left out`)
 }
 

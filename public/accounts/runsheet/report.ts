@@ -7,8 +7,8 @@ import type { Spiff } from '../../workbook-reader/runsheet/people.ts'
 import type { Priced, Pricing } from '../../workbook-reader/runsheet/pricing.ts'
 import type { Shelf } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Age } from '../../workbook-reader/runsheet/says.ts'
-import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
-import { dateNotes } from '../bulk/landed.ts'
+import type { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
+import { dateNotes, readNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 import { vhDate } from '../history/figures.ts'
@@ -32,7 +32,7 @@ export interface Taken {
   pricing: Pricing | Unread
   priced: Priced
   spiff: Spiff | Unread
-  visits: Visits | Unread
+  visits: ReturnType<typeof parseVisits>
   age: Age
   held: Kept[]
   /** Cells that can't be read, by tab and row. */
@@ -68,7 +68,7 @@ function pricingWords({ pricing, priced, lines }: Taken): string {
 }
 
 function visitWords({ visits }: Pick<Taken, 'visits'>): string {
-  if (!visits.ok) return none(visits)
+  if (!visits.ok) return [none(visits), ...readNotes(visits)].join('; ')
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
   const calls = `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
   return [calls, ...dateNotes(visits)].join('; ')

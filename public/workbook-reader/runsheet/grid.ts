@@ -135,17 +135,28 @@ function isDateLike([week, ...parts]: string[]): boolean {
   const words = [week!, ...parts]
   return (
     (parts.every(Boolean) && parts.some(word => !/^\d+$/.test(word))) ||
+    // 13 45 26, where averages would have one for the week, too.
+    (!week && /^\d\d? \d\d? (20)?\d\d$/.test(parts.join(' '))) ||
     words.some(word => /^\d+[-/.]\d+([-/.]\d+)?$/.test(word)) ||
     // Below the calls stand averages, which may be errors.
     words.includes(UNANSWERED)
   )
 }
 
+/** Where somebody counted. What waits for a call may say 0 or the stock level meanwhile, and long sheets repeat their headings. */
+const countedOn =
+  (rows: Rows, { heads, columns }: GridLayout) =>
+  (row: number): boolean =>
+    columns.some(({ column }) => {
+      const [written, ...others] = [row, heads, heads - 1].map(each => cell(rows, each, column))
+      return isFigure(rows[row - 1]?.[column - 1]) && !['0', ...others].includes(written!)
+    })
+
 /** The calls from top to bottom, also those whose date can't be read. What is neither a call nor its fills is passed over. */
 export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const { heads, columns, dates } = layout
   const places = placesOf(dates)
-  const addsUp = sumsOn(rows, layout)
+  const [addsUp, isCounted] = [sumsOn(rows, layout), countedOn(rows, layout)]
   const days = rows.map((row, i) => {
     const [ending, ...cells] = places.map(place => row[place])
     const isNone = i < heads || addsUp(i + 1)
@@ -190,12 +201,6 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
 
-  /** What waits for a call may say 0 or the stock level meanwhile, and long sheets repeat their headings. */
-  const isCounted = (row: number) =>
-    columns.some(({ column }) => {
-      const [written, ...others] = [row, heads, heads - 1].map(each => cell(rows, each, column))
-      return isFigure(rows[row - 1]?.[column - 1]) && !['0', ...others].includes(written!)
-    })
   const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
   /** What the template reckons from a sum, as it does from counts. */
   const isBelowSum = (row: number) =>
@@ -230,4 +235,16 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     }
   }
   return calls
+}
+
+/** What has a date and counts as a call has, and was taken for none: mostly sums, or a call with such a word beside it. */
+export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): { row: number; words: string }[] {
+  const [places, isCounted] = [placesOf(layout.dates), countedOn(rows, layout)]
+  const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))
+  return rows.flatMap((values, i) => {
+    const [week, ...cells] = places.map(place => values[place])
+    const day = dateIn(cells, null) ?? serialIn(week)
+    const words = values.slice(0, layout.columns[0]!.column - 1).filter(isWord)
+    return day && !taken.has(i + 1) && isCounted(i + 1) ? { row: i + 1, words: words.join(' ') || day } : []
+  })
 }

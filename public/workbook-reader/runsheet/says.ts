@@ -9,7 +9,7 @@ const withoutEnding = (file: string): string =>
     .trim()
 
 /** What people and their systems add to the name of a copy. */
-const added = /^copy of\s+|([\s_-]*(20\d\d|\(\d\))|[\s_-]+(copy( \d)?|old|final))+$/gi
+const added = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old|final))+$/gi
 
 /** What a file calls the store, or a tab its contents: without its ending, the year, and what is added to a copy. */
 export const stemOf = (name: string): string => withoutEnding(name).replace(added, '').trim()
@@ -41,7 +41,9 @@ export function ageOf(calls: { visit_date: string }[], file: string, thisYear: n
   const last = days.at(-1) ?? ''
   // The first calls of a year may still stand on the last one's workbook.
   const called = Number((days.at(-3) ?? last).slice(0, 4))
-  return { year: Math.max(called, yearOf(file) ?? 0) || thisYear, last }
+  const named = yearOf(file) ?? 0
+  // "2040 Elm Street" is no year.
+  return { year: Math.max(called, named > thisYear + 1 ? 0 : named) || thisYear, last }
 }
 
 /** From old to new. */
@@ -49,14 +51,12 @@ export const byAge = (one: Age, other: Age): number => one.year - other.year || 
 
 /** The tabs of calls: people begin others beside the first, with the year, a month or when it is full. */
 export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] {
-  const wordsOf = (name: string) => norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []
-  const isWhen = (word: string) => /\d/.test(word) || monthOf(word) > 0
-  const found = SheetNames.filter(name => {
-    const [first, ...others] = wordsOf(name)
-    return first === 'runsheet' && others.every(isWhen)
-  })
-  // Without a plain one they are the stores of a chain.
-  return found.some(name => wordsOf(name).length === 1) ? found : []
+  const wordsOf = (name: string) =>
+    (norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []).filter(word => !/^20\d\d$/.test(word))
+  const isWhen = (word: string) => word === 'runsheet' || /\d/.test(word) || monthOf(word) > 0
+  const found = SheetNames.filter(name => wordsOf(name).includes('runsheet') && wordsOf(name).every(isWhen))
+  // Where all have a number they are the stores of a chain.
+  return found.every(name => wordsOf(name).some(word => /^\d+$/.test(word))) ? [] : found
 }
 
 /** The store that a file is called after, where its Info Sheet (`name`) led to another one: that card was copied. */

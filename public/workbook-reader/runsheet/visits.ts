@@ -5,7 +5,7 @@ import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, tabName, type KeyOf, type Unread, type WorkBook } from './cells.ts'
-import { callsOn, layoutOf, usualHeads, type GridCall } from './grid.ts'
+import { callsOn, layoutOf, passedOver, usualHeads, type GridCall } from './grid.ts'
 import { runsheetsIn } from './says.ts'
 import type { CardLine } from './shelf.ts'
 
@@ -34,6 +34,8 @@ export interface Visits {
   /** Rows left out because nobody can tell their date, and rows whose mistyped year was put right. */
   odd: string[]
   fixed: string[]
+  /** What looks like a call and was taken for none. */
+  aside: string[]
   /** Counts and fills that can't be read, by row. */
   unread: string[]
 }
@@ -75,24 +77,29 @@ function linesOf(
   return [...lines.values()]
 }
 
-type Reading = Visits | (Unread & { odd?: string[] })
+type Reading = Visits | (Unread & Partial<Pick<Visits, 'odd' | 'aside'>>)
 
 /** `shelf`: the lines of the same workbook, or none when they could not be read. */
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
-  const [first, ...others] = runsheetsIn(book).map(tab => visitsOn(book, tab, shelf, keyOf, check))
-  return first ? others.reduce(joined, first) : { ok: false, why: 'no Runsheet sheet' }
+  const tabs = runsheetsIn(book)
+  const [first, ...others] = tabs.map(tab => visitsOn(book, tab, shelf, keyOf, check))
+  if (!first) return { ok: false, why: 'no Runsheet sheet' }
+  const read = others.reduce(joined, first)
+  const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name))
+  return { ...read, aside: [...(read.aside ?? []), ...left.map(name => `tab “${name}”`)] }
 }
 
 /** A call that stands on both tabs is one. */
 function joined(one: Reading, other: Reading): Reading {
   const odd = [...(one.odd ?? []), ...(other.odd ?? [])]
+  const aside = [...(one.aside ?? []), ...(other.aside ?? [])]
   const unread = [...(one.unread ?? []), ...(other.unread ?? [])]
-  if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, unread }
+  if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, aside, unread }
   const isThere = ({ visit_date, week_ending: week }: CardVisit) =>
     one.visits.some(call => call.visit_date === visit_date && (!week || [week, null].includes(call.week_ending)))
   const visits = [...one.visits, ...other.visits.filter(call => !isThere(call))]
   visits.sort((a, b) => a.visit_date.localeCompare(b.visit_date))
-  return { ...one, visits, fixed: [...one.fixed, ...other.fixed], odd, unread }
+  return { ...one, visits, fixed: [...one.fixed, ...other.fixed], odd, aside, unread }
 }
 
 function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
@@ -114,9 +121,11 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     ...each,
     par: heads < usualHeads ? null : figure(heads - 1, each.column, 'pieces', 0),
   }))
-  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], unread }
+  const calls = callsOn(rows, layout)
   const place = tabName(tab) === 'runsheet' ? 'row' : `${tab} row`
-  for (const call of callsOn(rows, layout)) {
+  const aside = passedOver(rows, layout, calls).map(({ row, words }) => `${place} ${row} (${words})`)
+  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, unread }
+  for (const call of calls) {
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figure)
     // Weeks may stand there long before their calls.
@@ -143,5 +152,5 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   const why = `the grid has no completed visits${
     odd.length ? ` (${many(odd.length, 'row')} with an impossible date: ${odd.join(', ')})` : ''
   }`
-  return { ok: false, why, odd, unread }
+  return { ok: false, why, odd, aside, unread }
 }
