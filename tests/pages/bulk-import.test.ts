@@ -25,8 +25,8 @@ beforeEach(async () => {
   await add('rn_price_lists', { name: 'NMQP Product List' })
 })
 
-async function open(who = admin): Promise<void> {
-  page = await openPage(`accounts.html?t=${territory.id}`, { who, now: '2026-10-09T10:00' })
+async function open(who = admin, now = '2026-10-09T10:00'): Promise<void> {
+  page = await openPage(`accounts.html?t=${territory.id}`, { who, now })
   await page.locator('#newAccount').click()
   await page.getByRole('button', { name: 'Import runsheets' }).click()
 }
@@ -364,6 +364,8 @@ test('counts kept as text are read, and what nobody can read is named in place o
   const [counts, fills] = [tabs['Runsheet']![7]!, tabs['Runsheet']![8]!]
   tabs['Runsheet']![7] = [...counts.slice(0, 6), '4', 'n/a']
   tabs['Runsheet']![8] = [...fills.slice(0, 6), { t: 'n', f: 'G6-G8' } as never, 3]
+  tabs['Runsheet']!.splice(13, 1, [null, null, null, '13/45/26', null, null, 7])
+  tabs['Runsheet']!.splice(15, 1, ['Q1 Total', serialOf('2026-01-16'), null, null, null, null, 20, 7])
   tabs['Pricing']![3]![1] = '3,75'
   tabs['Pricing']![4]![1] = '3,7,5'
   await open()
@@ -371,6 +373,9 @@ test('counts kept as text are read, and what nobody can read is named in place o
   const unread =
     "3 cells can't be read, Pricing row 5: 3,7,5; Runsheet row 9: a formula without its answer; Runsheet row 8: n/a"
   await line('creates it').getByText(unread).waitFor()
+  const odd = '1 card row left out for a date that cannot be settled — correct it on the card: row 14 (13/45/26)'
+  await line('creates it').getByText(odd).waitFor()
+  await line('creates it').getByText('not read as calls: row 16 (Q1 Total)').waitFor()
   expect(await imported()).toMatch(new RegExp(`^! Main Street Motors — .*${unread} .* — left out`))
   expect(await words(page, '#bulkBanner')).toContain('Something on 1 card could not be read and was left out')
   expect(
@@ -427,6 +432,45 @@ test('the newest workbook says how a store stands, and what is corrected on it a
     expect(await stand()).toMatchObject([{ account_number }])
     expect(await pays()).toEqual([{ pays: paid }])
   }
+})
+
+test('in January last year’s cards are taken whole by one tick, or by one each', async () => {
+  const names = ['Alder', 'Birch', 'Cedar']
+  const cards = (labor_rate: number) =>
+    Object.fromEntries(
+      names.map((name, i) => [`${name}.xlsx`, runsheetBook({ name, account_no: `4${i}`, labor_rate, price_list: '' })]),
+    )
+  const rates = async () =>
+    (
+      await stored(
+        'select labor_rate::float as rate from rn_account_settings where distributor_id = $1 order by account_no',
+      )
+    ).map(({ rate }) => rate)
+  await open()
+  await drop(cards(150))
+  await imported()
+
+  await open(admin, '2027-01-08T10:00')
+  await drop(cards(160))
+  const all = page.getByLabel('3 cards are of earlier years · take their prices, shelves and people, too')
+  const each = page.locator('#cardRows [data-whole]')
+  const number = page.getByLabel('Account number of Alder')
+  // What would go nowhere is not asked for.
+  expect([await number.isDisabled(), await page.locator('#noLists').isHidden()]).toEqual([true, true])
+  await all.press('Space')
+  expect(await each.evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).checked))).toEqual([
+    true,
+    true,
+    true,
+  ])
+  expect([await number.isDisabled(), await page.locator('#noLists').isHidden()]).toEqual([false, false])
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('allWhole')
+  await each.nth(1).press('Space')
+  expect(await all.evaluate((box: HTMLInputElement) => [box.checked, box.indeterminate])).toEqual([false, true])
+  await line('Alder').getByRole('button', { name: "use the card's" }).click()
+  await line('Cedar').getByRole('button', { name: "use the card's" }).click()
+  expect(await imported()).toContain('Birch — its calls alone, since it is of 2026')
+  expect(await rates()).toEqual([160, 150, 160])
 })
 
 test('whoever has left goes with this year’s workbook, unless somebody says otherwise', async () => {

@@ -119,6 +119,9 @@ function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
 export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
   othersOf(row, rows).find(({ use, age }) => use && byAge(age, row.age) > 0)
 
+/** Whether somebody may want more of it than its calls. */
+export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
+
 /** A store has one workbook a year: beside that, one of its number that is called otherwise was copied for another store. */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)

@@ -113,10 +113,9 @@ function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | fal
     }`
 }
 
-function wholeTick({ age, isWhole }: Reviewed): Markup {
-  const words = `take its prices, shelf and people, too, though it is of ${age.year}`
-  return html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}> <span>${gold(words)}</span></label>`
-}
+const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
+  html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
+    <span>${gold(`take its prices, shelf and people, too, though it is of ${age.year}`)}</span></label>`
 
 /** What of it comes to the account, and what that loses. Other cards and answers have a say in it. */
 export function effects(row: Reviewed): Markup | false {
@@ -193,18 +192,19 @@ const people = ({ spiff }: Reviewed): Markup =>
 export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
 
-const isEmpty = (row: Reviewed) => lacksNumber(row) && 'wanted'
-
 function reviewed(row: Reviewed): Markup {
   const isDone = !!row.done && html` disabled`
+  // What is typed beside calls that come alone would go nowhere.
+  const isAsked = !row.done && row.isWhole
+  const isStill = !isAsked && html` disabled`
   return html`
     <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
     <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
     <td class="becomes">${becomes(row)}</td>
-    <td class="number" data-label="Account #"><input data-no${isDone} class="${isEmpty(row)}" value="${row.card.account_no}" placeholder="not on the card"
-      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${!row.done && numberNote(row)}</span></td>
-    <td class="list" data-label="Price list"><select data-list${isDone} class="${!row.list && 'wanted'}" aria-label="Price list of ${row.name}">
-      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${listNote(row)}</span></td>
+    <td class="number" data-label="Account #"><input data-no${isStill} class="${isAsked && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
+      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${isAsked && numberNote(row)}</span></td>
+    <td class="list" data-label="Price list"><select data-list${isStill} class="${row.isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
+      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${row.isWhole && listNote(row)}</span></td>
     <td class="managers" data-label="Managers">${managers(row)}</td>
     <td class="people" data-label="Spiff tab">${people(row)}</td>`
 }

@@ -1,8 +1,8 @@
 // The review of what was dropped: a line for each card, and what somebody makes of it before anything is written.
-import { tell } from '../../page/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { boxOf, tell } from '../../page/index.ts'
+import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { isReviewed, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
+import { isReviewed, offersMore, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
 import { becomes, cells, effects, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
@@ -10,7 +10,7 @@ import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const without = () => reviewedCards().filter(({ list, done }) => !list && !done)
+const without = () => reviewedCards().filter(({ list, done, isWhole }) => !list && !done && isWhole)
 
 const line = (row: ReviewRow, i: number): Markup =>
   html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
@@ -27,12 +27,18 @@ const giveLists = (): Markup => html`
   <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${lists()}</select>
   <button type="button" class="btn" id="applyList">Apply</button>`
 
+const older = () => reviewedCards().filter(row => offersMore(row, bulk.CARDS))
+
+const takeAll = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
+  <span>${older().length} cards are of earlier years · take their prices, shelves and people, too</span></label>`
+
 const managersNote = html`<p class="sub"><b>Check the managers afterwards.</b> The card labels both contacts just “Manager” and never says which is
   service and which is parts. The first goes into Service, the second into Parts — that is the usual order, not something the card records.</p>`
 
 const cardReview = (): Markup => html`<section id="cardReview" class="card">
   ${summary()}
   <div id="noLists" class="row"></div>
+  <div id="olderCards" class="row"></div>
   <table class="review" data-nosort>
     <thead><tr><th><span class="only-heard">Import</span></th><th>Account</th><th>What happens</th><th>Account #</th><th>Price list</th><th>Managers</th><th>Spiff tab</th></tr></thead>
     <tbody id="cardRows">${bulk.CARDS.map(line)}</tbody>
@@ -65,6 +71,18 @@ function drawNoLists(): void {
   draw(host, host.hidden ? html`` : giveLists())
 }
 
+/** One tick for all that have one of their own. */
+function drawOlder(): void {
+  const [host, cards] = [$('olderCards'), older()]
+  const isFocused = host.contains(document.activeElement)
+  host.hidden = cards.length < 2
+  draw(host, host.hidden ? html`` : takeAll())
+  if (host.hidden) return
+  const [box, wanted] = [boxOf('allWhole'), cards.filter(({ isWhole }) => isWhole).length]
+  assign(box, { checked: wanted === cards.length, indeterminate: wanted > 0 && wanted < cards.length })
+  if (isFocused) box.focus({ preventScroll: true })
+}
+
 /** Follows what is answered about the part numbers. */
 function drawEffects(): void {
   for (const at of $('cardRows').querySelectorAll<HTMLElement>('.effects')) draw(at, html`${effects(rowAt(at).row)}`)
@@ -75,6 +93,7 @@ function drawAround(): void {
   drawUnknownParts()
   drawEffects()
   drawNoLists()
+  drawOlder()
   count()
 }
 
@@ -98,6 +117,11 @@ export function renderCards(clear: () => void): void {
     for (const row of without()) row.list = list
     drawRows()
   })
+  $('olderCards').addEventListener('change', () => {
+    const { checked } = boxOf('allWhole')
+    for (const row of older()) row.isWhole = checked
+    drawRows()
+  })
   $('bulkAgain').addEventListener('click', clear)
   $('bulkImport').addEventListener('click', () => void press())
 }
@@ -105,7 +129,7 @@ export function renderCards(clear: () => void): void {
 /** While it writes, what is written is what stands there. */
 async function press(): Promise<void> {
   if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
-  const held = [$('cardRows'), $('unknownParts'), $('noLists')]
+  const held = ['cardRows', 'unknownParts', 'noLists', 'olderCards'].map(id => $(id))
   const buttons = ['bulkImport', 'bulkAgain'].map(id => $<HTMLButtonElement>(id))
   const still = (on: boolean) => {
     for (const part of held) part.inert = on
@@ -147,6 +171,7 @@ function wireRows(): void {
       drawNoLists()
     } else if (box.matches('[data-whole]')) {
       row.isWhole = box.checked
+      draw(at, cells(row))
       drawAround()
       at.querySelector<HTMLElement>('[data-whole]')!.focus({ preventScroll: true })
     } else if (box.matches('[data-payouts]')) {
