@@ -171,6 +171,24 @@ describe('a pricing matrix and corporate prices', () => {
     ])
   })
 
+  test('a tab without the dealer’s cost gives what stands under “Price”, or says that it has none', async () => {
+    await open()
+    const oem = (heading: string) => ({
+      ...tabs,
+      'OEM Master': [
+        ['Item', heading],
+        ['12-5', 8.25],
+      ] satisfies Cells,
+    })
+    await read(oem('Retail'), { pricing: true })
+    expect(await text('tabs')).toContain('the manufacturer bills 1 part — no prices found')
+    await read(oem('Price'), { pricing: true })
+    expect(await text('tabs')).toContain('corporate OEM pricing for 1 part')
+    expect(await text('summary')).toContain('“Price” (OEM Master)')
+    await applied()
+    expect(await ofToday()).toMatchObject([{ list: 'Group A', price: 8.25, source: 'oem' }])
+  })
+
   test('without its tab each list keeps its own sheet’s price, and the page says so first', async () => {
     await open()
     await read(tabs, { pricing: true })

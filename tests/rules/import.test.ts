@@ -281,14 +281,17 @@ describe('a workbook', () => {
         ['Item', 'Case Qty', 'Tech', 'Advisor', 'Price'],
         ['B1', 24, 3, 2, 7.5],
         ['Minimum order 500'],
+        ['Item', null, 'Price'],
+        ['C1', 'Cleaner', 9],
       ],
     })
     expect([...lists.get('West')!]).toEqual([
       ['A1', { price: 6, advi: 2, tech: 3 }],
       ['BG 44K', { price: null, advi: null, tech: null }],
       ['B1', { price: 7.5, advi: 2, tech: 3 }],
+      ['C1', { price: 9, advi: undefined, tech: null }],
     ])
-    expect(products.get('B1')!.case_qty).toBe(24)
+    expect([products.get('B1')!.case_qty, products.get('C1')!.description]).toEqual([24, 'Cleaner'])
     expect(notes.unread).toEqual(['West row 3: Prices valid until 12/31', 'West row 8: Minimum order 500'])
   })
 
@@ -311,6 +314,17 @@ describe('a workbook', () => {
       ['203', { price: null, incentive: null }],
     ])
     expect([...products.values()].map(product => product.oem)).toEqual(['ACDelco', 'Motorcraft', null])
+  })
+
+  test.each([
+    ['Price', 8, 8],
+    ['Cost', '8', 8],
+    ['Part Cost on Invoice', 8, 6],
+    ['Retail', 8, null],
+  ])('takes corporate prices from %s, where no dealer cost stands', (heading, given, price) => {
+    const { oem, notes } = read({ 'OEM Master': [['Prices'], ['Item', 'Tech', heading], ['115', 2, given]] })
+    expect([...oem]).toEqual([['115', { price, incentive: null }]])
+    expect(notes.prices.get('OEM Master')?.read).toBe(price === null ? undefined : heading)
   })
 
   test('warns of short numbers that mean several products', () => {

@@ -7,12 +7,19 @@ import { askTwins, meanOnFile } from './twins.ts'
 
 const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
+function oemSentence(n: number): string {
+  const figures = [...page.PARSED!.oem.values()].flatMap(({ price, incentive }) => [price, incentive])
+  return figures.some(figure => typeof figure === 'number')
+    ? `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
+    : `the manufacturer bills ${parts(n)} — no prices found, under “Dealer cost from …” or “Price”`
+}
+
 function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   if (kind === 'off') return 'not imported'
   if (kind === 'history') return 'an earlier year — kept as history, never loaded'
   if (kind === 'skipped') return 'no part-number column — nothing to read'
   if (kind === 'overview') return 'the overview of an export — its parts are read from the tabs of their lists'
-  if (kind === 'oem') return `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
+  if (kind === 'oem') return oemSentence(n)
   const fate = onFile
     ? 'updates the list on file'
     : html`<b class="gold">a NEW price list — no list on file has this name</b>`

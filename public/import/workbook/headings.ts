@@ -43,11 +43,18 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
   return { headings: Array.from({ length: width }, (_, i) => textIn(rows[at]?.[i])), from: at + 1 }
 }
 
-/** The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. */
+const keyOf = (heading: string): Key | undefined => (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
+
+/**
+ * The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. What it doesn't
+ * name stands where it stood.
+ */
 export function headingsFrom(row: Cell[], headings: string[]): string[] | null {
-  const known = row.map(textIn).filter(text => Object.values(HDR).some(heading => heading.test(text)))
-  const isHead = known.length > 1 && known.some(text => HDR.part_no.test(text))
-  return isHead ? headings.map((before, i) => textIn(row[i]) || before) : null
+  const texts = row.map(textIn)
+  const named = new Set(texts.map(keyOf))
+  const isHead = named.has('part_no') && texts.filter(keyOf).length > 1
+  const isMoved = (heading: string) => !!keyOf(heading) && named.has(keyOf(heading))
+  return isHead ? headings.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }
 
 export interface Columns {
@@ -63,8 +70,7 @@ export function columnsOf(headings: string[], withPricing: boolean): Columns {
   let alternate: number | undefined
   const isNamed = headings.some(heading => HDR.part_no.test(heading) && !PLAIN.test(heading))
   for (const [i, heading] of headings.entries()) {
-    const known = (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
-    const key = known ?? (heading === '' && i > 0 ? 'description' : undefined)
+    const key = keyOf(heading) ?? (heading === '' && i > 0 ? 'description' : undefined)
     if (!key || (prices.includes(key) && !withPricing)) continue
     if (isNamed && PLAIN.test(heading)) continue
     if (!at.has(key)) at.set(key, i)

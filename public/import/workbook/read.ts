@@ -179,20 +179,25 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
   }
 }
 
-function readOem(tab: Tab, { oem, notes }: Parsed, partOf: (written: string) => string): number {
+function readOem(tab: Tab, { oem, notes, withPricing }: Parsed, partOf: (written: string) => string): number {
   const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
   const price = dealerCost.lastIndexOf(true)
+  // Without such a heading its prices stand where any list has them.
+  const usual = first < 0 ? columnsOf(headings, true) : null
+  if (withPricing && usual?.price) notes.prices.set(name, usual.price)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const [i, row] of rows.entries()) {
-    const { text, money, price: priceIn } = readerOf(tab, i, notes)
+    const read = readerOf(tab, i, notes)
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
-    const part = row[0] instanceof Date ? null : text(row[0])
+    const part = row[0] instanceof Date ? null : read.text(row[0])
     // The headings may stand below a title.
-    const isHeading = price >= 0 && textIn(row[price]) === headings[price]
-    if (part && !isHeading && !isTotal(part))
-      oem.set(partOf(part), { price: priceIn(row[price]), incentive: money(row[incentive]) })
+    if (part && part !== headings[0] && !isTotal(part))
+      oem.set(partOf(part), {
+        price: usual?.price ? memberOf(row, usual, read).price : read.price(row[price]),
+        incentive: read.money(row[incentive]),
+      })
   }
   return oem.size
 }
