@@ -57,10 +57,10 @@ const sold = (
   what = 'Service',
 ) => [410, 'Alder Ford', type, code, who, what, qty, paid / qty, part, null, paid] satisfies Cells[number]
 
-async function drop(lines: Cells): Promise<void> {
+async function drop(lines: Cells, period = '7/1/2026 - 7/31/2026'): Promise<void> {
   const buffer = workbook({
     'HyperBI ': [['Account', 'Dealership', 'Type', 'Code', 'Name', 'Product', 'Qty', 'Rate', 'Part'], ...lines],
-    Parameters: [['Date range', '7/1/2026 - 7/31/2026']],
+    Parameters: [['Date range', period]],
   })
   await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
   await page.getByRole('button', { name: 'Fill the grid' }).waitFor()
@@ -122,10 +122,11 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
 
   await page.getByRole('button', { name: 'Save counts' }).click()
   await settles(said).toBe('Saved 8 lines.')
-  await drop(july)
+  // A report that goes on with the next month holds July once more.
+  await drop(july, '07/01/26 - 08/31/26')
   expect(await review()).toContain('20417 = Bo Ray, remembered')
   await settles(review).toContain(
-    'Days of this period have already been imported here. 1 run on this account already covers days of 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
+    'Days of this period have already been imported here. 1 run on this account already covers days of 07/01/26 - 08/31/26, the most recent saved 2026-10-09 from july.xlsx.',
   )
   // Whoever does it all the same adds: nobody loses what they have.
   await fill()
@@ -244,7 +245,7 @@ test('a report that was left on the device pays the same after a reload, and is 
   page = await openPage(`accounts.html?a=${store.id}`, device)
   await page.locator('#cardSpiff h2').click()
   await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
-  await drop(lines)
+  await drop(lines, '7/15/2026 - 8/15/2026')
   expect(await review()).toContain('Days of this report are on the grid already, and not saved yet.')
   await page.locator('#spiffReview').getByRole('button', { name: 'Cancel' }).click()
   await answer('Who is 20417?', people['Bo Ray']!.id)

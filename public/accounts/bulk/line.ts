@@ -120,7 +120,7 @@ const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
 /** What of it comes to the account, and what that loses. Other cards and answers have a say in it. */
 export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
-  if (newer) return quiet(`brings its calls alone: ${source(newer)} is newer`)
+  if (newer) return quiet(`brings its calls alone: ${newerWords(newer, row)}`)
   if (row.done) return false
   return html`${row.isOld && wholeTick(row)}
     ${row.isWhole && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`}`
@@ -191,6 +191,10 @@ const people = ({ spiff }: Reviewed): Markup =>
 /** Where a card came from. */
 export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
+
+/** Folders of two years hold files of one name. */
+export const newerWords = (newer: Reviewed, row: Reviewed): string =>
+  `${source(newer) === source(row) ? 'another ' : ''}${source(newer)} is newer`
 
 function reviewed(row: Reviewed): Markup {
   const isDone = !!row.done && html` disabled`

@@ -14,7 +14,7 @@ import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { newerOf, onFileNo, type Known, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './landed.ts'
-import { asksForTerms, isHeldBack, named, source, termsToAsk } from './line.ts'
+import { asksForTerms, isHeldBack, named, newerWords, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
 import { bulk, onFile } from './state.ts'
@@ -115,7 +115,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   const written: Written = { is: 'written', problems: [], notes: [] }
   const newer = newerOf(row, bulk.CARDS)
   if (newer || !row.isWhole) {
-    const why = newer ? `${source(newer)} is newer` : `it is of ${row.age.year}`
+    const why = newer ? newerWords(newer, row) : `it is of ${row.age.year}`
     written.notes.push(`its calls alone, since ${why}`)
     await bringCalls(row, account, written)
     return written
