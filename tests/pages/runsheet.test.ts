@@ -148,6 +148,41 @@ describe('a workbook on the open account', () => {
     expect(await saved()).toEqual([[amy], [{ visit_date: '2025-12-05', lines: 1 }], '505 555 0142'])
   })
 
+  test('of last year, dropped after this year’s and before anything is saved, adds its calls to them', async () => {
+    await open()
+    await drop()
+    await report().getByText('Read from Main Street Motors 2026.xlsx').waitFor()
+    const december = ['2025-12-12', '2025-12-26'].map(date => ({ date, counted: { 5068: 2 } }))
+    await drop(
+      {
+        labor_rate: 120,
+        parts: mainStreet.parts.slice(0, 1),
+        calls: [...december, { date: '2026-01-02', counted: { 5068: 9 } }],
+      },
+      'Main Street Motors 2025.xlsx',
+    )
+    await report().getByText('It is of 2025, so prices, shelf and people stay as they are.').waitFor()
+    await save().click()
+    await said().getByText('Saved.').waitFor()
+    expect((await calls()).map(({ visit_date, lines }) => `${visit_date} ${lines}`)).toEqual([
+      '2025-12-12 1',
+      '2025-12-26 1',
+      '2026-01-02 2',
+      '2026-01-09 2',
+      '2026-01-16 2',
+      '2026-01-23 1',
+    ])
+    expect(
+      await site.backend.sql(
+        `select labor_rate::float as rate, (select count(*)::int from rn_account_products where account_id = $1) as parts,
+          (select counted::float from rn_visit_lines join rn_visits v on v.id = visit_id
+            where v.account_id = $1 and visit_date = '2026-01-02' and part_no = '5068') as counted
+          from rn_account_settings where account_id = $1`,
+        [store.id],
+      ),
+    ).toEqual([{ rate: 150, parts: 2, counted: 4 }])
+  })
+
   test('whose file is called after another store is asked about, though its number is this one’s', async () => {
     await aStore(site.backend, territory, { name: 'Alder Ford' })
     await open()

@@ -1,18 +1,19 @@
 // Past calls that a workbook brought to the open account. They wait for its Save like everything else on the page.
 import { everyWeeks, counted, $, assign } from '../../theme/index.ts'
-import type { CardVisit } from '../../workbook-reader/runsheet/visits.ts'
+import { withCalls, type CardVisit } from '../../workbook-reader/runsheet/visits.ts'
 import { fillFrequency } from '../list/frequency.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
 import { importVisits } from './visits.ts'
 
-/** `drop` tells one workbook's calls from the next one's; 0 while none are held. */
-const held = { drop: 0, visits: [] as CardVisit[] }
+/** By workbook. `drop` tells what was held at one time from what was at another; 0 while nothing is. */
+const held = { drop: 0, books: new Map<string, CardVisit[]>() }
 let drops = 0
 
-/** In place of those of an earlier workbook. */
-export function holdVisits(visits: CardVisit[]): void {
-  assign(held, { drop: visits.length ? ++drops : 0, visits })
+/** In place of those of other workbooks, or beside them. */
+export function holdVisits(file: string, visits: CardVisit[], isBeside = false): void {
+  const books = new Map(isBeside ? held.books : []).set(file, visits)
+  assign(held, { drop: [...books.values()].some(calls => calls.length) ? ++drops : 0, books })
 }
 
 /** What was read from a workbook says nothing of an account that holds none of it. */
@@ -23,10 +24,10 @@ export const runsheetCard: RecordCard<number> = {
     clearReport()
     $('cardDrop').hidden = !canWrite() || isInternal(id)
   },
-  seed: () => holdVisits([]),
+  seed: () => holdVisits('', []),
   state: () => held.drop,
   async save({ id }) {
-    const { error } = await importVisits(id, held.visits)
+    const { error } = await importVisits(id, [...held.books.values()].reduce(withCalls, []))
     // They are held on: what has landed is not written again.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])

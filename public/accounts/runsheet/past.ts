@@ -5,6 +5,8 @@ import { page } from '../state.ts'
 
 export const thisYear = (): number => Number(rnToday().slice(0, 4))
 
+export const isEarlier = ({ year }: Age): boolean => year < thisYear()
+
 /** Of a store that nobody has set up yet any workbook says more than is on file. */
-export const isPast = (account: string, { year }: Age): boolean =>
-  year < thisYear() && [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length)
+export const isPast = (account: string, age: Age): boolean =>
+  isEarlier(age) && [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length)

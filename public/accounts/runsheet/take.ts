@@ -26,7 +26,7 @@ import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { holdVisits } from './card.ts'
-import { isPast, thisYear } from './past.ts'
+import { isEarlier, thisYear } from './past.ts'
 import { callsAlone, nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
@@ -107,16 +107,14 @@ const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Its calls, and how old they make it. */
-function takeCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'age'> {
+function readCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'age'> {
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
-  const calls = visits.ok ? visits.visits : []
-  holdVisits(calls)
-  return { file, shelf: onCard, visits, age: ageOf(calls, file, thisYear()) }
+  return { file, shelf: onCard, visits, age: ageOf(visits.ok ? visits.visits : [], file, thisYear()) }
 }
 
 /** Everything on the card goes onto the page as if somebody had typed it. */
-function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof takeCalls>): Taken {
+function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): Taken {
   const { card, su, info } = reading
   const { shelf: onCard, visits, age } = calls
   const list = matchList(card.price_list, page.LISTS)
@@ -201,9 +199,13 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   const isWanted = await isItsCard(account, reading.card, file.name)
   if (!isMine()) return
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
-  const calls = takeCalls(file.name, book)
+  const calls = readCalls(file.name, book)
+  // What a newer workbook has filled in may wait for its Save.
+  const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
+  const isOld = isEarlier(calls.age) && isSetUp
+  holdVisits(file.name, calls.visits.ok ? calls.visits.visits : [], isOld)
   last = file
-  if (!isWhole && isPast(account.id, calls.age)) draw($('cardRead'), callsAlone(calls))
+  if (isOld && !isWhole) draw($('cardRead'), callsAlone(calls))
   else {
     const taken = take(account, book, reading, calls)
     held = taken.held

@@ -89,17 +89,26 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
   return { ...read, aside: [...(read.aside ?? []), ...left.map(name => `tab “${name}”`)] }
 }
 
-/** A call that stands on both tabs is one. */
+/** A call that stands on two tabs, or in two workbooks, is one. */
+export function withCalls(there: CardVisit[], more: CardVisit[]): CardVisit[] {
+  const isThere = ({ visit_date, week_ending: week }: CardVisit) =>
+    there.some(call => call.visit_date === visit_date && (!week || [week, null].includes(call.week_ending)))
+  return [...there, ...more.filter(call => !isThere(call))].sort((a, b) => a.visit_date.localeCompare(b.visit_date))
+}
+
 function joined(one: Reading, other: Reading): Reading {
   const odd = [...(one.odd ?? []), ...(other.odd ?? [])]
   const aside = [...(one.aside ?? []), ...(other.aside ?? [])]
   const unread = [...(one.unread ?? []), ...(other.unread ?? [])]
   if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, aside, unread }
-  const isThere = ({ visit_date, week_ending: week }: CardVisit) =>
-    one.visits.some(call => call.visit_date === visit_date && (!week || [week, null].includes(call.week_ending)))
-  const visits = [...one.visits, ...other.visits.filter(call => !isThere(call))]
-  visits.sort((a, b) => a.visit_date.localeCompare(b.visit_date))
-  return { ...one, visits, fixed: [...one.fixed, ...other.fixed], odd, aside, unread }
+  return {
+    ...one,
+    visits: withCalls(one.visits, other.visits),
+    fixed: [...one.fixed, ...other.fixed],
+    odd,
+    aside,
+    unread,
+  }
 }
 
 function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
