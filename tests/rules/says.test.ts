@@ -189,7 +189,8 @@ test('the calls of all its years are read, and none is written onto the tab of a
   const { Runsheet: now, ...others } = tabs
   const halves = { 'Runsheet Jan-Jun': old, '2026 Runsheet Jul-Dec': now! }
   expect(await callsIn({ ...others, ...halves })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
-  expect((await cardOf({ ...tabs, 'Runsheet cont.': old })).visits).toMatchObject({ aside: ['tab “Runsheet cont.”'] })
+  const unread = ['tab “Runsheet cont.” with 1 call (call it “Runsheet 2”)']
+  expect((await cardOf({ ...tabs, 'Runsheet cont.': old, 'Runsheet plan': now! })).visits).toMatchObject({ unread })
 })
 
 test('a card that was copied for another store is left alone', async () => {

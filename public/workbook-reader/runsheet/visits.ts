@@ -82,11 +82,18 @@ type Reading = Visits | (Unread & Partial<Pick<Visits, 'odd' | 'aside'>>)
 /** `shelf`: the lines of the same workbook, or none when they could not be read. */
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const tabs = runsheetsIn(book)
-  const [first, ...others] = tabs.map(tab => visitsOn(book, tab, shelf, keyOf, check))
+  const readTab = (tab: string) => visitsOn(book, tab, shelf, keyOf, check)
+  const [first, ...others] = tabs.map(readTab)
   if (!first) return { ok: false, why: 'no Runsheet sheet' }
   const read = others.reduce(joined, first)
-  const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name))
-  return { ...read, aside: [...(read.aside ?? []), ...left.map(name => `tab “${name}”`)] }
+  const known = read.ok ? read.visits : []
+  // A plan or a summary may be called so as well, and hold no others.
+  const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
+    const other = readTab(name)
+    const more = other.ok ? withCalls(known, other.visits).length - known.length : 0
+    return more ? `tab “${name}” with ${many(more, 'call')} (call it “Runsheet 2”)` : []
+  })
+  return { ...read, unread: [...(read.unread ?? []), ...left] }
 }
 
 /** A call that stands on two tabs, or in two workbooks, is one. */
