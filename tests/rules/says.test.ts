@@ -11,10 +11,11 @@ import { RN_WRITEBACK, type Context, type Visit } from '../../public/writeback-e
 import { runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
 import { workbook, type Cells } from '../pages/workbook.ts'
 
-const read = fileReader({ products: [], weekEndsOn: 5, today: '2026-10-09' })
+const readOn = (today: string) => fileReader({ products: [], weekEndsOn: 5, today })
+const read = readOn('2026-10-09')
 const file2026 = 'Main Street Motors 2026.xlsx'
-const cardOf = async (tabs: Record<string, Cells>, file = file2026) =>
-  (await read(new File([new Uint8Array(workbook(tabs))], file), () => {})).cards[0]!
+const cardOf = async (tabs: Record<string, Cells>, file = file2026, reader = read) =>
+  (await reader(new File([new Uint8Array(workbook(tabs))], file), () => {})).cards[0]!
 
 const callsIn = async (tabs: Record<string, Cells>) => {
   const { visits } = await cardOf(tabs)
@@ -255,9 +256,9 @@ test('where some dates can only have their day first, none is taken for the othe
 
 describe('of several workbooks of one store', () => {
   const onFile: OnFile = { accounts: [], settings: new Map(), lists: [], territory: 'north', isPast: () => false }
-  const cards = async (...files: [file: string, given?: Partial<BookData>][]) => {
+  const cards = async (...files: [file: string, given?: Partial<BookData>, reader?: typeof read][]) => {
     const rows = await Promise.all(
-      files.map(async ([file, given]) => review(await cardOf(runsheetTabs(given), file), file, onFile)),
+      files.map(async ([file, given, reader]) => review(await cardOf(runsheetTabs(given), file, reader), file, onFile)),
     )
     return rows.map(withoutCopies)
   }
@@ -278,17 +279,19 @@ describe('of several workbooks of one store', () => {
     ['Main Street Motors 2025 (1).xlsx', file2026],
     ['Main Street Motors OLD.xlsx', 'Copy of Main Street Motors.xlsx'],
     ['Main Street Motors - Copy (2).xlsx', 'Main Street Motors final.xlsx'],
+    ['Main Street Motors.xlsx', 'Main Street Motors 2026 (12).xlsx'],
     // They lay in folders of their years.
     ['Main Street Motors.xlsx', 'Main Street Motors.xlsx'],
   ])('their calls tell which one that is: %s, %s', async (old, now) => {
-    const drop: [string, Partial<BookData>][] = [
-      [old, callsOf(2025)],
-      [now, callsOf(2026)],
+    const dropOn = (today: string): [string, Partial<BookData>, typeof read][] => [
+      [old, callsOf(2025), readOn(today)],
+      [now, callsOf(2026), readOn(today)],
     ]
-    for (const files of [drop, drop.toReversed()]) {
+    const [october, january] = ['2026-10-09', '2027-01-08'].map(dropOn)
+    for (const files of [october!, october!.toReversed(), january!, january!.toReversed()]) {
       const rows = (await cards(...files)).filter(isReviewed)
       expect(rows.map(({ name }) => name)).toEqual(['Main Street Motors', 'Main Street Motors'])
-      const newest = rows[files.indexOf(drop[1]!)]
+      const newest = rows[files.findIndex(([, given]) => given.calls![0]!.date > '2026')]
       expect(rows.map(row => newerOf(row, rows))).toEqual(rows.map(row => (row === newest ? undefined : newest)))
     }
   })
