@@ -350,10 +350,11 @@ describe('a tracking workbook', () => {
   })
 
   test('has its OEM sales where their heading stands', () => {
-    const rows = [line(' DATE ', 'Weekly Sales', null, 'OEM Sales'), line(45_968, 10, null, 4)]
+    const rows = [line(null), line(' DATE ', 'Weekly Sales', null, 'OEM Sales'), line(45_968, 10, null, 4)]
+    rows[0]![16] = 900
     const inserted = rows.map(row => row.toSpliced(10, 0, null))
     for (const book of [bookOf(rows), bookOf(inserted)])
-      expect(readBook(book)!.weeks[0]).toMatchObject({ oem_sales: 4 })
+      expect(readBook(book)).toMatchObject({ oem_quota: 900, weeks: [{ oem_sales: 4 }] })
   })
 
   test('names a week that was written as no date, and no sum', () => {

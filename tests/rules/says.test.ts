@@ -149,10 +149,13 @@ describe('sums are no calls, whatever their date', () => {
     },
   )
 
-  test('and a remark that holds such a word leaves a call what it is', async () => {
-    const remark = changed({ 8: ['no total for the back room', ...runsheetTabs()['Runsheet']![7]!.slice(1)] })
-    expect(await callsIn(remark)).toEqual({ calls: january, odd: [] })
-  })
+  test.each(['no total for the back room', 'Pete counted twice for the total'])(
+    'and a remark that holds such a word leaves a call what it is: %s',
+    async remark => {
+      const tabs = changed({ 8: [remark, ...runsheetTabs()['Runsheet']![7]!.slice(1)] })
+      expect(await callsIn(tabs)).toEqual({ calls: january, odd: [] })
+    },
+  )
 
   test('and stay as they are', async () => {
     const tabs = changed({

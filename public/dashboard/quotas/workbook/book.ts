@@ -75,7 +75,9 @@ export function readBook(book: WorkBook): Book | null {
       textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
     // People insert columns before it.
-    const [oem = 'P'] = ['P', 'Q', 'R'].filter(column => heading && textOf(at(column, heading)).includes('oem'))
+    const isHeaded = (column: string, name: RegExp) => name.test(textOf(at(column, heading)))
+    const moved = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
+    const oem = (!isHeaded('P', /oem|sales/) && moved) || 'P'
     const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
     const met = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
