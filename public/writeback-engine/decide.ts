@@ -36,9 +36,10 @@ export function yearsOf(named: number | null, calls: Call[], visits: Visit[]): (
   if (!first || !last) return named === null && years.size > 1 ? null : year => year === (named ?? year)
   // The first week of a year may hold a call of the last one.
   const begun = Number((first.we || first.iso).slice(0, 4))
+  const until = Number(last.iso.slice(0, 4))
   // A store may be called after a number.
-  if (named !== null && named >= begun) return year => year === named
-  const isLong = Number(last.iso.slice(0, 4)) > begun
+  if (named !== null && named >= begun && named <= Math.max(until, ...years) + 1) return year => year === named
+  const isLong = until > begun
   return year => year === begun || (isLong && year > begun)
 }
 

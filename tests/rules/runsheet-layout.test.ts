@@ -185,6 +185,7 @@ test('around New Year each call goes onto the card of its year', async () => {
     ['Main Street Motors 2026.xlsx', [], february],
     ['Main Street Motors 2026.xlsx', mainStreet.calls, february],
     ['Main Street Motors.xlsx', mainStreet.calls, february],
+    ['2040 Main Street.xlsx', mainStreet.calls, february],
     // Its first week began in the old year.
     ['Main Street Motors.xlsx', began('2025-12-29'), february],
     // It goes on from year to year.
@@ -192,7 +193,7 @@ test('around New Year each call goes onto the card of its year', async () => {
     ['Main Street Motors.xlsx', [], []],
   ] as const) {
     const { bytes, lines } = await write(
-      sheet(rows => rows, { calls: [...given] }),
+      sheet(rows => rows, { name: 'Main Street Motors', calls: [...given] }),
       visits,
       file,
     )
