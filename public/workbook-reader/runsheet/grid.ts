@@ -244,7 +244,10 @@ export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): {
   return rows.flatMap((values, i) => {
     const [week, ...cells] = places.map(place => values[place])
     const day = dateIn(cells, null) ?? serialIn(week)
-    const words = values.slice(0, layout.columns[0]!.column - 1).filter(isWord)
+    const words = values
+      .slice(0, layout.columns[0]!.column - 1)
+      .filter(isWord)
+      .map(writtenIn)
     return day && !taken.has(i + 1) && isCounted(i + 1) ? { row: i + 1, words: words.join(' ') || day } : []
   })
 }
