@@ -15,7 +15,7 @@ import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } fr
 import { mdOf, usd } from '../figures.ts'
 import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
-import { ended } from '../raise/outcome.ts'
+import { told } from '../raise/outcome.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
 import { isShowing, show } from '../views.ts'
@@ -149,7 +149,7 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
   await loadHeld()
   if (!heldInvoiceFor(visit)) return
   await openHeldDocs('This call already has documents held on this device.')
-  throw ended()
+  throw told()
 }
 
 const gone = () =>

@@ -6,7 +6,7 @@ import { raiseOffline } from '../held/make.ts'
 import { isBesideDelivery, isFree } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
-import { ended, Ended, refuse } from './outcome.ts'
+import { refuse, told } from './outcome.ts'
 
 /** Of several of a kind only the first goes: they may well bill the same goods. */
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
@@ -23,8 +23,9 @@ export async function openStanding(open: Paper[], forDelivery: boolean, requests
   const docs = open.map(doc => ({ head: { id: doc.id, ...(going.includes(doc) && toWarehouse) } }))
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
-  if (saved?.isHeld && forDelivery) throw new Ended(await raiseOffline(true))
-  if (!saved?.raised) throw ended()
+  // Refuses: a delivery can't wait on the device.
+  if (saved?.isHeld && forDelivery) await raiseOffline(true)
+  if (!saved?.raised) throw told()
   const { raised } = saved
   const names = going.map(rnDocTitle).join(' and ')
   if (raised.refused)

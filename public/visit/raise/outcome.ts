@@ -1,4 +1,4 @@
-// How a raise ends. A step that ends it throws its outcome.
+// How a raise ends: what came of it is returned, and a step that can't go on throws why.
 import type { PaperView } from '../../data/index.ts'
 
 export interface Outcome {
@@ -8,15 +8,15 @@ export interface Outcome {
   paper?: PaperView | null
 }
 
-export class Ended extends Error {
-  constructor(readonly outcome: Outcome | null) {
-    super(outcome?.said)
+export class Stopped extends Error {
+  constructor(readonly said: string | null) {
+    super(said ?? '')
   }
 }
 
-export const refuse = (said: string): Ended => new Ended({ said, isGood: false })
+export const refuse = (said: string): Stopped => new Stopped(said)
 /** The person thought better of it: nothing is said of that. */
-export const declined = (): Ended => new Ended({ said: '', isGood: true })
-export const isDeclined = (error: unknown): boolean => error instanceof Ended && error.outcome?.said === ''
-/** `said` left out: the person declined, or has been told already. */
-export const ended = (said?: string): Ended => new Ended(said === undefined ? null : { said, isGood: true })
+export const declined = (): Stopped => new Stopped('')
+export const isDeclined = (error: unknown): boolean => error instanceof Stopped && error.said === ''
+/** The person has been told already, or is elsewhere by now. */
+export const told = (): Stopped => new Stopped(null)

@@ -5,7 +5,7 @@ import { usd } from '../figures.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { forgetPrices } from '../pricing.ts'
 import { page, type Line } from '../state.ts'
-import { ended } from './outcome.ts'
+import { told } from './outcome.ts'
 
 export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
   const moved = billable.flatMap(({ part_no, product_id }) => {
@@ -28,5 +28,5 @@ export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperI
     ].join('\n\n'),
     { ok: 'Generate at the new prices', cancel: 'Stop' },
   )
-  if (!goes) throw ended()
+  if (!goes) throw told()
 }

@@ -14,8 +14,9 @@ import { isAwaited } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
+import type { Short } from '../summary/action.ts'
 import { askToDeliver } from './deliver.ts'
-import { declined, ended, Ended, isDeclined, refuse, type Outcome } from './outcome.ts'
+import { isDeclined, refuse, Stopped, told, type Outcome } from './outcome.ts'
 import { openStanding } from './open.ts'
 import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
@@ -32,7 +33,7 @@ const ordered = (): Line[] => page.LINES.filter(line => line.ordered)
 
 /** Browsers go back at any time. What the page knows then is of another call, whose paper and order this one must not be judged by. */
 function stayOn(visit: Visit): void {
-  if (page.VISIT !== visit) throw ended()
+  if (page.VISIT !== visit) throw told()
 }
 
 /** All that the questions and the paper rest on, at once. Unknown paper is not none: the store would be billed twice. */
@@ -47,9 +48,9 @@ async function read(account: Account): Promise<{ inputs: PaperInputs; why: strin
 
 /**
  * What can't be read is read once more behind a save, and so is the price of a part that joins the shelf with it: a store has none for others.
- * Where that save had to be held, the paper is made on this device.
+ * Null where that save had to be held.
  */
-async function readOrSave(visit: Visit, account: Account, forDelivery: boolean): Promise<PaperInputs> {
+async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs | null> {
   let { inputs, why } = await read(account)
   stayOn(visit)
   const { priceBy, prodBy } = inputs
@@ -60,8 +61,8 @@ async function readOrSave(visit: Visit, account: Account, forDelivery: boolean):
   if (!why && (page.READONLY || !isJoining)) return inputs
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
-    if (!saved) throw ended()
-    if (saved.isHeld) throw new Ended(await raiseOffline(forDelivery))
+    if (!saved) throw told()
+    if (saved.isHeld) return null
   }
   ;({ inputs, why } = await read(account))
   stayOn(visit)
@@ -94,19 +95,10 @@ function check(lines: Line[], inputs: PaperInputs): void {
   )
 }
 
-/** What the van can't give is lost, or invoiced all the same. Answers the lines that are left to bill. */
-async function settleVan(lines: Line[], lost: Line[]): Promise<Line[]> {
-  const { lost: shorts } = await settleShort(lines)
-  const gone = new Set(shorts.map(({ part_no }) => keyOf(part_no)))
-  lost.push(...lines.filter(({ part_no }) => gone.has(keyOf(part_no))))
-  const billable = lines.filter(line => line.ordered)
-  if (shorts.length && !billable.length) {
-    throw ended(
-      `Recorded as lost sales: ${shorts.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
-    )
-  }
-  return billable
-}
+const allLost = (lost: Short[]): Outcome => ({
+  said: `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
+  isGood: true,
+})
 
 /** A finished call is only looked at: nothing of it is saved but what the van could not give, now or at an earlier press without an answer. */
 async function raiseFinished(visit: Visit, raise: Raise) {
@@ -134,9 +126,10 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (visit.source === 'import') throw refuse(isImported)
   if (!page.READONLY && !boxOf('visitDate').value) {
     tell('sheetMsg', 'A date of call is needed.')
-    throw ended()
+    throw told()
   }
-  const inputs = await readOrSave(visit, account, forDelivery)
+  const inputs = await readOrSave(visit, account)
+  if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
   const { beside, open } = await settleStanding(forDelivery).catch(async error => {
     // Whoever keeps what stands has the call saved all the same.
@@ -153,18 +146,21 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
 
   // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
-  let stopped: Ended | null = null
+  let stopped: Stopped | null = null
   let billable: Line[] = []
-  const lost: Line[] = []
+  let lost: Short[] = []
   const awaited = ordered().filter(line => isAwaited(line, forDelivery))
   try {
     // What stands on paper has been asked about, and signed for perhaps.
     billable = beside.length ? ordered().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)
     check([...billable, ...awaited], inputs)
-    if (!forDelivery) billable = await settleVan(billable, lost)
+    if (!forDelivery) {
+      ;({ lost } = await settleShort(billable))
+      billable = billable.filter(line => line.ordered)
+    }
     await settlePrices(billable, inputs)
   } catch (error) {
-    if (!(error instanceof Ended)) throw error
+    if (!(error instanceof Stopped)) throw error
     stopped = error
   }
   stayOn(visit)
@@ -172,13 +168,18 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const make = papers({ inputs, forDelivery })
   const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
-  if (!page.READONLY && !saved) throw ended()
-  if (saved?.isHeld) throw stopped ?? new Ended(await raiseOffline(forDelivery, { inputs, paperOf: make }))
+  if (!page.READONLY && !saved) throw told()
+  const isAllLost = lost.length > 0 && !billable.length
+  if (saved?.isHeld) {
+    if (stopped) throw stopped
+    return isAllLost ? allLost(lost) : raiseOffline(forDelivery, { inputs, paperOf: make })
+  }
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
   const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
   // Whoever stays on the summary sees there what was asked for.
   if (requests.length && !raised?.paper) await loadRequests()
-  if (stopped || !raised) throw stopped ?? ended()
+  if (stopped || !raised) throw stopped ?? told()
+  if (isAllLost) return allLost(lost)
   const unbilled = awaited.filter(line => leftTo(line, forDelivery) < line.ordered!)
   const note =
     requestNote(
@@ -193,7 +194,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     const why = before.length
       ? 'Everything else is on paper already'
       : 'Only special orders were on this call, so there is no invoice to raise'
-    throw new Ended({ said: `${why}.${note}${fixed}`, isGood: !failed })
+    return { said: `${why}.${note}${fixed}`, isGood: !failed }
   }
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
@@ -204,7 +205,10 @@ export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | nul
     return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)
   } catch (error) {
     // Of a finished call nothing is saved, so there is nothing to tell of that.
-    if (error instanceof Ended) return error.outcome ?? (page.READONLY ? declined().outcome : null)
+    if (error instanceof Stopped) {
+      if (error.said === null && !page.READONLY) return null
+      return { said: error.said ?? '', isGood: false }
+    }
     return { said: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
   }
 }

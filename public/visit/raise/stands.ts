@@ -4,7 +4,7 @@ import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { goToDoc, inOthersHands, toRaise } from '../paper/standing.ts'
 import { page, type Paper } from '../state.ts'
-import { declined, ended, refuse } from './outcome.ts'
+import { declined, refuse, told } from './outcome.ts'
 
 /** Invoice VOD-000012 — 3 lines, $120.00 */
 const described = (doc: Paper): string =>
@@ -55,7 +55,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
   if (goes) {
     goToDoc(first.id)
-    throw ended()
+    throw told()
   }
   const list = open.map(({ kind }) => withArticle[kind] ?? `an ${rnKindWord(kind)}`).join(' and ')
   throw refuse(
