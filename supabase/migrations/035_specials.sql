@@ -7,14 +7,15 @@ set local check_function_bodies = off;
 -- brings. The page has the same rule in `requests/known.ts`.
 create or replace function private.is_at_hand(special rn_special_orders, delivered boolean default null) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
+declare
+  by_either constant boolean := delivered is null or not exists (
+    select from rn_stock_locations where distributor_id = special.distributor_id and kind = 'warehouse' and active);
 begin
-  return special.status = 'fulfilled' and special.refused_at is null
-    and ((delivered is not true or not exists (
-          select from rn_stock_locations where distributor_id = special.distributor_id and kind = 'warehouse' and active))
-        and (special.van_id is not distinct from private.van_of(special.account_id)
-          or exists (select from rn_stock_locations where id = special.van_id and territory_id = private.giving_territory(null, special.account_id)))
-      or delivered is not false and special.van_id is null and special.loaded_at is null
-        and coalesce(delivered, private.is_driven_to(special.account_id)));
+  return special.status = 'fulfilled' and special.refused_at is null and (
+    (by_either or not delivered) and (special.van_id is not distinct from private.van_of(special.account_id)
+      or exists (select from rn_stock_locations where id = special.van_id and territory_id = private.giving_territory(null, special.account_id)))
+    or (by_either or delivered) and special.van_id is null and special.loaded_at is null
+      and (delivered is true or private.is_driven_to(special.account_id)));
 end $$;
 
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
@@ -260,27 +261,43 @@ end $$;
 create function private.take_off_order() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  special constant rn_special_orders := (select o from rn_special_orders o where id = new.special_order_id);
-  its_part constant text := private.part_of(special.product_id, special.part_no, special.distributor_id);
-  is_special constant boolean := coalesce((select special_order from rn_products where id::text = its_part), false);
+  gone record;
   call uuid;
-  unbilled numeric;
+  billed numeric;
 begin
-  for call in select id from rn_visits where account_id = special.account_id and status = 'open' and source = 'app' order by id for no key update loop
-    select sum(ordered) - coalesce((select sum(qty) from private.billed_on(call, '{}') where part = its_part and not back), 0) into unbilled
-    from rn_visit_lines l where visit_id = call and ordered > 0 and private.part_of(l.product_id, l.part_no, l.distributor_id) = its_part;
-    update rn_visit_lines l set ordered = greatest(0, ordered - least(special.qty, unbilled))
-    where visit_id = call and ordered > 0 and unbilled > 0 and (is_special or ordered = special.qty)
-      and private.part_of(l.product_id, l.part_no, l.distributor_id) = its_part;
-    if found then
-      -- A sheet that is open on it hears of that with its next save.
-      update rn_visits set updated_at = updated_at + interval '1 millisecond' where id = call;
-      perform private.settle_call(call);
-    end if;
+  for gone in
+    select o.account_id, part, coalesce(bool_or(special_order), false) as is_special, sum(o.qty) as qty,
+      bool_or(t.status = 'requested') as waits
+    from written t join rn_special_orders o on o.id = special_order_id
+    cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) its
+    left join rn_products p on p.id::text = part
+    group by 1, 2 order by 1, 2
+  loop
+    -- A call that nobody has begun is trimmed as the special order closes, which may have happened by now.
+    for call in
+      select id from rn_visits
+      where account_id = gone.account_id and status = 'open' and source = 'app' and (gone.waits or visited_by is not null) order by id for no key update
+    loop
+      select coalesce(sum(qty), 0) into billed from private.billed_on(call, '{}') where part = gone.part and not back;
+      update rn_visit_lines l set ordered = l.ordered - off
+      from (
+        select id, least(upto, billed + gone.qty) - greatest(upto - ordered, billed) as off
+        from (
+          select id, ordered, sum(ordered) over (order by sort, id) as upto, sum(ordered) over () as wanted
+          from rn_visit_lines where visit_id = call and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone.part) w
+        where gone.is_special or wanted = gone.qty) o
+      where l.id = o.id and off > 0;
+      if found then
+        -- A sheet that is open on it hears of that with its next save.
+        update rn_visits set updated_at = updated_at + interval '1 millisecond' where id = call;
+        perform private.settle_call(call);
+      end if;
+    end loop;
   end loop;
   return null;
 end $$;
-create trigger rn_special_order_turndowns_20_order after insert on rn_special_order_turndowns for each row execute function private.take_off_order();
+create trigger rn_special_order_turndowns_20_order after insert on rn_special_order_turndowns referencing new table as written
+  for each statement execute function private.take_off_order();
 
 -- What the calls ahead need beyond the van and what is coming to it. Of `p_ticket` itself only what comes for stores counts: the rest is proposed anew.
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb

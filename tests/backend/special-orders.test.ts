@@ -304,10 +304,18 @@ test('a call that was opened for goods goes when these are turned down', async (
   expect(await calls()).toEqual([])
 })
 
-test.each(['own', 'delivered'] as const)('without a warehouse what has come in is billed by either: %s', async how => {
-  await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
-  await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
+test.each([
+  ['none was ever on the books', 'own'],
+  ['none was ever on the books', 'delivered'],
+  ['it was switched off behind that', 'own'],
+  ['it was switched off behind that', 'delivered'],
+] as const)('without a warehouse what has come in is billed by either: %s, %s', async (why, how) => {
+  if (why === 'none was ever on the books') {
+    await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
+    await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
+  }
   await arrived('77A', 12)
+  await backend.sql('update rn_stock_locations set active = false where id = $1', [warehouse.id])
   const call = await bill({ '002310': 3, '77A': 12 }, how)
   const both = (n: number) => [
     { status: how === 'own' ? 'draft' : 'ordered', part_no: '002310', qty: n },
@@ -397,6 +405,57 @@ test.each(['nobody', 'its rep'])(
     expect(await backend.sql('select from private.owed($1) where qty <> 0', [before[0]!.id])).toEqual([])
   },
 )
+
+test.each(['approval', 'rep'])('one of two arrivals is turned down, by %s, and its store gets the other', async how => {
+  const { distributor_id, store, rep, van } = at
+  await backend.sql('update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1', [
+    distributor_id,
+    how,
+  ])
+  const [one, other] = [await arrived('77A', 3, { van_id: van.id }), await arrived('77A', 2, { van_id: van.id })]
+  await backend.sql('select private.open_calls($1)', [JSON.stringify([{ id: one.id }, { id: other.id }])])
+  const turnDown = { distributor_id, account_id: store.id, special_order_id: one.id, requested_by: rep.id }
+  const { data } = await rep.client.from('rn_special_order_turndowns').insert(turnDown).select('status').throwOnError()
+  expect(data).toEqual([{ status: how === 'rep' ? 'approved' : 'requested' }])
+  expect(
+    await backend.sql('select ordered::float from rn_visit_lines where distributor_id = $1', [distributor_id]),
+  ).toEqual([{ ordered: 2 }])
+})
+
+test('what is turned down at once comes off once, on however many lines it is ordered', async () => {
+  const { distributor_id, store, rep, van, products } = at
+  const { id: visit_id } = await aCall(backend, store, { status: 'open', visited_by: rep.id })
+  const [ordinary, special] = products
+  for (const [sort, [part_no, product, ordered]] of [
+    ['002310', ordinary!, 2] as const,
+    ['77A', special!, 3] as const,
+    ['2310', ordinary!, 1] as const,
+    ['077A', special!, 3] as const,
+  ].entries())
+    await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id, part_no, product_id: product.id, ordered, sort })
+  const orders = []
+  for (const [part_no, qty] of [
+    ['002310', 2],
+    ['002310', 1],
+    ['77A', 4],
+  ] as const)
+    orders.push((await arrived(part_no, qty, { van_id: van.id })).id)
+  await rep.client
+    .from('rn_special_order_turndowns')
+    .insert(
+      orders.map(special_order_id => ({
+        special_order_id,
+        account_id: store.id,
+        distributor_id,
+        requested_by: rep.id,
+      })),
+    )
+    .throwOnError()
+  const left = await backend.sql('select ordered::float from rn_visit_lines where visit_id = $1 order by sort', [
+    visit_id,
+  ])
+  expect(left.map(({ ordered }) => ordered)).toEqual([0, 0, 0, 2])
+})
 
 test('turning down what is new takes nothing off what is billed already', async () => {
   const { distributor_id, store, rep, van } = at

@@ -105,6 +105,20 @@ async function openDrop(who: Login): Promise<Page> {
   return page
 }
 
+/** Pulled by the warehouse, signed for at the store. */
+async function deliver(): Promise<void> {
+  const shelf = await openDrop(keeper)
+  await shelf.locator('#dropPull').click()
+  await settles(() => words(shelf, '#dropMsg')).toBe('Marked pulled.')
+  const road = await openDrop(driver)
+  await road.locator('#dropSign').click()
+  await road.locator('#signBy').fill('Pat')
+  await road.locator('#signPaper').click()
+  await road.locator('#dropDone').click()
+  await road.locator('#dropAsk [name=complete]').click()
+  await settles(() => words(road, '#dropMsg')).toBe('Delivered.')
+}
+
 test('the rep sells off his van, and the driver brings what lies in the building', async () => {
   const own = await atSummary()
   expect(await raise(own, '#sumInvoice')).toMatch(
@@ -121,15 +135,7 @@ test('the rep sells off his van, and the driver brings what lies in the building
   expect(await raise(await atSummary(), '#sumDeliver')).toMatch(/^Sent to the warehouse — invoice, 1 line, .* 5 × S\.$/)
   const shelf = await openDrop(keeper)
   expect(await words(shelf, '#dropSheet .lines tbody')).toBe('S EACH 5 $15.00 $75.00')
-  await shelf.locator('#dropPull').click()
-  await settles(() => words(shelf, '#dropMsg')).toBe('Marked pulled.')
-  const road = await openDrop(driver)
-  await road.locator('#dropSign').click()
-  await road.locator('#signBy').fill('Pat')
-  await road.locator('#signPaper').click()
-  await road.locator('#dropDone').click()
-  await road.locator('#dropAsk [name=complete]').click()
-  await settles(() => words(road, '#dropMsg')).toBe('Delivered.')
+  await deliver()
   expect([await moved(), await call()]).toEqual([
     ['territory A -6', 'warehouse S -5'],
     { status: 'complete', carried_by_rep: false },
@@ -202,15 +208,43 @@ test('an invoice that goes to the warehouse after all leaves what lies on the va
   expect(await papers()).toEqual(['ordered A 6'])
 })
 
-test('without a warehouse in the books a driver brings what has come in', async () => {
+test('an invoice for nothing but what lies on the van stays a draft, whoever sends it to the warehouse', async () => {
   const { backend } = site
-  await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
-  await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
-  await backend.sql('update rn_special_orders set fulfilled_at = now() where account_id = $1', [store.id])
-  expect(await raise(await atSummary(), '#sumDeliver')).toMatch(
-    /^Sent to the warehouse — invoice, 2 lines, .* 5 × S\.$/,
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  await backend.sql(`delete from rn_visit_lines where part_no = 'A' and distributor_id = $1`, [distributor_id])
+  await raise(await atSummary(), '#sumInvoice')
+  const page = await atSummary()
+  await page.locator('#sumDeliver').click()
+  await settles(() => words(page, '#sumMsg')).toBe(
+    'Invoice VOD-000001 bills what lies on your van, so nothing goes to the warehouse: sign it here.',
   )
+  expect(await papers()).toEqual(['draft S 5'])
+  // Turned down, it comes off that, too.
+  page.on('dialog', dialog => void dialog.accept())
+  await page.getByRole('button', { name: 'Turn down…' }).first().click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
+  await page.locator('#saveVisit').click()
+  await settles(papers).toEqual([])
+})
+
+test.each([
+  ['that never had a warehouse on the books', ['territory S -5']],
+  // What had come in by then lies in the building, of which no books are kept any more.
+  ['that has switched its warehouse off', []],
+])('for a distributor %s a driver brings what has come in', async (_, gone) => {
+  const { backend } = site
+  await backend.sql('update rn_stock_locations set active = false where id = $1', [warehouse.id])
+  if (gone.length) {
+    await backend.sql('delete from rn_stock_moves where location_id = $1', [warehouse.id])
+    await backend.sql('delete from rn_stock_locations where id = $1', [warehouse.id])
+    await backend.sql('update rn_special_orders set fulfilled_at = now() where account_id = $1', [store.id])
+  }
+  const page = await atSummary()
+  expect(await words(page, '#sumRows [data-id*=" S"] .van')).toMatch(/filled [\d/]+, goes on this invoice/)
+  expect(await raise(page, '#sumDeliver')).toMatch(/^Sent to the warehouse — invoice, 2 lines, .* 5 × S\.$/)
   expect(await papers()).toEqual(['ordered A 6, S 5'])
+  await deliver()
+  expect([await moved(), await call()]).toEqual([gone, { status: 'complete', carried_by_rep: false }])
 })
 
 test('without signal, too, the rep bills what the list had on his van', async () => {

@@ -11,7 +11,7 @@ import {
 } from '../../session/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { specialsOf } from '../requests/known.ts'
-import { isThrowCall, page, type Line, type Paper } from '../state.ts'
+import { isThrowCall, page, type Arrival, type Line, type Paper } from '../state.ts'
 import { isAgain, isSameKind, owed } from './owed.ts'
 
 /** Somebody else works against it: who stocks, who drives, who has signed, or has the goods. */
@@ -69,13 +69,15 @@ export function ownPaper(): Paper[] {
   return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
 
-/** A delivery of its kind is still to be pulled: a draft beside that bills what the rep himself hands over, and never goes to the warehouse. */
-export const isBesideDelivery = (doc: Paper): boolean =>
-  !doc.ordered_at && free().some(other => other.ordered_at && isSameKind(other, doc))
+/** A draft that never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills lies on the van. */
+export const staysWithRep = (doc: Paper): boolean =>
+  !doc.ordered_at &&
+  (free().some(other => other.ordered_at && isSameKind(other, doc)) ||
+    !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && isFor(doc, line)))
 
 /** The paper that a press writes anew. */
 const writtenBy = (forDelivery: boolean): Paper[] =>
-  ownPaper().filter(doc => (forDelivery ? !isBesideDelivery(doc) : !doc.ordered_at))
+  ownPaper().filter(doc => (forDelivery ? !staysWithRep(doc) : !doc.ordered_at))
 
 export interface Owed {
   line: Line
@@ -85,23 +87,39 @@ export interface Owed {
   isAwaited: boolean
 }
 
+/** Of each line what no paper bills, but for paper that is written `anew`. `specials`: of parts that no van carries only what is here is to be billed. */
+function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
+  const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
+  // A part may be billed under another number than the sheet's.
+  const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
+  return owed(
+    lines.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered! })),
+    page.BILLED.filter(({ invoice_id }) => !uncounted.has(invoice_id)).map(one => ({
+      part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
+      qty: Number(one.qty_asked ?? one.qty),
+    })),
+    specials,
+  )
+}
+
+/** How many of each of these lines, all of one part, come off the order with what has arrived of it. What other paper bills stays. */
+export function takenOff(lines: Line[], { qty, invoice_id }: Arrival): number[] {
+  let rest = Number(qty)
+  const its = page.PAPER.filter(({ id }) => id === invoice_id)
+  return beyondPaper(lines, its).map(({ bill }) => {
+    const off = Math.min(rest, bill)
+    rest -= off
+    return off
+  })
+}
+
 /**
  * What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew.
  * `forDelivery`: what a driver can bring, or what the rep himself has.
  */
 export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean): Owed[] {
   const all = lines.filter(line => line.ordered)
-  const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
-  // A part may be billed under another number than the sheet's.
-  const keys = new Map(all.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
-  const left = owed(
-    all.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered! })),
-    page.BILLED.filter(({ invoice_id }) => !uncounted.has(invoice_id)).map(one => ({
-      part: keys.get(one.visit_line_id ?? '') ?? keyOf(one.part_no),
-      qty: Number(one.qty_asked ?? one.qty),
-    })),
-    specialsOf(all, forDelivery, anew),
-  )
+  const left = beyondPaper(all, anew, specialsOf(all, forDelivery, anew))
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
     return [

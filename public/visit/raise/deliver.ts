@@ -3,7 +3,7 @@ import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { isAgain } from '../paper/owed.ts'
-import { isBesideDelivery, isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper } from '../paper/standing.ts'
+import { isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper, staysWithRep } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
@@ -31,12 +31,18 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   }
   // Special orders that are on their way, or on the rep's van, are all there is: what becomes of them is said afterwards.
   if (!rest.length && !page.PAPER.length) return
+  const free = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
+  const own = free.filter(doc => !staysWithRep(doc))
+  if (!rest.length && free.length && !own.length) {
+    throw refuse(
+      `${free.map(rnDocTitle).join(' and ')} ${free.length > 1 ? 'bill' : 'bills'} what lies on your van, so nothing goes to the warehouse: sign it here.`,
+    )
+  }
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
     fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
   const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = orders.length - oem
-  const own = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit' && !isBesideDelivery(doc))
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
   if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
     const isDraft = own.some(({ status }) => status === 'draft')

@@ -3,7 +3,7 @@
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { raiseOffline } from '../held/make.ts'
-import { isBesideDelivery, isFree } from '../paper/standing.ts'
+import { isFree, staysWithRep } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
 import { refuse, told } from './outcome.ts'
@@ -12,7 +12,7 @@ import { refuse, told } from './outcome.ts'
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.status === 'draft' &&
   isFree(doc) &&
-  !isBesideDelivery(doc) &&
+  !staysWithRep(doc) &&
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 

@@ -11,9 +11,10 @@ const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty })
  * will do. The database has the same rule (`private.is_at_hand`).
  */
 export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
-  const rep = van_id === page.STOCK_LOC
   // What is on a load ticket goes to a van first.
-  return { rep, driver: (isDriven() && !van_id && !loaded_at) || (rep && !page.HAS_WAREHOUSE) }
+  const [isOnVan, isInBuilding] = [van_id === page.STOCK_LOC, isDriven() && !van_id && !loaded_at]
+  const byEither = !page.HAS_WAREHOUSE && (isOnVan || isInBuilding)
+  return { rep: isOnVan || byEither, driver: isInBuilding || byEither }
 }
 
 /**

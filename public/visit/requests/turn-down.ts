@@ -2,7 +2,8 @@
 import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { isSpecial } from '../catalogue.ts'
+import { isSpecial, keyOf } from '../catalogue.ts'
+import { takenOff } from '../paper/standing.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { redrawSum } from '../summary/draw.ts'
@@ -41,14 +42,13 @@ async function refuse(line: Line): Promise<void> {
   if (!turndown) return
   for (const one of arrival.all) one.turndown = turndown
   if (!page.LINES.includes(line)) return
+  const lines = page.LINES.filter(({ part_no, ordered }) => keyOf(part_no) === keyOf(line.part_no) && ordered! > 0)
+  const units = () => exactly(lines.reduce((sum, { ordered }) => sum + (ordered ?? 0), 0))
   // What the shelf wants of an ordinary part stays ordered. The database takes the same off the call as it was saved.
-  const gone = arrival.all.reduce((sum, { qty }) => sum + Number(qty), 0)
-  const isOff = isSpecial(line) || line.ordered === gone
-  if (isOff) order(line, exactly(Math.max(0, (line.ordered ?? 0) - gone)))
-  else (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
-  const off = line.ordered
-    ? `${line.part_no} stays ordered, ${tidy(line.ordered)} of it`
-    : `${line.part_no} is off this invoice`
+  const gone = isSpecial(line) || units() === Number(arrival.qty) ? takenOff(lines, arrival) : []
+  for (const [i, qty] of gone.entries()) if (qty) order(lines[i]!, exactly(lines[i]!.ordered! - qty))
+  if (!gone.some(Boolean)) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
+  const off = units() ? `${line.part_no} stays ordered, ${tidy(units())} of it` : `${line.part_no} is off this invoice`
   // With its last line at 0 the summary is left for the sheet.
   tell(
     isShowing('sum') ? 'sumMsg' : 'sheetMsg',
