@@ -2,18 +2,9 @@
 // are played along, and the books have to hold what lies there wherever no paper is under way.
 import { randomUUID } from 'node:crypto'
 import type { Login, TestBackend } from '../backend/kit.ts'
-import {
-  aDistributor,
-  aGrant,
-  aRow,
-  aStore,
-  aTerritory,
-  aVan,
-  aWarehouse,
-  wrongStock,
-  type Row,
-} from '../backend/make.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, wrongStock, type Row } from '../backend/make.ts'
 import { dice } from './dice.ts'
+import { deliveryOf, inWords, layDown, settingsBy } from './settings.ts'
 
 /** Two of them differ by zeros alone, one is written in two ways, one is billed by its maker, and one rides only where somebody has asked for it. */
 const parts = ['A', '12', '0012', '0470', 'Q', 'S']
@@ -37,7 +28,8 @@ interface Store {
   id: string
   /** Whose rep works it. */
   van: Van
-  /** A driver brings what it orders. */
+  /** Marked as one that drivers serve; `isDriven`: where there are any. */
+  isMarked: boolean
   isDriven: boolean
 }
 
@@ -58,19 +50,13 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   const throws = dice(seed)
   const below = (n: number) => Math.floor(throws() * n)
   const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
-  const log: string[] = []
+  const settings = settingsBy(dice(seed + 1))
+  const log = [inWords(settings)]
 
   const { id: distributor_id } = await aDistributor(backend)
-  const postsOnVerify = throws() < 0.5
-  await aRow(backend, 'rn_distributor_settings', {
-    distributor_id,
-    document_prefix: 'VOD',
-    load_posts_on_verify: postsOnVerify,
-    allow_negative_stock: true,
-  })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', ...settings.rules })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order', 'pull_orders')
-  await aGrant(backend, distributor_id, 'driver', 'deliver')
+  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order')
   await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
   const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
   const [keeper, checker, admin, driver] = [
@@ -86,7 +72,10 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     shelf: new Map(),
     missed: new Set(),
   })
-  const warehouse = aPlace(await aWarehouse(backend, distributor_id), 'the warehouse', keeper)
+  const onBooks = await layDown(backend, distributor_id, settings)
+  const warehouse = aPlace(onBooks ?? { id: randomUUID() }, 'the warehouse', keeper)
+  // Where nobody counts it there is always enough.
+  if (!onBooks) for (const part of parts) warehouse.shelf.set(part, 1e6)
   const vans: Van[] = []
   const stores: Store[] = []
   for (const name of ['North', 'South']) {
@@ -94,18 +83,14 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const rep = await login('fieldhand', { territory_id: territory.id })
     const van = { ...aPlace(await aVan(backend, territory), name, rep), territory_id: territory.id }
     vans.push(van)
-    await aRow(backend, 'rn_territory_settings', {
-      distributor_id,
-      territory_id: territory.id,
-      delivery_mode: 'rep_orders',
-    })
-    for (const isDriven of name === 'North' ? [false, true] : [false]) {
+    await aRow(backend, 'rn_territory_settings', deliveryOf(distributor_id, territory.id, settings))
+    for (const isMarked of name === 'North' ? [false, true] : [false]) {
       const { id } = await aStore(backend, territory)
-      await aRow(backend, 'rn_account_settings', { distributor_id, account_id: id, is_delivery: isDriven })
-      stores.push({ id, van, isDriven })
+      await aRow(backend, 'rn_account_settings', { distributor_id, account_id: id, is_delivery: isMarked })
+      stores.push({ id, van, isMarked, isDriven: isMarked && settings.hasDrivers })
     }
   }
-  const places = [warehouse, ...vans]
+  const places = onBooks ? [warehouse, ...vans] : vans
   /** What stores have asked for, and may wait for. */
   let wanted = 0
   const products: Record<string, string> = {}
@@ -219,7 +204,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     }
     const arrive = async () => {
       await change(checker, id, { verified_by: checker.id })
-      if (!postsOnVerify) {
+      if (!settings.rules.load_posts_on_verify) {
         const p_seen = await read()
         const p_lines = p_seen.map(line => ({ ...line, asked: line.qty_requested, received: line.qty_received ?? 0 }))
         await sent(() => van.by.client.rpc('rn_load_receive', { p_load: id, p_lines, p_seen }))
@@ -302,7 +287,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const { id: special_order_id, account_id, part_no, qty } = oneOf(arrived)
     const { by } = stores.find(store => store.id === account_id)!.van
     const asked = { id: randomUUID(), distributor_id, account_id, special_order_id, requested_by: by.id }
-    await by.client.from('rn_special_order_turndowns').insert(asked).throwOnError()
+    const { data } = await by.client.from('rn_special_order_turndowns').insert(asked).select('status').throwOnError()
+    if (data[0]!.status === 'approved') return
     return decided(asked.id, 'rn_special_order_turndowns', { [part_no]: qty })
   }
 
@@ -326,8 +312,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   async function handOver(): Promise<string> {
     const store = oneOf(stores)
     if (throws() < 0.5) {
-      store.isDriven = !store.isDriven
-      const to = { is_delivery: store.isDriven }
+      store.isMarked = !store.isMarked
+      store.isDriven = store.isMarked && settings.hasDrivers
+      const to = { is_delivery: store.isMarked }
       await admin.client.from('rn_account_settings').update(to).eq('account_id', store.id).throwOnError()
     } else {
       store.van = vans.find(van => van !== store.van)!
@@ -337,7 +324,26 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return `${stores.indexOf(store)} ${store.isDriven ? 'by drivers' : 'by its rep'} of ${store.van.name}`
   }
 
+  /** Without a warehouse nothing is received: what has been asked for comes to the rep, and his books hear of it when he counts. */
+  async function fill(): Promise<string> {
+    const approved = await backend.sql(
+      `select o.id, v.id as van_id, p.part_no, o.qty::float from rn_special_orders o join accounts a on a.id = account_id
+       join rn_stock_locations v on v.territory_id = a.territory_id
+       join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
+       where o.distributor_id = $1 and o.status = 'approved' order by requested_at, o.qty`,
+      [distributor_id],
+    )
+    for (const { id, van_id, part_no, qty } of approved) {
+      await admin.client.from('rn_special_orders').update({ fulfilled_at: now() }).eq('id', id).throwOnError()
+      const van = vans.find(one => one.id === van_id)!
+      put(van, { [part_no]: qty })
+      van.missed.add(part_no)
+    }
+    return approved.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', ')
+  }
+
   async function supply(): Promise<string> {
+    if (!onBooks) return fill()
     const specials = ((await keeper.client.rpc('rn_stock_order_specials').throwOnError()).data as Row[]).filter(
       ({ status }) => status === 'approved',
     )
@@ -383,7 +389,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         const goods: Goods = { [part_no]: qty }
         const lies = vans.find(({ id }) => id === van_id)
         // What no van carries is brought by whoever has it; of other parts a driver takes what lies in the building.
-        if (store.isDriven && !(lies && part_no === 'S'))
+        if (store.isDriven && !(lies && part_no === 'S' && onBooks))
           await begin('at last a delivery', await delivery(store, goods))
         else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
         // Its load came short.
@@ -514,6 +520,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     )) as Row
     if (said.refused || !said.docs?.[0].made) throw new Error(`A delivery is refused: ${JSON.stringify(said)}`)
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
+    const mayBring = settings.repsDeliver ? [keeper, store.van.by] : [keeper]
+    const puller = oneOf(mayBring)
     const delivered: Paper = { id, goods, places: [warehouse], next: [] }
     let hasSecond = false
     /** What is pulled stays as it is, so this takes a document of its own. */
@@ -554,7 +562,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         await of(store.van.by, { status: 'void' })
         return
       }
-      await of(keeper, { pulled_by: keeper.id })
+      await of(puller, { pulled_by: puller.id })
       put(warehouse, pulled, -1)
       const more = async () => {
         await orderMore()
@@ -567,7 +575,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         ['refused in part', refuse],
         ['taken over', takeOver],
         ['put back', putBack],
-        ['followed by more', more],
+        // What its rep has pulled himself goes on following its call.
+        ...(puller === keeper ? [['followed by more', more] as Paper['next'][number]] : []),
       ]
       return delivered
     }
@@ -578,7 +587,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       const [was, qty_asked] = [goods[part]!, (asked[part] ??= goods[part]!)]
       goods[part] = below(was + 1)
       back[part] = (back[part] ?? 0) + was - goods[part]
-      await keeper.client
+      await puller.client
         .from('rn_invoice_lines')
         .update({ qty: goods[part], qty_asked, qty_back: back[part] })
         .eq('invoice_id', id)
@@ -587,7 +596,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       return delivered
     }
     const putBack = async () => {
-      await of(keeper, { pulled_by: null })
+      await of(puller, { pulled_by: null })
       put(warehouse, pulled)
       back = {}
       delivered.next = [['pulled', pull]]
@@ -596,6 +605,18 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const takeBack = async () => {
       await of(store.van.by, { status: 'void' })
       put(warehouse, pulled)
+      for (const [van, brought] of offVans) put(van, brought)
+    }
+    /** Without a warehouse its special orders have been with the rep. */
+    let offVans: [Van, Goods][] = []
+    const leaveVans = async () => {
+      const brought = await backend.sql(
+        `select van_id, p.part_no, o.qty::float from rn_special_orders o
+         join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id) where invoice_id = $1`,
+        [id],
+      )
+      offVans = brought.map(({ van_id, part_no, qty }) => [vans.find(van => van.id === van_id)!, { [part_no]: qty }])
+      for (const [van, gone] of offVans) put(van, gone, -1)
     }
     /** The rep brings it himself, while what waits for the store is still on its way to his van. */
     const takeOver = async () => {
@@ -605,7 +626,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       await begin('taken over', await sale(false, store, undefined, call, true))
     }
     const sign = async () => {
-      await signFor(driver, id)
+      await signFor(oneOf([driver, ...mayBring.slice(1)]), id)
+      if (!onBooks) await leaveVans()
       put(warehouse, back)
       for (const [part, qty] of Object.entries(back)) pulled[part]! -= qty
       if (hasSecond) return
@@ -692,6 +714,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
   }
 
   async function receive(goods: Goods): Promise<string> {
+    if (!onBooks) return 'nothing'
     const p_lines = Object.entries(goods).map(([part_no, qty]) => ({ part_no, qty }))
     const p_id = randomUUID()
     await sent(() => keeper.client.rpc('rn_receipt_post', { p_id, p_location: warehouse.id, p_lines }))
@@ -719,6 +742,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         if (!isOpen(part) && (books[part] ?? 0) !== has(place, part))
           throw new Error(`${place.name} has ${has(place, part)} of ${part}, and ${books[part] ?? 0} are on file.`)
     }
+    if (!onBooks) return
     // What has arrived for stores lies there for nobody else, but for what was fetched of it.
     const free = await backend.sql(
       `with special as (

@@ -4,12 +4,14 @@
 import { randomUUID } from 'node:crypto'
 import { aShop, now, press, type Press } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
-import { aGrant, aWarehouse, said, wrongStock, type Row } from '../backend/make.ts'
+import { aRow, said, wrongStock, type Row } from '../backend/make.ts'
 import { inkOf } from '../ink.ts'
 import { dice } from './dice.ts'
+import { deliveryOf, inWords, layDown, settingsBy } from './settings.ts'
 
-/** One is billed by its maker, and one is in no catalogue. */
+/** One is billed by its maker, one is in no catalogue, and `special` no van carries in some plays. */
 const parts = ['002310', '77A', '500', 'NEW']
+const special = '77A'
 const [day, week] = ['2026-10-14', '2026-10-16']
 const books = ['visits', 'visit_lines', 'invoices', 'invoice_lines', 'invoice_totals', 'payments', 'stock_moves']
 
@@ -18,13 +20,22 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   const throws = dice(seed)
   const below = (n: number) => Math.floor(throws() * n)
   const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
-  const log: string[] = []
+  const settings = settingsBy(dice(seed + 1))
+  const log = [inWords(settings)]
   let inks = 0
 
-  const at = await aShop(backend, { allow_negative_stock: true })
-  const { distributor_id, rep, mate, products } = at
-  await aWarehouse(backend, distributor_id)
-  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_orders')
+  const at = await aShop(backend, settings.rules)
+  const { distributor_id, territory, store, van, rep, mate, products } = at
+  const own = { distributor_id, account_id: store.id }
+  await layDown(backend, distributor_id, settings)
+  await aRow(backend, 'rn_territory_settings', deliveryOf(distributor_id, territory.id, settings))
+  await aRow(backend, 'rn_account_settings', { ...own, is_delivery: throws() < 0.6 })
+  let isSpecial = throws() < 0.6
+  await backend.sql('update rn_products set special_order = $2 where distributor_id = $1 and part_no = $3', [
+    distributor_id,
+    isSpecial,
+    special,
+  ])
   const keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
   const sql = (text: string) => backend.sql(text, [distributor_id])
 
@@ -64,8 +75,41 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
+  /** What has arrived for the store and is on no other paper, by where it lies. */
+  async function arrivedFor(document: string): Promise<{ here: number; there: number; coming: number }> {
+    const [sums] = await backend.sql(
+      `select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
+         coalesce(sum(qty) filter (where status = 'fulfilled' and van_id is null), 0)::float as there,
+         coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming
+       from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = $3)`,
+      [store.id, van.id, document],
+    )
+    return sums as Awaited<ReturnType<typeof arrivedFor>>
+  }
+
+  /** Of what no van carries paper bills what its hand can bring, and whatever else is ordered has been asked for, or the answer says so. */
+  async function compareSpecial({ docs, unasked }: Row, ordered: number, billed: number): Promise<void> {
+    for (const { id, status, changes } of docs.filter((doc: Row) => doc.changes)) {
+      const [{ qty }] = (await backend.sql(
+        'select coalesce(sum(qty), 0)::float as qty from rn_invoice_lines where invoice_id = $1 and part_no = $2 and qty > 0',
+        [id, special],
+      )) as [Row]
+      const { here, there } = await arrivedFor(id)
+      const most = settings.warehouse !== 'kept' ? here + there : status === 'ordered' ? there : here
+      if (qty > most)
+        throw new Error(
+          `${status} paper bills ${qty} × ${special}, and ${most} can be handed over: ${JSON.stringify(changes)}`,
+        )
+    }
+    const { here, there, coming } = await arrivedFor(docs[0].id)
+    const told = Number(unasked.find((one: string) => one.endsWith(special))?.split(' ')[0] ?? 0)
+    if (ordered - billed > here + there + coming + told)
+      throw new Error(`${ordered} × ${special} are ordered, ${billed} billed, and nobody has been asked for the rest.`)
+  }
+
   /** What a call orders stands on its paper, or the answer tells what of it doesn't, and what paper bills beyond. */
-  async function compare({ docs, missing, several }: Row): Promise<void> {
+  async function compare(followed: Row): Promise<void> {
+    const { docs, missing, several } = followed
     if (!docs.length || several.length) return
     const figures = await backend.sql(
       `with call as (select visit_id as id from rn_invoices where id = $1), ordered as (
@@ -74,11 +118,15 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
          select part_no, kind = 'credit' as back, sum(abs(coalesce(qty_asked, qty))) as qty from rn_invoices i join rn_invoice_lines l on invoice_id = i.id
          where visit_id = (table call) and status <> 'void' and not private.is_again(i) group by 1, 2
        )
-       select part_no, coalesce(o.qty, 0)::float as ordered, coalesce(b.qty, 0)::float as billed from ordered o full join billed b using (part_no, back)`,
+       select part_no, back, coalesce(o.qty, 0)::float as ordered, coalesce(b.qty, 0)::float as billed from ordered o full join billed b using (part_no, back)`,
       [docs[0].id],
     )
     const says = docs.flatMap((doc: Row) => doc.says.map((line: Row) => line.part_no))
-    for (const { part_no, ordered, billed } of figures) {
+    for (const { part_no, back, ordered, billed } of figures) {
+      if (isSpecial && part_no === special && !back) {
+        await compareSpecial(followed, ordered, billed)
+        if (billed <= ordered) continue
+      }
       const isTold = billed > ordered ? says.includes(part_no) : missing.includes(`${ordered - billed} × ${part_no}`)
       if (billed !== ordered && !isTold)
         throw new Error(`${ordered} of ${part_no} are ordered, ${billed} billed, and nobody is told.`)
@@ -221,10 +269,26 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       const doc = await paper(`status <> 'void'`)
       if (doc) await change(by, 'rn_invoices', doc, { customer_po: `PO ${below(99)}` })
     },
+    async 'a special order arrives'(by) {
+      const lies = { van_id: throws() < 0.5 ? van.id : null }
+      const asked = { ...own, part_no: special, qty: 1 + below(4), requested_by: by.id, approved_at: now() }
+      await aRow(backend, 'rn_special_orders', { ...asked, fulfilled_at: now(), ...lies })
+    },
+    async 'turn down'(by) {
+      const arrived = await sql(
+        `select id from rn_special_orders o where distributor_id = $1 and status = 'fulfilled' and invoice_id is null and refused_at is null
+           and not exists (select from rn_special_order_turndowns where special_order_id = o.id) order by requested_at`,
+      )
+      if (!arrived.length) return
+      const unwanted = { ...own, special_order_id: oneOf(arrived).id, requested_by: by.id }
+      await by.client.from('rn_special_order_turndowns').insert(unwanted).throwOnError()
+    },
     async 'delete a product'() {
       const product = products.find(({ oem }) => !oem)
       if (!product) return
       products.splice(products.indexOf(product), 1)
+      // Without its product nobody knows it for one.
+      if (product.part_no === special) isSpecial = false
       await backend.sql('delete from rn_products where id = $1', [product.id])
     },
     async again() {
@@ -236,19 +300,21 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
 
   async function check(): Promise<void> {
     const documents = await sql(
-      `select document_no, status, kind, ink_id, signed_at,
+      `select document_no, status, kind, ink_id, signed_at, ordered_at,
          (select string_agg(concat_ws(' ', part_no, trim_scale(qty), trim_scale(unit_price), trim_scale(unit_incentive)), ', ') from rn_invoice_lines where invoice_id = i.id) as lines,
          (select coalesce(sum(qty), 0) from rn_invoice_lines where invoice_id = i.id)::float as qty,
          (select coalesce(sum(qty), 0) from rn_stock_moves where invoice_id = i.id)::float as moved
        from rn_invoices i where distributor_id = $1`,
     )
-    for (const { document_no, status, kind, ink_id, signed_at, lines, qty, moved } of documents) {
+    for (const { document_no, status, kind, ink_id, signed_at, ordered_at, lines, qty, moved } of documents) {
       const own = (lines ?? '').split(', ').sort().join(', ')
       if (signed_at && (signed.get(ink_id) ?? own) !== own)
         throw new Error(`${document_no} was signed for ${signed.get(ink_id)}, and bills ${own}.`)
       if (signed_at) signed.set(ink_id, own)
       const gone = kind !== 'oem' && ['issued', 'signed'].includes(status) ? qty : 0
-      if (status !== 'ordered' && moved !== -gone)
+      // A driver brings them from a building of which no books are kept.
+      const isUnbooked = ordered_at && settings.warehouse !== 'kept'
+      if (status !== 'ordered' && !isUnbooked && moved !== -gone)
         throw new Error(`${document_no} bills ${gone}, and ${-moved} have left.`)
     }
     const [call] = await sql(
