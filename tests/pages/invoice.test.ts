@@ -336,6 +336,15 @@ test('a submitted delivery is taken back by the rep, though another tab has sign
   ])
 })
 
+test('what a driver has brought goes back to the warehouse when its paper is voided', async () => {
+  await ordered(call.invoice)
+  await ink(call.invoice)
+  await change(call.invoice, `status = 'signed', delivered_at = now()`)
+  await begin(`?i=${call.invoice.id}`)
+  await more('Void')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain("The goods go back into the warehouse's inventory")
+})
+
 test('a void goes on where its answers got lost', async () => {
   await ordered(call.invoice, call.slip)
   await begin(`?i=${call.invoice.id}`)

@@ -198,6 +198,22 @@ test('beside a delivery that is still to be pulled the rep invoices what lies on
   expect(await papers()).toEqual(['ordered A 6', 'draft S 5'])
 })
 
+test('of goods that lie in both places the line says how many where, and each hand gets its own', async () => {
+  const { backend } = site
+  const more = { distributor_id, account_id: store.id, part_no: 'S', qty: 2, requested_by: rep.id, van_id: van.id }
+  await aRow(backend, 'rn_special_orders', { ...more, approved_at: '2026-10-01', fulfilled_at: '2026-10-12' })
+  await backend.sql(`update rn_visit_lines set ordered = 7 where part_no = 'S' and distributor_id = $1`, [
+    distributor_id,
+  ])
+  const page = await atSummary()
+  expect(await words(page, '#sumRows [data-id*=" S"] .van')).toMatch(
+    /7 filled [\d/]+, 5 in the warehouse, 2 on the van/,
+  )
+  await raise(page, '#sumDeliver')
+  await raise(await atSummary(), '#sumInvoice')
+  expect(await papers()).toEqual(['ordered A 6, S 5', 'draft S 2'])
+})
+
 test('an invoice that goes to the warehouse after all leaves what lies on the van to its rep, and asks nobody for it', async () => {
   await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
   await raise(await atSummary(), '#sumInvoice')

@@ -89,6 +89,9 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
 
   /** Of what no van carries paper bills what its hand can bring, and whatever else is ordered has been asked for, or the answer says so. */
   async function compareSpecial({ docs, unasked }: Row, ordered: number, billed: number): Promise<void> {
+    // A second set by consent takes what the first one waits for.
+    const ids = docs.map(({ id }: Row) => id)
+    if ((await backend.sql('select from rn_invoices where id = any ($1) and again', [ids])).length) return
     for (const { id, status, changes } of docs.filter((doc: Row) => doc.changes)) {
       const [{ qty }] = (await backend.sql(
         'select coalesce(sum(qty), 0)::float as qty from rn_invoice_lines where invoice_id = $1 and part_no = $2 and qty > 0',
@@ -270,9 +273,12 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       if (doc) await change(by, 'rn_invoices', doc, { customer_po: `PO ${below(99)}` })
     },
     async 'a special order arrives'(by) {
-      const lies = { van_id: throws() < 0.5 ? van.id : null }
       const asked = { ...own, part_no: special, qty: 1 + below(4), requested_by: by.id, approved_at: now() }
-      await aRow(backend, 'rn_special_orders', { ...asked, fulfilled_at: now(), ...lies })
+      const { id } = await aRow(backend, 'rn_special_orders', asked)
+      await backend.sql('update rn_special_orders set fulfilled_at = now(), van_id = $2 where id = $1', [
+        id,
+        throws() < 0.5 ? van.id : null,
+      ])
     },
     async 'turn down'(by) {
       const arrived = await sql(
@@ -317,8 +323,11 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       if (status !== 'ordered' && !isUnbooked && moved !== -gone)
         throw new Error(`${document_no} bills ${gone}, and ${-moved} have left.`)
     }
-    const [call] = await sql(
-      `select id, status from rn_visits v where distributor_id = $1 and status <> private.status_by_paper(id)`,
+    // What comes in for its store leaves an open call as it is: that may be on its order.
+    const [call] = await backend.sql(
+      `select id, status from rn_visits v where distributor_id = $1 and status <> private.status_by_paper(id)
+         and not (status = 'open' and exists (select from rn_visit_lines where visit_id = v.id and part_no = $2 and ordered > 0))`,
+      [distributor_id, isSpecial ? special : null],
     )
     if (call) throw new Error(`${call.id} is ${call.status}, and its paper says otherwise.`)
   }

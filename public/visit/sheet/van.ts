@@ -51,14 +51,18 @@ function arrivalLine(line: Line): Markup | null {
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
-  const { rep, driver } = handsOf(arrival)
+  // They may lie in both places.
+  const there = arrival.all.filter(one => !one.invoice_id && !handsOf(one).rep)
+  const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
   const goes = !here
     ? 'not on this van yet'
-    : !arrival.invoice_id && !rep
+    : there.length === arrival.all.length
       ? 'in the warehouse, goes out with the delivery'
-      : !arrival.invoice_id && !driver && isDriven() && isSpecial(line)
-        ? 'on the van, goes on your own invoice'
-        : 'goes on this invoice'
+      : there.length
+        ? `${tidy(inBuilding)} in the warehouse, ${tidy(Number(arrival.qty) - inBuilding)} on the van`
+        : !arrival.invoice_id && !handsOf(arrival).driver && isDriven() && isSpecial(line)
+          ? 'on the van, goes on your own invoice'
+          : 'goes on this invoice'
   return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${goes}</span>
     ${here && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
