@@ -10,3 +10,6 @@ export function dice(seed: number): () => number {
 }
 
 export const pause = (ms: number) => new Promise<void>(done => setTimeout(done, ms))
+
+/** On a busy machine an act that took too long has been undone whole: it is done once more. */
+export const tookTooLong = (error: { code?: string } | null): boolean => ['57014', '55P03'].includes(error?.code ?? '')

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { aShop, now, press, raise, type Press, type Shop } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, aVan, wrongStock, type Row } from '../backend/make.ts'
-import { dice, pause } from './dice.ts'
+import { dice, pause, tookTooLong } from './dice.ts'
 
 interface Route extends Shop {
   backend: TestBackend
@@ -333,8 +333,7 @@ const pairs = [
 /** Whether an act did what it was for. Only a sentence is a refusal: who waits for whom in a circle takes locks in the wrong order. */
 async function isDone(act: Act): Promise<boolean> {
   const { data, error } = await act()
-  // On a busy machine an act that took too long has been undone whole.
-  if (error && ['57014', '55P03'].includes(error.code!)) return isDone(act)
+  if (tookTooLong(error)) return isDone(act)
   if (error && error.code !== 'P0001') throw new Error(error.message)
   return !error && data?.length !== 0 && !data?.moved?.length && !data?.refused && !data?.others
 }

@@ -6,7 +6,7 @@ import { aShop, now, press, type Press } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aRow, said, wrongStock, type Row } from '../backend/make.ts'
 import { inkOf } from '../ink.ts'
-import { dice } from './dice.ts'
+import { dice, tookTooLong } from './dice.ts'
 import { deliveryOf, inWords, layDown, settingsBy } from './settings.ts'
 
 /** One is billed by its maker, one is in no catalogue, and `special` no van carries in some plays. */
@@ -56,6 +56,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   async function again({ by, name, asked }: (typeof sent)[0], isLate = false): Promise<void> {
     const before = await onFile()
     const { data, error } = await by.client.rpc(name, asked)
+    if (tookTooLong(error)) return again({ by, name, asked }, isLate)
     if (error) throw new Error(`${name}, sent again: ${error.message}`)
     // By then paper may be open that wasn't: it follows its call, and the answer says so.
     const { docs = [], gone = [] } = data.followed ?? {}
@@ -67,6 +68,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
 
   async function send(by: Login, name: string, asked: Row): Promise<Row> {
     const { data, error } = await by.client.rpc(name, asked)
+    if (tookTooLong(error)) return send(by, name, asked)
     const why = error?.message ?? data.refused?.why ?? data.followed?.refused
     if (why) throw new Error(`${name}: ${why}`)
     sent.push({ by, name, asked })
