@@ -10,7 +10,8 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 plays('the books hold what lies on the shelves, whatever was counted in between', {
-  first: 1,
+  // One distributor without a warehouse, the others with one.
+  first: 4,
   count: 2,
   play: seed => playGoods(backend, seed, isSoak ? 120 : 60),
 })

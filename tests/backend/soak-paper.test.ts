@@ -10,7 +10,8 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 plays('paper bills once what its call orders, whoever sends what, and however late', {
-  first: 1,
+  // One distributor without a warehouse, the others with one.
+  first: 4,
   count: 4,
   play: seed => playPaper(backend, seed, isSoak ? 60 : 30),
 })
