@@ -45,6 +45,7 @@ export {
   rnLoadWeekEnd,
   rnMidday,
   rnNextWeekEnd,
+  rnLateDays,
   rnPayWeek,
   rnSetWeekEnd,
   rnSnapWeekEnd,

@@ -2,12 +2,14 @@ import { describe, expect, test } from 'vitest'
 import { CHECKS, FIELDS } from '../../public/accounts/settings/fields.ts'
 import { contactsAsked, settingsAsked } from '../../public/app/requests/account.ts'
 import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/app/stock/words.ts'
+import { rnPayWeek, rnSetWeekEnd } from '../../public/session/dates/dates.ts'
 import { logoSize } from '../../public/app/settings/logo.ts'
 import { isPast, ntcWhen } from '../../public/app/notices/rows.ts'
 import { inWords, outcome, whatIsAsked, type Act, type Kind, type Request } from '../../public/app/requests/words.ts'
 import {
   bandsProblem,
   isPrefix,
+  lateWords,
   proposedPrefix,
   readRules,
   rulesShown,
@@ -33,6 +35,17 @@ describe('the settings', () => {
       false,
       false,
     ])
+  })
+
+  test('which days still belong to the week before is what happens to their work', () => {
+    expect(lateWords('0')).toBe('What is done on Monday and Tuesday still counts in the week that ended on Sunday.')
+    rnSetWeekEnd(0)
+    expect(['2026-10-05', '2026-10-06', '2026-10-07'].map(rnPayWeek)).toEqual([
+      '2026-10-04',
+      '2026-10-04',
+      '2026-10-11',
+    ])
+    rnSetWeekEnd(5)
   })
 
   test('shares of a case lie between 0 and 1, in their order', () => {

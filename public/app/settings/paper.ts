@@ -7,7 +7,7 @@ import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
 import { closed, saveSettings } from './row.ts'
-import { bandsProblem, textOrNull } from './values.ts'
+import { bandsProblem, lateWords, textOrNull } from './values.ts'
 
 /** The logo is a PNG in text. */
 const letterhead = [
@@ -41,6 +41,7 @@ function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })
+  sayLate()
   fill('bands', { oem_case_high: text(stored?.oem_case_high, 0.75), oem_case_low: text(stored?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(stored?.equipment_price_list_id) })
   fill('letterhead', {
@@ -48,6 +49,10 @@ function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
     invoice_template: text(stored?.invoice_template, 'classic'),
   })
   showLogo()
+}
+
+const sayLate = () => {
+  $('weekLate').textContent = lateWords($('week').querySelector('select')!.value)
 }
 
 function drawLists(lists: { id: string; name: string }[]): void {
@@ -138,6 +143,7 @@ export const paper: Card = {
     onSubmit('bands', saveBands)
     onSubmit('sheet', saveSheet)
     onSubmit('week', saveWeek)
+    $('week').addEventListener('change', sayLate)
     $('logoFile').addEventListener('change', () => void chooseLogo())
     $('logoRemove').addEventListener('click', () => showLogo(''))
   },

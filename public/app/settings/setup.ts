@@ -5,10 +5,14 @@ import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
-import { isOwnZone, isPrefix, proposedPrefix } from './values.ts'
+import { isOwnZone, isPrefix, lateWords, proposedPrefix } from './values.ts'
 
 /** A territory's throw-away account comes with it, and is no store. */
 const hasStores = () => [...page.ACCT_BY.values()].flat().some(({ id }) => !page.SETT_BY.get(id)?.internal_kind)
+
+const sayLate = () => {
+  $('su_late').textContent = lateWords(boxOf('su_week').value)
+}
 
 async function checkSetup(): Promise<void> {
   const distributor = page.ME?.distributor_id
@@ -26,6 +30,7 @@ async function checkSetup(): Promise<void> {
     // It may have been chosen under Settings already.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
+    sayLate()
   }
   $('setupCard').hidden = $('usersWait').hidden = isSetUp
   const { data } = settings
@@ -62,6 +67,7 @@ async function setUp(): Promise<void> {
 export const setup: Card = {
   wire() {
     whenChanged(['arrival', 'letterhead'], () => void checkSetup())
+    $('su_week').addEventListener('change', sayLate)
     onSubmit('setupCard', setUp)
   },
 }

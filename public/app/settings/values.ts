@@ -1,6 +1,7 @@
 // The settings as somebody types them and as they are stored: shares are typed as percents and stored as fractions.
 import type { Insert, Row } from '../../data/index.ts'
-import { fractionOf, percentOf } from '../../session/index.ts'
+import { fractionOf, percentOf, RN_DAYS, rnLateDays } from '../../session/index.ts'
+import { listed } from '../../theme/index.ts'
 
 /** The initials of a distributor's name, for its documents to be numbered by; empty when there are too few. */
 export function proposedPrefix(name: string): string {
@@ -16,6 +17,10 @@ export function proposedPrefix(name: string): string {
         .toUpperCase()
         .slice(0, 4)
 }
+
+/** What the choice of the day means for the days after it. */
+export const lateWords = (weekEndsOn: string): string =>
+  `What is done on ${listed(rnLateDays(Number(weekEndsOn)))} still counts in the week that ended on ${RN_DAYS[Number(weekEndsOn)]}.`
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 

@@ -84,8 +84,15 @@ export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date 
 export const rnSnapWeekEnd = (date: string): string =>
   date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
-/** The week that work of this day is booked under: the two days after a week's end still belong to it. */
-export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)
+/** So many days after a week's end still belong to it. */
+const LATE = 2
+
+/** The week that work of this day is booked under. */
+export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, LATE)
+
+/** The days that still belong to a week ending on this one. */
+export const rnLateDays = (weekEndsOn: number): string[] =>
+  Array.from({ length: LATE }, (_, i) => RN_DAYS[(weekEndsOn + 1 + i) % 7]!)
 
 /** What is written as the week of this day's work. While nobody knows which day closes it, that is none: then the database books it. */
 export const rnBookedWeek = (date = rnToday()): string | null => (RN_WEEK_END_ERROR ? null : rnPayWeek(date))
