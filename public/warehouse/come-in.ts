@@ -1,5 +1,5 @@
 // From the person who has signed in to the cards that are theirs. Every reading goes out at once; the answers are used in a fixed order.
-import { client, newest, readWarehouse } from '../page/index.ts'
+import { client, newest, readWarehouse, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { takeBackVerify } from './load/undo.ts'
@@ -24,8 +24,13 @@ const loadCan = newest(
     $('whOrderCard').hidden = !order
     // A driver has this card alone: it doesn't fold.
     if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')
+    const unread = answers.find(({ error }) => error)?.error
+    tell(
+      'canMsg',
+      unread ? `Could not read what your login may do here, so something may be missing: ${unread.message}` : '',
+    )
     if (isIn && page.CAN.deliver) await loadRound()
-    return answers.every(({ error }) => !error)
+    return !unread
   },
 )
 

@@ -169,6 +169,17 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   ])
 })
 
+test('without signal the card says that it could not be read', async () => {
+  const first = await open()
+  const device = first.context()
+  await first.close()
+  site.line.by(async () => undefined)
+  const page = await openPage(`accounts.html?a=${store.id}`, device)
+  await settles(() => words(page, '#spiffSub')).toBe('not read')
+  await page.locator('#cardSpiff h2').click()
+  await settles(() => words(page, '#spiffBody')).toBe('Could not read the incentives: No signal')
+})
+
 test('what was typed outlasts a card that cannot be read, and is paid in the week whose date it stood under', async () => {
   const first = await open()
   await cell(first, 'Amy Lee', 'service').fill('5')

@@ -124,9 +124,13 @@ test('whoever comes in without signal finds their cards as soon as there is some
   )
   await enter(driver)
   expect(await cards()).toBe('')
+  expect(await words('#canMsg')).toBe(
+    'Could not read what your login may do here, so something may be missing: No signal',
+  )
   site.line.by()
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await settles(cards).toBe('roundCard')
+  expect(await words('#canMsg')).toBe('')
   expect(await words('#roundSub')).toMatch(/^Nothing waiting\./)
 })
 

@@ -144,8 +144,6 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   spiff.SHOWN_WEEK = week
   if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)
   fresh = typed
-  // Without signal its people are not known either, and nothing is put together.
-  if (FAILED) $('spiffSub').textContent = 'not read'
   compose(id)
   return !FAILED && !WEEK_FAILED
 })
@@ -162,7 +160,9 @@ const isKnown = (account: string) =>
 
 /** From what was read and what the page holds of the account. Whatever is typed stays. */
 export function compose(account: string): void {
-  if (account !== spiff.FOR || !spiff.SHOWN_WEEK || !isKnown(account)) return
+  if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
+  // Without signal its people are not known either, and nothing is put together.
+  if (!isKnown(account)) return spiff.FAILED ? void redraw('card') : undefined
   const typed = faceOf() === 'failed' ? null : fresh
   const draft = typed && draftHere()
   // First of all: a column, or somebody retired, stays for what is typed there.

@@ -64,7 +64,7 @@ function documentTable(): Markup {
 
 export function drawPot(): void {
   if (!$('potDocList').hidden) draw($('potDocList'), documentTable())
-  draw($('spiffSub'), spiff.FAILED ? html`` : potLine())
+  draw($('spiffSub'), spiff.FAILED ? html`not read` : potLine())
 }
 
 export function toggleDocuments(): void {

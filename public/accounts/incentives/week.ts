@@ -128,6 +128,8 @@ const turnedIn = (): string =>
 
 /** What the week note says, a paragraph each. */
 export function weekNotes(): (Markup | string)[] {
+  // The card says it of all that it shows.
+  if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   const runs = spiff.RUNS.length
   const others = runs > 1 && elsewhere()
