@@ -51,6 +51,8 @@ export const page = {
 
   /** The distributor's figures by territory and for its week, and what lies where; null until they were read. */
   ROLLUP: null as Map<string, TerritoryFigures> | null,
+  /** They could not be read when they were last asked for. */
+  IS_ROLLUP_UNREAD: false,
   WEEK: null as OrgWeek | null,
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
   /** Calls whose goods a store has signed for on more than one document. */
@@ -87,6 +89,7 @@ type Part =
   | 'people'
   | 'roles'
   | 'rollup'
+  | 'unread'
   | 'waiting'
   | 'texts'
   /** The queue of requests was read, which is more than their number. */

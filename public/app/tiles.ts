@@ -5,6 +5,8 @@ export interface Tile {
   key: string
   title: string
   text: string
+  /** The text for somebody who sees only some territories. */
+  some?: string
   /** What it says before any figure is in. */
   badge?: string
   /** The page it leaves for; without one it opens the view of its key. */

@@ -1,6 +1,6 @@
 // From the person who has signed in to a territory's figures, to every territory's, or to those of one account.
 import { rnFetchAll } from '../data/index.ts'
-import { client, early, isForReps, noAccess, settleScope, startLater, yourLogin } from '../page/index.ts'
+import { client, early, isForReps, noAccess, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_WEEK_END_ERROR,
   rnInternalRead,
@@ -67,7 +67,9 @@ function drawHead(role: Profile['role'] | undefined): void {
     html`<a href="app.html">Home</a> ›
     ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Sales Tracker`,
   )
-  $('title').textContent = `Sales Tracker — ${TERR ? `territory ${TERR.name}` : 'every territory'}`
+  const whose = TERR ? `territory ${TERR.name}` : scopeWords(page)
+  $('whose').textContent = whose
+  $('title').textContent = `Sales Tracker — ${whose}`
   rnScopeControl($('scope'), 'dashboard.html', TERR?.id, MYTERRS, role)
 }
 

@@ -101,6 +101,14 @@ async function readReach(role: Profile['role'] | undefined): Promise<typeof page
   return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
 }
 
+/** Whether the history of every territory is open to this login. */
+async function readsEverywhere(role: Profile['role'] | undefined): Promise<boolean> {
+  if (rnIsAdmin(role) || isOfStore(role)) return true
+  const caps = ['report_all_territories', 'see_all_territories']
+  const answers = await Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true })))
+  return answers.some(({ data }) => data === true)
+}
+
 const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
 /** By the names and at the prices that hold by now. Answers whether there is anything to go by. */
@@ -135,14 +143,15 @@ export async function loadHistory(
 ): Promise<{ error: string | null; isElsewhere: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
   const sold = isWhole ? readSales(user) : null
-  const [{ data, error, known }, live, { data: TERRS }, REACHES] = await Promise.all([
+  const [{ data, error, known }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
     readLive(false),
     territories.order('name'),
     readReach(page.ME!.role),
+    readsEverywhere(page.ME!.role),
   ])
   if (error) return { error: error.message, isElsewhere: false }
-  assign(page, { TERRS: TERRS ?? [], REACHES })
+  assign(page, { TERRS: TERRS ?? [], REACHES, EVERYWHERE })
   takePurchases(data ?? [])
   settleRows()
   if (!takeLive(live, false)) loadLive.later(false)

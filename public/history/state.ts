@@ -94,6 +94,8 @@ export const nothingRead = () => ({
   CORRECTIONS: null as Map<string, Correction> | null,
   /** Whose documents this login reads; null for everybody's, and where nobody can tell. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,
+  /** The history is that of every territory, not only of this login's own. */
+  EVERYWHERE: true,
   /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
   /** Whether test documents count. */

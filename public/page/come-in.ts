@@ -126,6 +126,10 @@ interface Scope {
   ORG: boolean
 }
 
+/** How a page calls all that it shows of them: somebody may work only some. */
+export const scopeWords = ({ TERRS, MYTERRS }: Pick<Scope, 'TERRS' | 'MYTERRS'>): string =>
+  MYTERRS.length < TERRS.length ? 'your territories' : 'every territory'
+
 /** For pages that show those above the territories all of them. Null where the person is asked which one, or has to wait. */
 export async function settleScope(
   { role, territory_id, distributor_id }: Partial<Profile>,

@@ -12,6 +12,7 @@ export {
   readCoverage,
   readTerritories,
   readWarehouse,
+  scopeWords,
   settleScope,
   settleTerritory,
   whyAsked,

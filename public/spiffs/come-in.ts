@@ -1,9 +1,9 @@
 // From the person who has signed in to a territory's payouts, or to every territory's for those who look after them all.
-import { client, isForReps, settleScope, startLater } from '../page/index.ts'
+import { client, isForReps, scopeWords, settleScope, startLater } from '../page/index.ts'
 import { RN_WEEK_END_ERROR, rnLevel, rnLoadWeekEnd, rnParam, rnScopeControl, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { askAccounts } from './load.ts'
-import { page, scopeWords } from './state.ts'
+import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
@@ -33,7 +33,7 @@ function drawHead(role: Profile['role'] | undefined): void {
     html`<a href="app.html">Home</a> ›
     ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Incentives`,
   )
-  if (page.ORG) $('title').textContent = `Incentive payouts — ${scopeWords()}`
+  if (page.ORG) $('title').textContent = `Incentive payouts — ${scopeWords(page)}`
   rnScopeControl($('scope'), 'spiffs.html', TERR?.id, MYTERRS, role)
   window.RN_CARD_SCREENS = true
   for (const card of ['cAccounts', 'cMove', 'cSetup', 'cRings']) rnMakeCollapsible(card)

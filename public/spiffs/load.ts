@@ -1,10 +1,10 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll } from '../data/index.ts'
-import { client, early, newest } from '../page/index.ts'
+import { client, early, newest, scopeWords } from '../page/index.ts'
 import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, usDate } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readCash, readCopies, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
-import { changed, page, scopeWords } from './state.ts'
+import { changed, page } from './state.ts'
 
 /** Asked for before anybody knows whether the address names a territory. */
 export const askAccounts = early(async (territory: string) => {
@@ -105,7 +105,7 @@ export const load = newest(read, async (found, week) => {
   $('payouts').inert = false
   draw(
     $('sub'),
-    html`Week ending <b>${usDate(week)}</b> · ${page.TERR?.name ?? scopeWords()}${
+    html`Week ending <b>${usDate(week)}</b> · ${page.TERR?.name ?? scopeWords(page)}${
       page.FAILED === null &&
       page.UNREAD.length > 0 &&
       html` · <span class="gold">could not read ${new Intl.ListFormat('en').format(page.UNREAD)}</span>`

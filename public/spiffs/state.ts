@@ -76,9 +76,5 @@ export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(
 /** Whether the territory's sheet of this week is, or that of a later one. */
 export const isTurnedIn = (week: string, territory: string): boolean => !rnPeriodFor(week, territory).open
 
-/** How the page calls all that it shows above the territories. */
-export const scopeWords = (): string =>
-  page.MYTERRS.length < page.TERRS.length ? 'your territories' : 'every territory'
-
 /** `week`: a week was read. */
 export const { changed, whenChanged } = changes<'week'>()

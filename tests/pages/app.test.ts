@@ -252,11 +252,13 @@ describe('without signal', () => {
     await page.reload()
     await soon(() => badges(page, 'orgterr', 'orgaccts')).toEqual(['3 territories', '4 accounts'])
     expect(await badges(page, 'orgwh', 'orgreq', 'orgvisits', 'orgcheckin', 'orgshop')).toEqual(['', '', '', '', ''])
+    expect(await page.locator('#orgUnread').textContent()).toBe('Could not read the figures, so those tiles are blank.')
     expect(await page.locator('#login').isVisible()).toBe(false)
     const bar = page.locator('#rnOffline')
     await soon(() => bar.textContent()).toMatch(/^Offline — /)
     await site.line.mend()
     await soon(() => badges(page, 'orgwh', 'orgreq')).toEqual(['nothing to deliver', 'nothing waiting'])
+    expect(await page.locator('#orgUnread').textContent()).toBe('')
     await soon(() => bar.isVisible()).toBe(false)
   })
 
@@ -454,7 +456,7 @@ describe('a territory’s day', () => {
     const page = await enter(manager, `app.html?t=${territories['12'].id}`)
     await soon(() => page.locator('.view.on .top > :is(h1, h2)').allTextContents()).toEqual([
       'Territory 12 — yours',
-      'Marsh Supply — every territory',
+      'Marsh Supply — your territories',
     ])
     expect(query(page)).toBe('')
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(15)

@@ -28,7 +28,13 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     title: 'Calendar',
     text: 'How each territory’s week is planned, and the notices you push to them.',
   },
-  { key: 'orgvisits', title: 'Visits', text: 'The calls in progress across the distributor.', to: 'visit.html' },
+  {
+    key: 'orgvisits',
+    title: 'Visits',
+    to: 'visit.html',
+    text: 'The calls in progress across the distributor.',
+    some: 'The calls in progress across your territories.',
+  },
   {
     key: 'orginvoice',
     title: 'Invoices',
@@ -39,6 +45,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     title: 'Incentives',
     to: 'spiffs.html',
     text: 'The whole distributor’s payouts, as one paste for the bank.',
+    some: 'Your territories’ payouts, as one paste for the bank.',
   },
   {
     key: 'orgcheckin',
@@ -79,6 +86,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     to: 'dashboard.html',
     badge: 'quota & bonus',
     text: 'Every territory against its quota, sales by week, and the check-ins turned in.',
+    some: 'Your territories against their quotas, sales by week, and the check-ins turned in.',
   },
   {
     key: 'orghelp',

@@ -1,8 +1,9 @@
 // The distributor's Home: each domain of the business, with the figure that says whether it needs somebody.
+import { tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, listed } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { reaches, reachesNone } from '../people/reach.ts'
+import { reaches, reachesAll, reachesNone } from '../people/reach.ts'
 import { areStoresUnread, notRetired, page, whenChanged } from '../state.ts'
 import { badgesOf, drawTiles } from '../tiles.ts'
 import { DOMAINS } from './domains.ts'
@@ -12,15 +13,32 @@ function drawDomains(): void {
   const isAdmin = rnIsAdmin(page.ME?.role)
   drawTiles(
     $('orgTiles'),
-    DOMAINS.filter(({ admin }) => isAdmin || !admin),
+    DOMAINS.filter(({ admin }) => isAdmin || !admin).map(tile => ({
+      ...tile,
+      text: (!reachesAll() && tile.some) || tile.text,
+    })),
   )
   $('testData').hidden = !isAdmin
   $('orgNone').hidden = !reachesNone()
+  $('orgSub').textContent =
+    `Everything across ${reachesAll() ? 'every territory' : 'your territories'}. Open one to work in it.`
   writeFigures()
+}
+
+/** A blank tile would pass for one that has nothing to report. */
+function sayUnread(): void {
+  const unread = [
+    page.FAILED.has('territories') && !page.TERRS.length && 'the territories',
+    areStoresUnread() && 'the accounts',
+    page.FAILED.has('profiles') && !page.PROFS.length && 'the people',
+    page.IS_ROLLUP_UNREAD && !page.ROLLUP && 'the figures',
+  ].filter(what => typeof what === 'string')
+  tell('orgUnread', unread.length ? `Could not read ${listed(unread)}, so those tiles are blank.` : '')
 }
 
 /** Every figure that is known now. */
 function writeFigures(): void {
+  sayUnread()
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
   const blind = reachesNone()
   const words = gridWords({
@@ -31,7 +49,8 @@ function writeFigures(): void {
     waiting: page.WAITING,
     rollup: blind ? null : page.ROLLUP,
     twice: page.TWICE.length,
-    week: blind ? null : page.WEEK,
+    // Everybody reads what is turned in, also of territories that are not theirs.
+    week: blind || !page.WEEK ? null : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(reaches).length },
   })
   const write = badgesOf($('orgTiles'))
   for (const [key, text] of Object.entries(words)) write(key, text)
@@ -41,6 +60,6 @@ function writeFigures(): void {
 export const distributorGrid: Card = {
   wire() {
     whenChanged(['distributor'], drawDomains)
-    whenChanged(['people', 'rollup', 'waiting', 'texts'], writeFigures)
+    whenChanged(['people', 'rollup', 'unread', 'waiting', 'texts'], writeFigures)
   },
 }

@@ -17,9 +17,13 @@ async function readRollup() {
 
 const loadRollup = newest(readRollup, async ({ week, read }) => {
   // Visits and documents come by account: without the accounts they would add up to nothing.
-  if (read.error || !read.data || areStoresUnread()) return false
+  page.IS_ROLLUP_UNREAD = !!read.error || !read.data || areStoresUnread()
+  if (page.IS_ROLLUP_UNREAD) {
+    await changed('unread')
+    return false
+  }
   const answer = read.data as unknown as Rollup
-  const turnedIn = answer.sheets.filter(({ submitted }) => submitted).length
+  const turnedIn = answer.sheets.flatMap(({ territory_id, submitted }) => (submitted ? territory_id : []))
   page.WEEK = { week, turnedIn, paid: Number(answer.spiff_paid) || 0 }
   page.ROLLUP = rollUp(answer, page.TERRS, page.ACCT_BY)
   page.TWICE = answer.twice

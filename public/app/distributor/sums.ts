@@ -7,7 +7,7 @@ type Figure = number | string | null
 
 /** What `rn_home_rollup` answers; its figures may come as text. */
 export interface Rollup {
-  sheets: { submitted: boolean }[]
+  sheets: { territory_id: string; submitted: boolean }[]
   spiff_paid: Figure
   visits: { account_id: string; n: Figure; open: Figure }[]
   invoices: { account_id: string; status: string; n: Figure }[]
@@ -78,7 +78,8 @@ export function rollUp(
 
 export interface OrgWeek {
   week: string
-  turnedIn: number
+  /** The territories whose sheets are. */
+  turnedIn: string[]
   paid: number
 }
 
@@ -94,7 +95,7 @@ export interface Known {
   rollup: Map<string, TerritoryFigures> | null
   /** Calls that were billed twice. */
   twice: number
-  week: OrgWeek | null
+  week: { turnedIn: number; paid: number } | null
 }
 
 /** What the distributor's tiles say, by their key. What is not known yet has no words. */

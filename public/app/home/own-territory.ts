@@ -1,6 +1,7 @@
 // Who looks after every territory and runs one of them finds their own at the top.
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { reachesAll } from '../people/reach.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
 
@@ -9,7 +10,9 @@ const drawGrid = territoryGrid('mineTiles')
 function drawOwn(): void {
   const territory = page.TERRS.find(({ id }) => id === page.ME?.territory_id)
   $('mineCard').hidden = !territory
-  $('orgTitle').textContent = territory ? `${page.ORG_NAME || 'The distributor'} — every territory` : 'Home'
+  $('orgTitle').textContent = territory
+    ? `${page.ORG_NAME || 'The distributor'} — ${reachesAll() ? 'every territory' : 'your territories'}`
+    : 'Home'
   if (!territory) return
   const accounts = page.ACCT_BY.get(territory.id) ?? []
   $('mineTitle').textContent = `Territory ${territory.name} — yours`

@@ -13,6 +13,8 @@ export function holds(territory: string): boolean {
 /** May read its stores, should it have any. */
 export const reaches = (territory: string): boolean => page.SEES_ALL || page.ACCT_BY.has(territory) || holds(territory)
 
+export const reachesAll = (): boolean => page.TERRS.every(({ id }) => reaches(id))
+
 /** May change and delete this login, for all that this page can tell: by the roles that this person issues, and by their reach. */
 export function manages({ id, role, territory_id, dealer_id }: Person): boolean {
   if (id === page.ME?.id) return true

@@ -1,7 +1,7 @@
 // What sold off the shelves this year against what was put on them: the database reckons it, over every call of the year.
-import { client, newest } from '../../page/index.ts'
+import { client, newest, scopeWords } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, capital, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { number, usd } from '../figures.ts'
 import { booksOf } from '../sales.ts'
 import { changed, page, whenChanged } from '../state.ts'
@@ -37,7 +37,7 @@ function soldTables(rows: SoldPart[]): Markup {
         heading => html`<th class="n">${heading}</th>`,
       )}</tr></thead>
       <tbody>${booksOf(TERR ? [TERR] : TERRS, ACCTS).map(rowHtml)}</tbody>
-      <tfoot><tr><td>${TERR ? 'Total' : 'Every territory'}</td><td></td>${figures(all)}<td class="n">${usd(all.revenue)}</td></tr></tfoot>
+      <tfoot><tr><td>${TERR ? 'Total' : capital(scopeWords(page))}</td><td></td>${figures(all)}<td class="n">${usd(all.revenue)}</td></tr></tfoot>
     </table></div>
     ${
       all.unpriced > 0 &&

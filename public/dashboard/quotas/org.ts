@@ -1,7 +1,7 @@
 // Every territory against its own goals, each for the year it is in.
-import { newest, tell } from '../../page/index.ts'
+import { newest, scopeWords, tell } from '../../page/index.ts'
 import { rnToday, sum } from '../../session/index.ts'
-import { $, counted, draw, grouped, html, redraw, type Markup } from '../../theme/index.ts'
+import { $, capital, counted, draw, grouped, html, redraw, type Markup } from '../../theme/index.ts'
 import { statsHtml } from '../figures.ts'
 import { page } from '../state.ts'
 import { storedByWeek } from './figure.ts'
@@ -105,7 +105,7 @@ const tableHtml = (lines: Line[]): Markup => html`<section class="card">
 </section>`
 
 export const loadOrg = newest(read, found => {
-  $('quotaTitle').textContent = 'Every territory against quota'
+  $('quotaTitle').textContent = `${capital(scopeWords(page))} against quota`
   $('quotaSub').textContent =
     'Each territory against its own goals for the year it is in. Open one for its quarters and weeks.'
   if ('why' in found) {

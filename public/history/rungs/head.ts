@@ -91,9 +91,11 @@ function tiles(report: Report): Markup {
   ]}`
 }
 
+const everywhere = (): string => (page.EVERYWHERE ? 'every territory' : 'your territories')
+
 function whoTile(count: number): Markup {
   const dealer = page.DEALERS.get(chosen.dealer ?? '')
-  const where = chosen.terr ? `territory ${chosen.terr}` : 'every territory'
+  const where = chosen.terr ? `territory ${chosen.terr}` : everywhere()
   if (dealer) return tile(segmentOf(dealer) === 'independent' ? 'Shop' : 'Dealer', dealer.name, where)
   return page.VIEW === 'stores'
     ? tile('Stores', String(count), `with card history, of ${page.STORES.length} you oversee`)
@@ -106,7 +108,7 @@ const productShown = (): string => productName(chosen.product!, page.SALES)
 function rungName(): string {
   if (chosen.dealer) return page.DEALERS.get(chosen.dealer)!.name
   if (chosen.terr) return `territory ${chosen.terr}`
-  return chosen.group ? `group ${groupName()}` : 'every territory'
+  return chosen.group ? `group ${groupName()}` : everywhere()
 }
 
 function title(): string {
@@ -131,7 +133,7 @@ function crumb(): Markup {
   const product = chosen.product && html` › ${productShown()}`
   if (page.VIEW === 'stores') return html`${step('', 'Your stores')}${product}`
   if (isStorePage()) return html`${step('', myWord())}${product}`
-  return html`<a href="app.html">Home</a> › ${step('all', 'All territories')}
+  return html`<a href="app.html">Home</a> › ${step('all', page.EVERYWHERE ? 'All territories' : 'Your territories')}
     ${segOn() && html` <span class="pill">${segWords().title}</span>`}
     ${chosen.group && html` › ${step('group', groupName())}`} ${chosen.terr && html` › ${step('terr', chosen.terr)}`}
     ${chosen.dealer && html` › ${step('dealer', page.DEALERS.get(chosen.dealer)!.name)}`}${product}`

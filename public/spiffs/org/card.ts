@@ -1,10 +1,11 @@
 // What every territory pays out this week, and all of it in one copy for the bank.
+import { scopeWords } from '../../page/index.ts'
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { changedNote, setLists } from '../bank/copies.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
 import { accountCell, filedNote, heldNote, nameCell, pasteTable, typeTag } from '../bank/table.ts'
-import { isTurnedIn, nameOf, page, scopeWords, whenChanged } from '../state.ts'
+import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { entriesOf, type Entry } from './entries.ts'
 
 const title = "Show this territory's payees"
@@ -59,7 +60,7 @@ function orgPayCard(entries: Entry[], week: string): Markup {
   setLists(lists)
   const isLive = ({ rows: own, cash }: Entry) => own.length > 0 || cash !== 0
   return html`<div class="head">
-      <h2>Payouts for processing — ${scopeWords()}</h2>
+      <h2>Payouts for processing — ${scopeWords(page)}</h2>
       <span class="spacer"></span>
       <button type="button" class="btn go" data-copy="payTable"${!rows.length && html` disabled`}>${copyWords()}</button>
       <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, in the same

@@ -25,7 +25,7 @@ function sub({ year, upto }: Span): string {
       ? ['the territory', "across the territory's dealers"]
       : page.VIEW === 'stores'
         ? ['your stores', 'across them']
-        : ['the company', 'across territories']
+        : [page.EVERYWHERE ? 'the company' : 'your territories', 'across territories']
   return `What ${who} reported selling by product, ${year}${throughWords(upto)}, against the same months ${year - 1}. Off the Revenue sheet, which the reps extrapolate — a guide.${chosen.dealer ? '' : ` Top ${most}.`} Click a product to compare it ${how}.`
 }
 
