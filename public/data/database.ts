@@ -5408,6 +5408,7 @@ Row: {
 "exp_rings": number | null,
 "exp_travel": number | null,
 "id": string,
+"kept_by": string | null,
 "notes": string | null,
 "submitted_at": string | null,
 "submitted_by": string | null,
@@ -5428,6 +5429,7 @@ Insert: {
 "exp_rings"?: number | null,
 "exp_travel"?: number | null,
 "id"?: string,
+"kept_by"?: string | null,
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
@@ -5447,6 +5449,7 @@ Update: {
 "exp_rings"?: number | null,
 "exp_travel"?: number | null,
 "id"?: string,
+"kept_by"?: string | null,
 "notes"?: string | null,
 "submitted_at"?: string | null,
 "submitted_by"?: string | null,
@@ -6615,6 +6618,9 @@ Functions: {
 "p_lines": Json,
 "p_location": string }; Returns: Json
 },
+"rn_deliveries_gone":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
 "rn_draft_along":
 { Args: { "p_draft": string,
 "p_signed_at"?: string,
@@ -6676,6 +6682,10 @@ Functions: {
 "rn_home_rollup":
 { Args: { "p_today": string,
 "p_week": string }; Returns: Json
+},
+"rn_left_by":
+{ Args: { "p_gone": (string)[],
+"p_territory": string }; Returns: Json
 },
 "rn_left_to_claim":
 { Args: { "p_territory": string }; Returns: Json

@@ -6,6 +6,7 @@ import type { Profile } from '../session/index.ts'
 import type { PullLine } from './load/lines.ts'
 import type { Rider } from './load/riders.ts'
 import type { PriceBasis } from './load/value.ts'
+import type { Gone } from './round/gone.ts'
 
 /** A delivery as the round has it: without its ink, which weighs more than everything else together. */
 export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark' | 'pulled_lines'>
@@ -38,6 +39,8 @@ export const page = {
   PRICEBASIS: null as PriceBasis | null,
 
   ROUND: [] as Delivery[],
+  /** Taken back today. */
+  GONE: [] as Gone[],
   /** Why it could not be read anew; it is that of the last time. */
   ROUND_UNREAD: '',
   /** Some of its deliveries have amounts that this login may see. */

@@ -85,6 +85,8 @@ begin
       select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
       where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
         and (place is null or exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
+        -- Without a machine there is nothing to sign for.
+        and (signed_at is not null or exists (select from rn_account_equipment where agreement_id = e.id))
     ), machine as (
       -- Nobody signs for one as lent that has gone home.
       select id, agreement_id, description, part_no, cost from rn_account_equipment

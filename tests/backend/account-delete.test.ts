@@ -120,6 +120,30 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   expect(await remove(admin, store, kept)).toBeNull()
 })
 
+test('paper without machines goes along unless it is signed, and so does what the store has counted', async () => {
+  const { distributor_id, territory } = counter
+  const store = await aStore(backend, territory)
+  const hung = { distributor_id, account_id: store.id }
+  const agreement = {
+    ...hung,
+    jurisdiction: 'CO',
+    agreement_date: '2026-03-04',
+    terms_title: 'Loan',
+    terms_body: 'One.',
+  }
+  await aRow(backend, 'rn_equipment_agreements', agreement)
+  await aRow(backend, 'rn_equipment_returns', { ...hung, return_date: '2026-03-05' })
+  await aRow(backend, 'rn_shop_cpro', { ...hung, from_date: '2026-03-01', to_date: '2026-03-31', ro_count: 90 })
+  const signed = await aRow(backend, 'rn_equipment_agreements', { ...agreement, signed_on_paper: true })
+  expect([(await attached(store)).needed, await remove(admin, store)]).toEqual([
+    [['rn_equipment_agreements', 1]],
+    "This account can't go: 1 × equipment agreements exist only there.",
+  ])
+  await backend.sql('update rn_equipment_agreements set signed_on_paper = false where id = $1', [signed.id])
+  expect(await remove(admin, store)).toBeNull()
+  expect([await left('rn_equipment_agreements', store), await left('rn_equipment_returns', store)]).toEqual([0, 0])
+})
+
 test('a store that is called on the same days is no copy, and ink or an open order keeps one that is', async () => {
   const { store, call, invoice } = counter
   const line = (figures: string) =>

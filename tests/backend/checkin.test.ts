@@ -122,16 +122,21 @@ test('a period has its week endings and nothing beside them, and knows the older
   // A call's week was typed a day off, or ended on a Thursday then.
   for (const week_ending of ['2026-09-25', '2026-10-08'])
     await aDocument(backend, store, { week_ending, doc_date: '2026-10-01' })
-  for (const agreement_date of ['2026-09-25', '2026-09-26', '2026-10-09', '2026-10-10']) {
-    await aRow(backend, 'rn_equipment_agreements', {
-      distributor_id,
-      account_id: store.id,
-      agreement_date,
+  const hung = { distributor_id, account_id: store.id }
+  const agreement = (values: Row) =>
+    aRow(backend, 'rn_equipment_agreements', {
+      ...hung,
       jurisdiction: 'UT',
       terms_title: '',
       terms_body: '',
+      ...values,
     })
+  for (const agreement_date of ['2026-09-25', '2026-09-26', '2026-10-09', '2026-10-10']) {
+    const { id: agreement_id } = await agreement({ agreement_date })
+    await aRow(backend, 'rn_account_equipment', { ...hung, part_no: 'P', agreement_id })
   }
+  // Its only machine was deleted, and nobody has signed it.
+  await agreement({ agreement_date: '2026-10-01' })
   const period = {
     start: '2026-09-26',
     end: '2026-10-09',

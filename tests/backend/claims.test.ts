@@ -162,6 +162,39 @@ test('what no turned-in sheet claims is told of, also in a week that was reopene
   expect([await turnIn(first, 50), await left()]).toEqual(['closed', 5])
 })
 
+test('whoever leaves a territory is owed what they kept there, and all of it once nobody runs it', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  const bo = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  const sheet = (week_ending: string, exp_gas: number) => ({ distributor_id, territory_id, week_ending, exp_gas })
+  await said(bo.client.from('rn_week_checkins').insert(sheet(first, 20)).select())
+  await said(rep.client.from('rn_week_checkins').insert(sheet(second, 8)).select())
+  await count(second, 5)
+  // Whoever only corrects it for them has not spent it.
+  await said(admin.client.from('rn_week_checkins').update({ notes: 'Seen' }).eq('territory_id', territory_id).select())
+  const move = (who: Login, to: string | null) =>
+    backend.sql('update profiles set territory_id = $1 where id = $2', [to, who.id])
+  const left = async (...gone: Login[]) => {
+    const asked = { p_territory: territory_id, p_gone: gone.map(({ id }) => id) }
+    const { weeks, cash, shut, is_run } = await ask(admin, 'rn_left_by', asked)
+    return [weeks.map(({ amount }: Row) => amount), cash, shut.length, is_run]
+  }
+  await move(bo, null)
+  expect(await left(bo)).toEqual([[20], 0, 1, true])
+  await move(bo, territory_id)
+  await move(rep, null)
+  expect(await left(rep)).toEqual([[8], 5, 1, true])
+  const scope = {
+    person_id: rep.id,
+    role: 'fieldhand',
+    scope_kind: 'territory',
+    scope_id: territory_id,
+    distributor_id,
+  }
+  await aRow(backend, 'role_assignments', scope)
+  await move(bo, null)
+  expect(await left(rep, bo)).toEqual([[20, 8], 5, 1, false])
+})
+
 test('what an earlier week claims beyond the cash by now is taken off', async () => {
   // From before the first period.
   await count('2026-08-28', 7)

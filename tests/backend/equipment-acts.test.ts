@@ -179,7 +179,7 @@ test('an agreement has its wording, its party and all of its machines, or does n
   expect(await act('rn_equipment_place', place([machine()], again))).toMatchObject({ changed: [old.id] })
   await backend.sql('update rn_equipment_terms set active = false where distributor_id = $1', [distributor.id])
   await expect(act('rn_equipment_place', place([machine()], { ...again, p_joining: [] }))).rejects.toThrow(
-    'No CO agreement wording yet - set it on the Organization page under Equipment.',
+    'No CO agreement wording yet. A distributor admin sets it on Home, under Equipment.',
   )
   expect(await books()).toEqual(before)
 })

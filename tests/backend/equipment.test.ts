@@ -308,9 +308,10 @@ test('what a machine cost is read at every store, whatever lists its territory c
   expect(await read(await backend.login({ role: 'driver', distributor_id: mine.id }))).toEqual([])
 })
 
-test('reps delete machines, admins paper as well, and both outlive their store', async () => {
+test('reps delete machines, admins paper as well, and machines and signed paper outlive their store', async () => {
   const tables = ['rn_account_equipment', 'rn_equipment_returns', 'rn_equipment_agreements']
-  for (const [i, row] of [machine(), receipt(), agreement()].entries()) await aRow(backend, tables[i]!, row)
+  const inked = { signed_on_paper: true }
+  for (const [i, row] of [machine(), receipt(inked), agreement(inked)].entries()) await aRow(backend, tables[i]!, row)
   const gone = ({ client }: Login) =>
     Promise.all(
       tables.map(

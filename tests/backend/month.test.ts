@@ -72,14 +72,10 @@ async function work(at: Shop, day: string, qty: number): Promise<void> {
     p_kept: [],
   })
   expect(saved.message).toBeUndefined()
-  await aRow(backend, 'rn_equipment_agreements', {
-    distributor_id,
-    account_id: store.id,
-    agreement_date: day,
-    jurisdiction: 'UT',
-    terms_title: '',
-    terms_body: '',
-  })
+  const hung = { distributor_id, account_id: store.id }
+  const loan = { ...hung, agreement_date: day, jurisdiction: 'UT', terms_title: '', terms_body: '' }
+  const { id: agreement_id } = await aRow(backend, 'rn_equipment_agreements', loan)
+  await aRow(backend, 'rn_account_equipment', { ...hung, part_no: 'P', agreement_id })
 }
 
 const pay = ({ rep, store, distributor_id, territory }: Shop, received_on: string, amount: number) =>

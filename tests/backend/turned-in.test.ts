@@ -42,16 +42,12 @@ const take = async (week_ending: string, amount: number): Promise<void> => {
   const payment = { ...own(), method: 'check', received_on: week_ending, week_ending, amount }
   await admin.client.from('rn_payments').insert(payment).throwOnError()
 }
-const lend = async (agreement_date: string): Promise<string> =>
-  (
-    await aRow(backend, 'rn_equipment_agreements', {
-      ...own(),
-      agreement_date,
-      jurisdiction: 'UT',
-      terms_title: '',
-      terms_body: '',
-    })
-  ).id
+const lend = async (agreement_date: string): Promise<string> => {
+  const loan = { ...own(), agreement_date, jurisdiction: 'UT', terms_title: '', terms_body: '' }
+  const { id: agreement_id } = await aRow(backend, 'rn_equipment_agreements', loan)
+  await aRow(backend, 'rn_account_equipment', { ...own(), part_no: 'P', agreement_id })
+  return agreement_id
+}
 const turnIn = async ({ id: territory_id }: Row, week_ending: string): Promise<void> => {
   await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id, week_ending, submitted_at: new Date() })
 }

@@ -626,12 +626,17 @@ describe('deleting', () => {
       ),
       false,
     ])
-    expect(await page.locator('#removeBody a').getAttribute('href')).toContain(`&a=${acme.id}`)
+    // Clearing test data would leave the machine and the special order.
+    expect(await page.locator('#removeBody a').count()).toBe(0)
     await page.locator('#removeCancel').click()
     await page.locator('#retire').click()
     await settles(() => text(page, '#removeBody')).toContain(
       'Still open there, and left open: 1 call, 1 unsigned document, 1 machine, 1 special order.',
     )
+    await page.locator('#removeCancel').click()
+    for (const table of ['rn_account_equipment', 'rn_special_orders']) await site.backend.sql(`delete from ${table}`)
+    await press(page)
+    expect(await page.locator('#removeBody a').getAttribute('href')).toContain(`&a=${acme.id}`)
   })
 
   test('removes an account without a history, whole or not at all', async () => {

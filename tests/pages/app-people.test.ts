@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { rnPayWeek } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
@@ -287,6 +288,20 @@ describe('a territory', () => {
     )
     await page.locator('#rnSayOk').click()
     expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])
+
+    // What she spends there goes on lying with her when somebody joins for a while.
+    const bo = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: t05.id, name: 'Bo' })
+    const own = { distributor_id, territory_id: t05.id, week_ending: '2026-10-02', exp_gas: 12 }
+    await rae.client.from('rn_week_checkins').insert(own).throwOnError()
+    await page.reload()
+    await manage(page, t12)
+    await tick(page, /^Bo/).check()
+    await press(page, 'Save', '#mEdit')
+    await soon(() => page.locator('#terrSub').innerText()).toBe('Saved 12.')
+    await soon(async () => (await sql('select territory_id from profiles where id = $1', bo.id))[0]?.territory_id).toBe(
+      t12.id,
+    )
+    expect(await page.locator('#rnSay').isVisible()).toBe(false)
   })
 
   test('gets a rep with a login, whose password is handed over', async () => {
@@ -759,6 +774,53 @@ test('a sales manager is not told that another’s territory is empty; a new one
   await soon(() => rowOf(page, marsh.t12).textContent()).toMatch(/Rae.*Manage.*Open/s)
   // Seeing a territory is not running it.
   expect(await rowOf(page, marsh.t12).getByRole('button', { name: 'Make mine' }).count()).toBe(0)
+})
+
+test('who looks after some of the territories reads that of them, not of every one', async () => {
+  const { distributor: distributor_id, t05, t12, sam, admin } = marsh
+  await aRow(site.backend, 'role_assignments', {
+    person_id: sam.id,
+    role: 'sales_manager',
+    scope_kind: 'territory',
+    scope_id: t05.id,
+    distributor_id,
+  })
+  await aStore(site.backend, t05, { name: 'Birch Kia' })
+  const week_ending = rnPayWeek()
+  for (const { id: territory_id } of [t05, t12]) {
+    const sheet = { distributor_id, territory_id, week_ending, submitted_at: new Date() }
+    await aRow(site.backend, 'rn_week_checkins', sheet)
+    const month = { territory_id, territory_code: territory_id, year: 2026, month: 3, cost: 100 }
+    await aRow(site.backend, 'rn_history_months', { distributor_id, dealer_name: 'Birch', ...month })
+  }
+  const titles = async (who: Login) => {
+    const page = await open(who, 'territories')
+    await soon(() => page.locator('#orgTiles [data-go=orgcheckin] .badge').textContent()).toMatch(/turned in$/)
+    const said = [
+      await page.locator('#orgTiles [data-go=orgcheckin] .badge').textContent(),
+      await says(page, 'orgSub'),
+      await page.locator('#orgTiles [data-go=orgspiff] .about').textContent(),
+    ]
+    for (const address of ['dashboard.html', 'history.html']) {
+      await page.goto(address)
+      await soon(() => says(page, 'title')).toContain(' — ')
+      said.push(await says(page, 'title'))
+    }
+    return said
+  }
+  expect(await titles(sam)).toEqual([
+    '1 of 1 turned in',
+    'Everything across your territories. Open one to work in it.',
+    'Your territories’ payouts, as one paste for the bank.',
+    'Sales Tracker — your territories',
+    'Dashboard — dealerships in your territories',
+  ])
+  expect((await titles(admin)).slice(1)).toEqual([
+    'Everything across every territory. Open one to work in it.',
+    'The whole distributor’s payouts, as one paste for the bank.',
+    'Sales Tracker — every territory',
+    'Dashboard — dealerships in every territory',
+  ])
 })
 
 test('a sales manager is offered what they may do, and an admin everything', async () => {

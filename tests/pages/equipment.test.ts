@@ -316,7 +316,7 @@ test('what the shop bought is its own: no stock moves, and it goes with its invo
 test('an agreement from nothing: its wording, its machines, its signature, and the old text stands', async () => {
   const account = await openCard()
   await account.locator('#eqAgree').click()
-  const noWording = 'No CO agreement wording yet - set it on the Organization page under Equipment.'
+  const noWording = 'No CO agreement wording yet. A distributor admin sets it on Home, under Equipment.'
   await says(account, noWording)
 
   const org = await openPage('app.html?v=orgequip', { who: admin })

@@ -217,14 +217,33 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await settles(() => words(page, '#dropFacts')).toMatch(/^Pulled .* by Ed$/)
   expect((await stands(rider)).pulled_by).toBe(other.id)
 
-  // The rep takes the delivery over: there is nothing to show any more. The heading is still open.
+  // The rep takes the delivery back: there is nothing to deliver any more. The heading is still open.
   await sql(`update rn_invoices set status = 'void' where id = $1`, rider.id)
   await pull.click()
-  await settles(() => words(page, '#roundMsg')).toBe('This order changed under you — reloading it.')
+  await settles(() => words(page, '#roundMsg')).toBe('This delivery was voided. Its boxes go back to the warehouse.')
   await settles(() => round(page)).toEqual([
     others[0],
+    `${ORDERED} Main St. Motors its boxes go back to the warehouse North voided`,
     `▾ Week ending ${usDate(day(-15))} · 1`,
     `${ORDERED} Main St. Motors Laramie North 1 $120.00 — delivered`,
+  ])
+})
+
+test('a driver reads that the rep has taken a delivery over, also when the store has just signed', async () => {
+  const doc = await order()
+  const page = await enter()
+  await openOrder(page, doc)
+  const rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  await page.locator('#dropSign').click()
+  await page.locator('#mSign.on').waitFor()
+  await rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', doc.id).throwOnError()
+  await rep.client.rpc('rn_call_carry', { p_visit: call.id }).throwOnError()
+  await draw(page)
+  await page.locator('#signSave').click()
+  const why = 'The rep has taken this delivery over and brings it himself. Its boxes go back to the warehouse.'
+  await settles(() => words(page, '#roundMsg')).toBe(why)
+  await settles(() => round(page)).toEqual([
+    `${ORDERED} Main St. Motors its boxes go back to the warehouse North the rep brings it`,
   ])
 })
 

@@ -59,7 +59,12 @@ const words: Record<string, string> = {
   rn_account_equipment: 'machine',
   rn_equipment_agreements: 'loan agreement',
   rn_equipment_returns: 'return receipt',
+  rn_shop_cpro: 'repair-order count',
 }
+
+/** A table is listed by its name, unless that says nothing to anybody. */
+export const tableWords = (table: string): string =>
+  table === 'rn_shop_cpro' ? 'repair-order counts' : table.replace('rn_', '').replaceAll('_', ' ')
 
 /** As "1 payment" and "2 special orders": a table that has no words of its own is named for its rows. */
 export const inWords = (needed: Attachments['needed']): string[] =>
@@ -80,6 +85,12 @@ const places: Record<string, string> = {
 /** Where somebody sees to it. Whatever has no place of its own is a request. */
 export const placesOf = (needed: Attachments['needed']): string =>
   [...new Set(needed.map(([table]) => places[table] ?? 'under Requests on the home page'))].join(' and ')
+
+/** Whether clearing test data leaves nothing of it. */
+export const areClearable = (needed: Attachments['needed']): boolean =>
+  needed.every(([table]) =>
+    ['rn_payments', 'rn_spiff_runs', 'signed_drafts', 'open_orders', 'turned_in_sales'].includes(table),
+  )
 
 /** What somebody still waits for at an account, or has to see to. */
 export const openAt = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [

@@ -5,7 +5,7 @@ import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { accountAttachments, inWords, placesOf, type Attachments } from './attached.ts'
+import { accountAttachments, areClearable, inWords, placesOf, tableWords, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
@@ -86,8 +86,7 @@ function refuse({ id, name, archived_at }: Account, { committed, logins, needed 
       name,
       '',
       () => {},
-      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.<br><br>
-      ${testData(id)}`,
+      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.${areClearable(needed) && html`<br><br>${testData(id)}`}`,
       `has ${inWords(needed).join(', ')}.`,
       title,
     )
@@ -109,7 +108,7 @@ const staysOf = ({ presentations, accountApps }: Attachments): string[] =>
   ].filter(item => typeof item === 'string')
 
 function whatGoes(attached: Attachments): Markup {
-  const rows = [...attached.counts].map(([table, n]) => `${n} × ${table.replace('rn_', '').replaceAll('_', ' ')}`)
+  const rows = [...attached.counts].map(([table, n]) => `${n} × ${tableWords(table)}`)
   const stays = staysOf(attached)
   return html`<p>${rows.length ? html`This removes ${bold(rows, ', ')}, and then the account itself.` : 'Nothing is attached to it. Only the account row goes.'}</p>
     <p>${

@@ -94,13 +94,23 @@ const move = (person: Person, territory_id: string) =>
   )
 
 /** Who has left which territory, until it is said what they have left there. */
-const gone: { name: string; from: string }[] = []
+const gone: { id: string; name: string; from: string }[] = []
 
-/** Expenses on a sheet that is not turned in, and tokens that it would claim: whoever they are owed to can't open it any more. */
+interface Left {
+  weeks: { week_ending: string; amount: number }[]
+  cash: number
+  /** Those who can't open the territory's sheets any more. */
+  shut: string[]
+  /** Somebody runs the territory by now. */
+  is_run: boolean
+}
+
+/** Expenses on a sheet that is not turned in, and tokens that it would claim, as far as they are owed to whoever has left. */
 export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(gone.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
-    const { data, error } = await client.rpc('rn_left_to_claim', { p_territory: from }, { get: true })
+    const ids = people.map(({ id }) => id)
+    const { data, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
     if (error) {
       await rnSay(
         `Look at the check-in of ${place}`,
@@ -108,17 +118,21 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    const { weeks, cash } = data as unknown as { weeks: { week_ending: string; amount: number }[]; cash: number }
+    const { weeks, cash, shut, is_run } = data as unknown as Left
     const left = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
-    const names = listed(people.map(({ name }) => name))
-    if (left.length)
-      await rnSay(
-        `Expenses are left on the check-in of ${place}`,
-        `${listed(left)}: saved there, and not turned in. ${names} can’t open it any more. Turn it in for them, or have whoever runs the territory now do so.`,
-      )
+    if (!left.length) continue
+    const barred = people.filter(({ id }) => shut.includes(id))
+    const names = listed((barred.length ? barred : people).map(({ name }) => name))
+    const next = barred.length
+      ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
+      : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
+    await rnSay(
+      `Expenses are left on the check-in of ${place}`,
+      `${listed(left)}: saved there, and not turned in. ${next}`,
+    )
   }
 }
 
@@ -144,7 +158,7 @@ export async function saveReps(territory: string): Promise<string | null> {
         )
     if (problem !== null) return `Rep assignment failed: ${problem}`
     unheard.delete(id)
-    if (territory_id && territory_id !== wanted) gone.push({ name: nameOf(person), from: territory_id })
+    if (territory_id && territory_id !== wanted) gone.push({ id, name: nameOf(person), from: territory_id })
     person.territory_id = wanted
     if (id === page.ME?.id) page.ME.territory_id = wanted
   }

@@ -18,7 +18,7 @@ export const driver: Guide = {
         html`At the counter, type the number into <b>Customer PO</b> if they hand you one.`,
         html`Press <kbd>Take signature</kbd>, enter the name at the counter and let them sign. If they signed the printed copy in ink, press <kbd>Signed on paper</kbd> instead.`,
         html`Press <kbd>Save signature</kbd>, then <kbd>Complete delivery</kbd>. Only that marks it delivered.`,
-        html`If the store wants a copy, press <kbd>Print</kbd>.`,
+        html`If the store wants a copy, press <kbd>Print</kbd>. Is it grey? Then your distributor keeps prices off your screen, and the office prints the copy ahead of the run.`,
       ],
       know: [
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
@@ -27,6 +27,7 @@ export const driver: Guide = {
         'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead.',
         'They don’t take everything? Press Short pick before the signature, enter what they keep, and say that the rest comes back to the warehouse.',
         'They take nothing at all? Take the boxes back and press Not pulled after all. The territory’s rep or your distributor admin voids the delivery, or it goes out another day.',
+        'A stop that the rep has taken over stays on your list for the day: its boxes go back to the warehouse.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
         'Tap your name at the top to change your password.',
       ],

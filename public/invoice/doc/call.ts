@@ -12,6 +12,7 @@ export type Sibling = Pick<
   | 'signed_at'
   | 'signed_on_paper'
   | 'ordered_at'
+  | 'pulled_at'
   | 'delivered_at'
   | 'voided_at'
   | 'product_kind'
@@ -23,7 +24,7 @@ export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
   const docs = client
     .from('rn_invoices')
     .select(
-      'id, kind, status, customer_po, document_no, signed_at, signed_on_paper, ordered_at, delivered_at, voided_at, product_kind, created_at',
+      'id, kind, status, customer_po, document_no, signed_at, signed_on_paper, ordered_at, pulled_at, delivered_at, voided_at, product_kind, created_at',
     )
     .order('created_at')
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)

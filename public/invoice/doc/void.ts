@@ -80,6 +80,8 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
           `The voided paper stays on file${stays}`,
         ]
       : [`Void this ${word}?`, `It stays on file as void${stays}`]),
+    [doc, ...open].some(({ status, pulled_at }) => status === 'ordered' && pulled_at) &&
+      'It is pulled already, and may be on the driver’s truck: its boxes go back to the warehouse.',
     doc.kind === 'product' &&
       doc.status !== 'ordered' &&
       `The goods go back into the ${doc.ordered_at ? "warehouse's" : "territory's"} inventory as their own return movements.`,

@@ -1,6 +1,7 @@
 // One delivery as it stands now, and what became of an act on it.
 import { acting as actingIn, client, newest, tell, type Tone } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
+import { whyGone } from '../round/gone.ts'
 import { loadRound } from '../round/read.ts'
 import { changed, page, type Delivery } from '../state.ts'
 import { backToQueue, isShowing, show } from '../views.ts'
@@ -54,9 +55,8 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   await actingIn(document.querySelector('.view.on')!.id, () => load(id))
   if (page.DROP && page.DROP.id !== id) return
   if (!page.DROP) {
-    // The rep has taken it back since.
     if (page.CAN.deliver) void loadRound()
-    return tell(line, page.DROP_UNREAD ? unread() : CHANGED)
+    return tell(line, page.DROP_UNREAD ? unread() : ((await whyGone(id)) ?? CHANGED))
   }
   tell('dropMsg', page.DROP_UNREAD && unread())
   show('drop')
@@ -67,7 +67,7 @@ async function reread(id: string): Promise<void> {
   if (page.DROP?.id !== id) return
   await acting(() => load(id))
   if (page.DROP) return
-  tell('roundMsg', CHANGED)
+  tell('roundMsg', (await whyGone(id)) ?? CHANGED)
   if (isShowing('drop')) backToQueue()
 }
 

@@ -48,8 +48,9 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   closeModal('mSign')
   if (data.moved.length) {
     await again(id)
-    // The customer has signed for nothing: that stays until somebody has read it.
-    return say(id, MOVED)
+    // The customer has signed for nothing: that stays until somebody has read it. Where the delivery is gone, it was said why.
+    if (page.DROP) say(id, MOVED)
+    return
   }
   if (page.DROP?.id === id) page.DROP.mark = data.paper?.mark ?? null
   await known(id, { signed: true, signed_on_paper: how === 'paper', signed_at, received_by })

@@ -7,6 +7,7 @@ import { foldedRows, wireGroups } from '../folds.ts'
 import { page, whenChanged, type Delivery } from '../state.ts'
 import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
+import type { Gone } from './gone.ts'
 
 const isDone = ({ status }: Delivery) => status === 'signed'
 
@@ -25,6 +26,12 @@ function deliveryRow(delivery: Delivery, within?: Markup): Markup {
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="n lines">${line_count}</td>
     ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
 }
+
+/** Nobody brings it any more, but its boxes are on somebody's truck. */
+const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Markup => html`<tr>
+    <td class="when">${doc_date}</td><td>${ship_to_name}<br><span class="muted">its boxes go back to the warehouse</span></td>
+    <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>
+    ${page.MONEY && html`<td class="value"></td>`}<td class="po"></td><td><span class="pill gold">${is_carried ? 'the rep brings it' : 'voided'}</span></td></tr>`
 
 function standfirst(waiting: Delivery[]): string {
   if (!waiting.length) return 'Nothing waiting. An order appears here when a rep submits it for delivery.'
@@ -48,10 +55,11 @@ function drawRound(): void {
   openIfWaiting('roundCard', waiting.length)
   $('thRoundValue').hidden = !MONEY
   const columns = MONEY ? 7 : 6
+  const gone = page.GONE.filter(({ is_pulled }) => is_pulled)
   draw(
     $('roundRows'),
-    ROUND.length
-      ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}
+    ROUND.length + gone.length
+      ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}${gone.map(goneRow)}
       ${foldedRows(
         grouped(ROUND.filter(isDone), ({ delivered_at }) => localDay(delivered_at)),
         columns,

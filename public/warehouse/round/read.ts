@@ -2,6 +2,7 @@
 import { lots } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'
+import { readGone } from './gone.ts'
 
 /** Everything but the signature. A column that the view gains has to be added here. */
 const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by,
@@ -20,7 +21,7 @@ export const readRound = early(async () =>
 )
 
 /** Answers whether every territory has its name. */
-async function nameTerritories(round: Delivery[]): Promise<boolean> {
+async function nameTerritories(round: Pick<Delivery, 'territory_id'>[]): Promise<boolean> {
   const unknown = new Set(
     round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])),
   )
@@ -33,10 +34,11 @@ async function nameTerritories(round: Delivery[]): Promise<boolean> {
 
 /** At the start, and after every write to a delivery. */
 export const loadRound = newest(
-  () => readRound(),
-  async ({ data, error }) => {
-    const isNamed = await nameTerritories(data ?? [])
+  () => Promise.all([readRound(), readGone()]),
+  async ([{ data, error }, gone]) => {
+    const isNamed = await nameTerritories([...(data ?? []), ...(gone ?? [])])
     if (data) page.ROUND = data
+    if (gone) page.GONE = gone
     page.ROUND_UNREAD = error?.message ?? ''
     page.MONEY = page.ROUND.some(({ order_total }) => order_total !== null)
     await changed('round')

@@ -69,7 +69,7 @@ async function sayPricing(): Promise<void> {
   if (error || dist.equipment_price_list_id) return
   const words = listsFor(dist).length
     ? "No equipment price sheet is set yet, so a cost is looked up on the account's own price list and typed by hand where that has none."
-    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The Organization page's Inventory card picks the sheet."
+    : 'No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. A distributor admin picks the sheet on Home, under Settings.'
   if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
 }
 
@@ -90,7 +90,7 @@ async function hasWording(): Promise<boolean> {
     .eq('active', true)
     .maybeSingle()
   if (error) eqSay(`Could not read the wording: ${error.message}`)
-  else if (!data) eqSay(`No ${state} agreement wording yet - set it on the Organization page under Equipment.`)
+  else if (!data) eqSay(`No ${state} agreement wording yet. A distributor admin sets it on Home, under Equipment.`)
   return !!data
 }
 

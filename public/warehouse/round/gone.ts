@@ -1,0 +1,27 @@
+// Deliveries that were taken back today: whoever has their boxes on the truck reads what becomes of them.
+import { client } from '../../page/index.ts'
+
+export interface Gone {
+  id: string
+  doc_date: string
+  ship_to_name: string | null
+  territory_id: string | null
+  is_pulled: boolean
+  /** The rep brings the goods himself. */
+  is_carried: boolean
+}
+
+export async function readGone(): Promise<Gone[] | null> {
+  const { data } = await client.rpc('rn_deliveries_gone', {}, { get: true })
+  return data as Gone[] | null
+}
+
+/** Why a delivery is not to be found any more; null where nobody can tell. */
+export async function whyGone(id: string): Promise<string | null> {
+  const gone = (await readGone())?.find(one => one.id === id)
+  if (!gone) return null
+  const why = gone.is_carried
+    ? 'The rep has taken this delivery over and brings it himself.'
+    : 'This delivery was voided.'
+  return `${why}${gone.is_pulled ? ' Its boxes go back to the warehouse.' : ''}`
+}
