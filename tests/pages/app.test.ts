@@ -173,6 +173,13 @@ describe('a forgotten password', () => {
     expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
   })
 
+  test('a link that was asked for at another address than the application’s own opens there', async () => {
+    const asked = 'http://elsewhere.example/app.html'
+    const page = await open(await resetLink({ pool: site.backend.pool, url: '', returnTo: [site.url] }, rep.id, asked))
+    await page.locator('#rvPass').waitFor()
+    expect(page.url()).toBe(`${site.url}app.html`)
+  })
+
   test('a link opened where the admin is signed in shows nothing of the admin’s, and takes their place only with a password', async () => {
     const page = await enter(admin)
     await soon(() => heading(page)).toBe('Home')
