@@ -12,20 +12,43 @@ type Value = string | boolean
 const stood = new Map<string, Value>()
 
 /** For radio buttons it is the whole group. */
-const control = (form: string, name: string) =>
-  $<HTMLFormElement>(form).elements.namedItem(name) as unknown as { type?: string; value: string; checked: boolean }
+const control = (form: string, name: string) => $<HTMLFormElement>(form).elements.namedItem(name) as HTMLInputElement
+
+const reads = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
 
 /** A control that reads otherwise than it was filled holds somebody's work, and keeps it. */
 export function fill(form: string, values: Record<string, Value>): void {
-  for (const [name, value] of Object.entries(values)) {
-    const box = control(form, name)
-    const reads = () => (box.type === 'checkbox' ? box.checked : box.value)
-    const before = stood.get(`${form} ${name}`)
-    if (before !== undefined && reads() !== before) continue
+  for (const [name, value] of Object.entries(values)) fillAsOne(form, { [name]: value })
+}
+
+/** Fills all of these controls or none: together they say one thing. Whoever is in one is about to type there, so it waits until they have left. */
+export function fillAsOne(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
+  const boxes = Object.entries(values).map(([name, value]) => {
+    const place = `${form} ${name}`
+    return { box: control(form, name), value, place, before: stood.get(place) }
+  })
+  const filled = boxes.filter(({ before }) => before !== undefined)
+  if (filled.some(({ box, before }) => reads(box) !== before)) return
+  const inUse = filled.find(({ box }) => box === document.activeElement)?.box
+  if (inUse && boxes.some(({ box, value }) => reads(box) !== value)) {
+    // What was read later takes the place of this, and so does what was written meanwhile.
+    inUse.onblur = () => {
+      inUse.onblur = null
+      if (boxes.every(({ place, before }) => stood.get(place) === before)) fillAsOne(form, values, whenFilled)
+    }
+    return
+  }
+  for (const { box, value, place } of boxes) {
     if (typeof value === 'boolean') box.checked = value
     else box.value = value
-    stood.set(`${form} ${name}`, reads())
+    stood.set(place, reads(box))
   }
+  whenFilled()
+}
+
+/** Something else takes these controls: whatever they read gives way to what they are filled with next. */
+export function forget(form: string, names: string[]): void {
+  for (const name of names) stood.delete(`${form} ${name}`)
 }
 
 /** This was written, so the next reading may replace it. What was typed meanwhile it may not. */

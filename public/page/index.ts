@@ -37,7 +37,20 @@ export { takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { holdFocus, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'
-export { called, doubt, fill, filledWith, onSubmit, readForm, saveForm, settle, ticksOf, unsettled } from './forms.ts'
+export {
+  called,
+  doubt,
+  fill,
+  fillAsOne,
+  filledWith,
+  forget,
+  onSubmit,
+  readForm,
+  saveForm,
+  settle,
+  ticksOf,
+  unsettled,
+} from './forms.ts'
 export { grid } from './grid.ts'
 export { handOver } from './handover.ts'
 export { guard } from './leave.ts'

@@ -414,6 +414,33 @@ describe('what the distributor tells others', () => {
     expect(await sql('select 1 from rn_shop_cards where distributor_id = $1', marsh.id)).toEqual([])
   })
 
+  test('the default wording waits until nobody is in the box that it belongs into', async () => {
+    const page = await open(marsh.ann, 'orgshop')
+    const subject = page.locator('#shop-visit_email').getByLabel('Subject')
+    await soon(() => subject.inputValue()).toBe(RN_VISIT_MAIL_DEFAULT.subject)
+    const clearSlowly = async () => {
+      await quiet(page)
+      const { asked, land } = late(site.line, 'rn_shop_cards')
+      await subject.fill('')
+      await press(page, 'Save visit update email')
+      await asked
+      await subject.focus()
+      land()
+      await quiet(page)
+    }
+    await page.locator('#shop-visit_email').getByLabel('Message').fill('Your count')
+    await clearSlowly()
+    await page.keyboard.type('Counted')
+    await press(page, 'Save visit update email')
+    await soon(() => sql('select title from rn_shop_cards where distributor_id = $1', marsh.id)).toEqual([
+      { title: 'Counted' },
+    ])
+    await clearSlowly()
+    expect(await subject.inputValue()).toBe('')
+    await page.keyboard.press('Tab')
+    expect(await subject.inputValue()).toBe(RN_VISIT_MAIL_DEFAULT.subject)
+  })
+
   test('a notice goes on the calendars, is changed and taken off', async () => {
     const event = (title: string, to_date: string, more: object = {}) =>
       aRow(site.backend, 'rn_calendar_events', {

@@ -46,11 +46,10 @@ export const ownOf = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: S
 
 export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
 
-export function savedWords(slot: Slot, text: ShopText): string {
-  if (!isEmpty(text) && isEmpty(ownOf(slot, text)))
-    return 'Saved — that is the default wording, so reps send it as before.'
-  const [cleared, saved] = slot.shipped
+export function savedWords({ shipped }: Slot, text: ShopText, isOnFile: boolean): string {
+  if (shipped && !isOnFile && !isEmpty(text)) return 'Saved — that is the default wording, so reps send it as before.'
+  const [cleared, saved] = shipped
     ? ['reps send the default wording again', 'every visit update email is composed from this now']
     : ['the store sees nothing in that card now', 'every account manager sees it on their page']
-  return isEmpty(text) ? `Cleared — ${cleared}.` : `Saved — ${saved}.`
+  return isOnFile ? `Saved — ${saved}.` : `Cleared — ${cleared}.`
 }

@@ -1,6 +1,6 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import { client, fill, newest, readForm, saveForm, tell, unsettled, type Tone } from '../../page/index.ts'
+import { client, fillAsOne, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -14,6 +14,8 @@ const boxesOf = ({ shipped }: Slot) => ['title', 'body', ...(shipped ? [] : ['li
 
 /** The rows that the forms were filled from. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
+/** Those that were on file when they were last read; null when they could not be. */
+let lastRead: Set<string> | null = null
 
 const mailFields = html`
   <label class="f wide">Subject <input name="title" autocomplete="off"></label>
@@ -53,21 +55,21 @@ const readTexts = async () => client.from('rn_shop_cards').select('*')
 const loadTexts = newest(readTexts, answer => {
   $('shopCards').before($('shopMsg'))
   tell('shopMsg', answer.error?.message ?? '')
+  lastRead = answer.data && new Set(answer.data.map(({ slot }) => slot))
   if (answer.error) return false
   // Made once: a text that somebody is at must not be drawn over.
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
   for (const slot of SHOP_SLOTS) {
     const row = answer.data.find(one => one.slot === slot.key)
     $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
-    // It is one text: whoever is at its title has not seen the rest go.
-    if (unsettled(formOf(slot), boxesOf(slot)).length) continue
     const { shipped } = slot
-    fill(formOf(slot), {
+    const text = {
       title: row?.title || shipped?.subject || '',
       body: row?.body || shipped?.body || '',
       ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
-    })
-    onFile.set(slot.key, row)
+    }
+    // Whoever is at its title has not seen the rest go.
+    fillAsOne(formOf(slot), text, () => onFile.set(slot.key, row))
   }
   countTexts.outdate()
   void announce(answer.data)
@@ -125,10 +127,9 @@ async function save(key: string): Promise<void> {
     isBare: given => isEmpty(ownOf(slot, textOf(given))),
   })
   await loadTexts()
+  if (problem !== null) return tellAt(slot, `Not saved: ${problem}`, 'bad')
   // Somebody else may have cleared it: whoever has typed the old text back since has saved nothing.
-  const stands = isEmpty(text) ? text : textOf(readForm(form, boxesOf(slot)))
-  if (problem === null) tellAt(slot, savedWords(slot, stands))
-  else tellAt(slot, `Not saved: ${problem}`, 'bad')
+  tellAt(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(ownOf(slot, text))))
 }
 
 function startFromShipped(form: HTMLFormElement): void {

@@ -1,6 +1,6 @@
 // What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
 import { possible, type Insert } from '../../data/index.ts'
-import { doubt, fill, filledWith, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
+import { doubt, fill, filledWith, forget, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'
@@ -37,7 +37,7 @@ export function fillBoxes(): void {
 }
 
 /** Another week comes in, and what is typed belongs to this one. */
-export const forgetBoxes = (): void => settle('cover', readForm('cover', boxes))
+export const forgetBoxes = (): void => forget('cover', boxes)
 
 export const boxesTyped = (): boolean => unsettled('cover', boxes).length > 0
 
