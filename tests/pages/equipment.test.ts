@@ -370,6 +370,9 @@ test('an agreement from nothing: its wording, its machines, its signature, and t
   await account.locator('#agrSignSave').click()
   await says(account, 'Agreement signed.')
 
+  await box('body').fill('')
+  await org.locator('#equipSave').click()
+  await said('Signatory saved. CO keeps its wording: it can be replaced, not emptied.')
   await box('body').fill('SECOND.')
   await org.locator('#equipSave').click()
   await settles(() =>

@@ -5,6 +5,7 @@ import {
   boxOf,
   client,
   fill,
+  forget,
   inWords,
   mayFill,
   newest,
@@ -86,7 +87,7 @@ function renderEquipTerms(isOther = false): void {
   )
   boxOf('eqState').value = EQ_PICK
   const { code, title, body } = picked() ?? {}
-  if (isOther) settle('equip', readForm('equip', text))
+  if (isOther) forget('equip', text)
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
 }
 
@@ -181,6 +182,7 @@ function mayReplace(): Promise<boolean> {
 async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
   if (!hasText) {
+    if (picked()?.id) return [`Signatory saved. ${state} keeps its wording: it can be replaced, not emptied.`]
     return state && title
       ? [`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`]
       : ['Signatory saved.', 'ok']
