@@ -63,7 +63,7 @@ describe('the people of a store', () => {
     for (const name of ['Lyle', 'Reed']) await aPerson(name)
     await aPerson('Kurt', 'technician')
     const page = await open()
-    expect(await text(page, '#empCount')).toBe('2 advisors · 1 technicians · 0 parts')
+    expect(await text(page, '#empCount')).toBe('2 advisors · 1 technician · 0 parts')
     await group(page, 'advisor').locator('[data-act=add]').click()
     // The new row of this group has the cursor, though another group stands below.
     await page.keyboard.type('Nadia')

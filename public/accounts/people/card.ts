@@ -186,7 +186,7 @@ export const peopleCard: RecordCard<Written[]> = {
   state: liveEmployees,
   waits: () => listedAgain(EMP, page.EMPLOYEES.get(page.CURRENT?.id ?? '') ?? []).length > 0,
   async save({ id }, now, was) {
-    const nameless = EMP.find(person => saidOf(person) && !person.name.trim())
+    const nameless = now.find(({ name }) => !name)
     if (nameless) {
       const why = `${saidOf(nameless)} needs a name. Type it, or remove the line.`
       return { failed: `The people list failed: ${why}`, after: 'Saved', known: was }

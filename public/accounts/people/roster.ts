@@ -60,7 +60,8 @@ export const personOf = (row: Employee): Person => ({
 })
 
 /** What is first said of somebody; blank for a line that was just added. */
-export const saidOf = (person: Person): string => COLUMNS.map(column => person[column].trim()).find(Boolean) ?? ''
+export const saidOf = (person: Record<Column, string | null>): string =>
+  COLUMNS.map(column => person[column]?.trim()).find(Boolean) ?? ''
 
 /** Who counts. Nobody is written without a name. */
 export const liveOf = (people: Person[]): Written[] =>
@@ -84,7 +85,7 @@ export const withoutAddress = (people: Person[]): number => lacking(people, EMP_
 export function countWords(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
   const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
-  const groups = KINDS.map(({ kind, label }) => `${inService(kind)} ${label.toLowerCase()}`)
+  const groups = KINDS.map(({ kind, label, one }) => counted(inService(kind), one.toLowerCase(), label.toLowerCase()))
   return [...groups, ...(retired ? [`${retired} retired`] : [])].join(' · ')
 }
 
