@@ -7,7 +7,7 @@ import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type 
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
 import { copied, settles, sheetsOf, tablet } from './kit.ts'
-import { gate, losing, refusing, type Gate } from './line.ts'
+import { gate, losing, refusing, writes, type Gate } from './line.ts'
 
 const { site, device: aDevice } = frame()
 let territory: Row
@@ -400,6 +400,22 @@ test('lines exchange their part numbers, and hand them on', async () => {
   ])
 })
 
+test('a part keeps the incentives in force on whatever line it is typed, however it is spelled', async () => {
+  const { distributor_id } = territory
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id, spiff_approval: true })
+  for (const [i, part_short] of ['115', '211'].entries()) {
+    await aRow(site.backend, 'rn_products', { distributor_id, part_no: `00${part_short}`, part_short })
+    await aLine(part_short, { sort: i, advisor_incentive: i + 1 })
+  }
+  const page = await open(rep)
+  for (const [i, part] of ['00211', '00115'].entries()) await box(page, 'part_no', i).fill(part)
+  expect(await save(page)).toMatch(/^Saved\. 2 incentive changes sent for approval/)
+  expect(await stored('part_no, advisor_incentive::float')).toEqual([
+    ['00211', 2],
+    ['00115', 1],
+  ])
+})
+
 test('a line is added or taken off, and the others keep the order that somebody else has given them', async () => {
   for (const [sort, part_no] of ['A', 'B', 'C', 'D'].entries()) await aLine(part_no, { sort })
   const page = await open(admin)
@@ -413,6 +429,19 @@ test('a line is added or taken off, and the others keep the order that somebody 
   await page.locator('[data-remove="4"]').click()
   await page.locator('#mRemove.on').getByRole('button', { name: 'Remove', exact: true }).click()
   expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['A'], ['B'], ['C'], ['D']]])
+})
+
+test('an order of the lines that was sent in vain goes out with the next save', async () => {
+  for (const [sort, part_no] of ['B', 'A'].entries()) await aLine(part_no, { sort })
+  const page = await open(admin)
+  await page.locator('[data-ssort=part_no]').click()
+  site.line.by(async (call, pass) => (writes(call, 'rn_account_products') ? undefined : pass()))
+  expect([await save(page), await stored('part_no')]).toEqual([
+    expect.stringMatching(/^The shelf failed/),
+    [['B'], ['A']],
+  ])
+  site.line.by()
+  expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['A'], ['B']]])
 })
 
 test('a save leaves what a call has made of the shelf meanwhile, and says when a line could not be taken off', async () => {

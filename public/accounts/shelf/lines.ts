@@ -91,11 +91,12 @@ export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
  * a part of its own. Else neither could be written, because each part would still stand on the other line.
  */
 export function followParts(): void {
-  const rows = page.SHELVES.get(shelf.of) ?? []
+  const rows = new Map(page.SHELVES.get(shelf.of)?.map(({ part_no, id }) => [keyOf(part_no), id]))
+  const rowOf = ({ part_no }: Line) => rows.get(keyOf(part_no))
   for (const line of shelf.SHELF) {
-    const row = rows.find(({ part_no }) => part_no === line.part_no.trim())
-    const other = row && shelf.SHELF.find(({ id }) => id === row.id)
-    if (other && other.part_no.trim() !== row.part_no) [line.id, other.id] = [other.id, line.id]
+    const row = rowOf(line)
+    const other = row && row !== line.id && shelf.SHELF.find(({ id }) => id === row)
+    if (other && rowOf(other) !== row) [line.id, other.id] = [other.id, line.id]
   }
 }
 

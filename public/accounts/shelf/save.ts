@@ -137,7 +137,12 @@ function planShelf(
     plan.rows.push({
       key: { id },
       now: { ...now, shop_edits: marks, ...(isArranged && stands?.sort !== place && { sort: place }) },
-      known: was && { ...was, ...(inForce && sharesOf(inForce)), shop_edits: stands?.shop_edits ?? null },
+      known: was && {
+        ...was,
+        ...(inForce && sharesOf(inForce)),
+        shop_edits: stands?.shop_edits ?? null,
+        sort: stands?.sort ?? 0,
+      },
       along: typed.includes('part_no') ? { product_id: resolveProduct(line.part_no)?.id ?? null } : {},
       rest: { account_id, distributor_id, sort: isArranged || stands ? place : ++last },
     })
