@@ -12,8 +12,7 @@ create policy strangers on role_assignments as restrictive for insert with check
   scope_kind <> 'group' or private.works_group(scope_id),
   'This login would reach stores that yours does not. Somebody who works them all has to hand them over.'));
 
--- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_checkin_period`, `rn_sheet_lines` and `rn_sheet_prepaid`: the
--- next release drops all four. It answers what stands on the territory's sheets, whatever days it is sent.
+-- Pages that were opened on 1.0.0 ask for it until they are loaded again. It answers what stands on the territory's sheets, whatever days it is sent.
 create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -79,6 +79,7 @@ test('whoever guesses from everywhere is slowed down, and shuts nobody out of a 
 test('whoever has known a password guesses the next one as a stranger', async () => {
   const thief = '192.0.2.66'
   const seen = [await ask('gus', 'right', thief), await ask('gus', 'right', thief)]
+  vi.spyOn(passwords, 'hashPassword').mockResolvedValueOnce('another one')
   const { status } = await fetch(`${backend.url}/auth/v1/user`, {
     method: 'PUT',
     headers: { authorization: `Bearer ${seen[0]!.token}` },
@@ -88,6 +89,7 @@ test('whoever has known a password guesses the next one as a stranger', async ()
   const guesses: number[] = []
   for (const { device } of seen) for (let i = 0; i < 10; i++) guesses.push(await signIn('gus', 'wrong', thief, device))
   expect(guesses.filter(each => each === 400)).toHaveLength(10)
+  expect(await signIn('gus', 'another one', '198.51.100.8')).toBe(200)
 })
 
 test('what was never looked at makes nobody’s misses forgotten', () => {

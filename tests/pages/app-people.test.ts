@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon } from './kit.ts'
-import { gate, late, losing, refusing } from './line.ts'
+import { gate, holding, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { distributor: string; t01: Row; t05: Row; t12: Row; admin: Login; sam: Login; rae: Login; alder: Row }
@@ -178,6 +178,23 @@ describe('a territory', () => {
     await rowOf(page, marsh.t05).waitFor()
     await manage(page, marsh.t05)
     expect([await page.locator('#editDel').isEnabled(), await says(page, 'editDelWhy')]).toEqual([true, ''])
+  })
+
+  test('that is being saved is no work to lose: neither Escape nor Back asks, or leaves', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    await manage(page, marsh.t12)
+    const answer = gate()
+    site.line.by(holding(answer))
+    await page.locator('#editName').fill('Twelve')
+    await press(page, 'Save', '#mEdit')
+    for (const leave of [() => page.keyboard.press('Escape'), () => page.evaluate(() => history.back())]) {
+      await leave()
+      await page.waitForTimeout(300)
+      expect(await page.locator('dialog[open]').evaluateAll(all => all.map(({ id }) => id))).toEqual(['mEdit'])
+    }
+    answer.open()
+    await saved(page)
+    await soon(() => rowOf(page, marsh.t12).textContent()).toContain('Twelve')
   })
 
   test('whose buttons are pressed twice is not left for its Home', async () => {

@@ -1,6 +1,7 @@
 // Writes what the boxes say.
 import { saveRows, standsNow } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { listed } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { countOf, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
@@ -12,9 +13,9 @@ const told = new Set<unknown>()
 /** Something was taken off the ticket. Whoever signs sees first what is left of it; else that is saved. */
 async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
-  const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no)
+  const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
   if (quiet || !off.length || !(await savePulled(true))) return false
-  say(`${off.join(', ')} is gone now: taken off this load. The rest is saved.`)
+  say(`${listed(off)} ${off.length > 1 ? 'are' : 'is'} gone now: taken off this load. The rest is saved.`)
   return true
 }
 
