@@ -154,7 +154,7 @@ describe('the line above the list', () => {
       name,
       status,
       decline_reason,
-      requested_at: '2026-09-24T18:00:00Z',
+      requested_at: new Date('2026-09-24T12:00').toISOString(),
       requested_by: 'r',
       declined_at: null,
       account_no: null,
@@ -163,9 +163,8 @@ describe('the line above the list', () => {
       [request('<Gray>', 'requested'), request('Hill', 'declined', 'too far'), request('Iris', 'declined')],
       ({ id }) => id === 'Iris',
     )
-    const day = new Date('2026-09-24T18:00:00Z').toLocaleDateString()
     expect(clauses.map(clause => words(clause as Markup))).toEqual([
-      `waiting for approval: &lt;Gray&gt; (asked ${day})`,
+      'waiting for approval: &lt;Gray&gt; (asked 9/24/2026)',
       'declined: Hill — too far, Iris clear',
     ])
     expect(requested([], () => true)).toEqual([false, false])

@@ -261,7 +261,7 @@ describe('a request reads', () => {
 
   test('what became of it, by its status and kind', () => {
     const came = (kind: Kind, columns: object) => outcome(asked(kind, columns), person)
-    const [at, day] = ['2026-09-25T18:00:00Z', '09/25/2026']
+    const [at, day] = [new Date('2026-09-25T12:00').toISOString(), '09/25/2026']
     const approved = { status: 'approved', approved_by: 'Ann', approved_at: at }
     const filled = { status: 'fulfilled', fulfilled_by: 'Gil', fulfilled_at: at }
     expect(came('special_order', { ...approved, stock_order_id: null })).toEqual([
