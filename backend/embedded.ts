@@ -215,7 +215,7 @@ function lost(folder: string): never {
         'Start with the DATABASE_URL that they were moved to.',
     )
   return stopWith(
-    `The database in ${folder} is gone: its keys are still beside it. ` +
-      'Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
+    `There is no database in ${folder}. If the books are on a Postgres server, start with its DATABASE_URL. ` +
+      'Else mount their disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
   )
 }

@@ -3,6 +3,7 @@ import type { EventEmitter } from 'node:events'
 import { Socket } from 'node:net'
 import pg from 'pg'
 import { openEmbedded } from './embedded.ts'
+import { stopWith } from './settings.ts'
 import { tidy } from './tidy.ts'
 
 export interface Engine {
@@ -61,6 +62,20 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
       clearTimeout(late)
     },
   }
+}
+
+/** The server that an installation names: what is wrong with its address is told in a sentence. */
+export async function openServer(url: string): Promise<Engine> {
+  const engine = await openEngine({ url })
+  await engine.pool
+    .query('select')
+    .catch(({ cause, message }: Error) =>
+      stopWith(
+        `The Postgres server in DATABASE_URL can't be used: ${(cause as Error | undefined)?.message || message}. ` +
+          'It takes an address like postgres://fieldhand:password@db.example.com/books.',
+      ),
+    )
+  return engine
 }
 
 /** No request may take so long (see `rest/run.ts`): a line that stays silent has died. */

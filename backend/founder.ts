@@ -9,9 +9,22 @@ export interface Founder {
   distributor: string
 }
 
+/** Who adds the logins of a distributor: its administrators that have a password. */
+export async function administrators(pool: Pick<pg.Pool, 'query'>, distributor: string): Promise<string[]> {
+  const { rows } = await pool.query<{ email: string }>(
+    `
+    select lower(p.email) as email from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
+    where lower(d.name) = lower($1) and p.role in ('admin', 'super_admin', 'distributor_admin')
+      and p.retired_at is null and u.encrypted_password is not null
+    order by 1`,
+    [distributor],
+  )
+  return rows.map(({ email }) => email)
+}
+
 /**
  * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null
- * for anybody else once somebody there has a password: they add the others.
+ * for anybody else as long as there are administrators: they add the others.
  */
 export async function welcome(
   pool: pg.Pool,
@@ -21,16 +34,16 @@ export async function welcome(
 ): Promise<string | null> {
   const user = await transaction(pool, async client => {
     const one = async (sql: string, ...values: string[]) =>
-      (await client.query<{ id: string; email: string; name: string }>(sql, values)).rows[0]
+      (await client.query<{ id: string; name: string }>(sql, values)).rows[0]
     const known = await one(
       `
-      select p.id, lower(p.email) as email from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
-      where lower(d.name) = lower($1) and (lower(p.email) = $2 or u.encrypted_password is not null)
-      order by lower(p.email) = $2 desc`,
+      select p.id from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
+      where lower(d.name) = lower($1) and lower(p.email) = $2`,
       distributor,
       email,
     )
-    if (known) return known.email === email ? known : null
+    if (known) return known
+    if ((await administrators(client, distributor)).length) return null
     // An earlier start may have made them already: its link was not used in time, or the address was wrong.
     const firm =
       (await one('select id from distributors where lower(name) = lower($1)', distributor)) ??

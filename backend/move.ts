@@ -1,9 +1,10 @@
 // `npm run move`: the books leave the embedded engine for the Postgres server in DATABASE_URL.
+import './node.ts'
 import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'
 import { movedFrom, movedTo } from './embedded.ts'
-import { openEngine, transaction } from './engine.ts'
+import { openEngine, openServer, transaction } from './engine.ts'
 import { takeFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { readSettings, stopWith } from './settings.ts'
@@ -81,7 +82,7 @@ async function move(): Promise<void> {
   if (!url) return stopWith('Name the Postgres server in DATABASE_URL.')
   if (!takeFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
   const dataDir = join(data, 'db')
-  const [from, to] = [await openEngine({ dataDir, known: true }), await openEngine({ url })]
+  const [from, to] = [await openEngine({ dataDir, known: true }), await openServer(url)]
   await migrate(from.pool)
   await migrate(to.pool)
   const { rowCount } = await to.pool.query('select from distributors limit 1')

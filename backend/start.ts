@@ -1,49 +1,46 @@
 // `npm start`: builds the application when it changed, brings the backend up and serves both.
-import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import './node.ts'
+import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
 import { damaged } from './embedded.ts'
-import { isOutage, openEngine, type Engine } from './engine.ts'
+import { isOutage, openEngine, openServer, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
-import { welcome, type Founder } from './founder.ts'
+import { administrators, welcome, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
 import { keysIn } from './keys.ts'
 import { takeFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { startBackend } from './server.ts'
 import { checkPorts, readSettings, stopWith } from './settings.ts'
+import { madeFrom, sources } from './sources.ts'
 
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
 
-/** Stands for all that a build is made from: a younger file may be another version's, and an older one as well. */
-function sources(): string {
-  const mark = createHash('sha256')
-  const add = (path: string) => {
-    mark.update(`${path}\n`)
-    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name))
-    else mark.update(readFileSync(path))
+/** A build takes away what the last one made, whoever ran that. */
+function canBuild(): boolean {
+  const inside = existsSync(dist) ? readdirSync(dist, { recursive: true, withFileTypes: true }) : []
+  const folders = inside.filter(one => one.isDirectory()).map(({ parentPath, name }) => join(parentPath, name))
+  try {
+    for (const folder of [existsSync(dist) ? dist : root, ...folders]) accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
-  for (const name of ['public', 'vite.config.ts', 'package-lock.json']) add(join(root, name))
-  return mark.digest('hex')
 }
 
 async function build(): Promise<void> {
-  // A file that nobody is served.
-  const made = join(dist, '.sources')
-  const now = sources()
-  if (existsSync(made) && readFileSync(made, 'utf8') === now) return
-  const { build: bundle } = await import('vite')
-  await bundle({ root })
-  writeFileSync(made, now)
-}
-
-async function openDatabase(url: string | undefined, dataDir: string, known: boolean): Promise<Engine> {
-  const engine = await openEngine({ url, dataDir, known })
-  const refused = (error: Error) => stopWith(`The Postgres server in DATABASE_URL can't be used: ${error.message}.`)
-  if (url) await engine.pool.query('select').catch(refused)
-  return engine
+  const made = join(dist, madeFrom)
+  if (existsSync(made) && readFileSync(made, 'utf8') === sources()) return
+  if (!canBuild())
+    stopWith(
+      `This version has not been built yet, and this user may not write to ${dist}. ` +
+        `Run "npm run build" once as the user whom ${root} belongs to.`,
+    )
+  const [{ build: bundle }, { default: config }] = await Promise.all([import('vite'), import('../vite.config.ts')])
+  // Looked for by itself, the config would be written to `node_modules` first, which may belong to somebody else.
+  await bundle({ ...config, configFile: false })
 }
 
 /** How somebody gets in where nobody can sign in yet. */
@@ -55,7 +52,13 @@ async function firstSteps(
 ): Promise<string[]> {
   const link = founder && (await welcome(pool, founder, backend, app))
   if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
-  if (founder) return [`${founder.email} is no login of ${founder.distributor}. Whoever can sign in there adds it.`]
+  if (founder) {
+    const them = (await administrators(pool, founder.distributor)).join(' or ')
+    return [
+      `${founder.email} is no login of ${founder.distributor} yet. Who adds it there: ${them}.`,
+      'Where nobody signs in with such an address any more, start with it in ADMIN_EMAIL once more: the link lets you in.',
+    ]
+  }
   const { rowCount } = await pool.query('select from auth.users where encrypted_password is not null limit 1')
   return rowCount
     ? []
@@ -92,7 +95,8 @@ async function bringUp({
   await checkPorts(host, [port, backendPort])
   const keyFile = join(data, 'keys.json')
   const known = existsSync(keyFile) ? keysIn(keyFile) : null
-  const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db'), !!known), build()])
+  const opened = databaseUrl ? openServer(databaseUrl) : openEngine({ dataDir: join(data, 'db'), known: !!known })
+  const [engine] = await Promise.all([opened, build()])
   // Made after the database: where keys are, one was.
   const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)

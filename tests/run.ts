@@ -1,4 +1,5 @@
 // `npm test`: types, lint and every test, the backend's on both engines. The last line counts.
+import '../backend/node.ts'
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -13,7 +13,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
 import { serveFiles } from '../../backend/files.ts'
-import { welcome } from '../../backend/founder.ts'
+import { administrators, welcome } from '../../backend/founder.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { takeFolder } from '../../backend/lock.ts'
 import { readSettings } from '../../backend/settings.ts'
@@ -99,11 +99,15 @@ test('each wrong setting ends the start with one sentence that names it', async 
     ],
     [
       { DATA_DIR: unmounted },
-      `The database in ${unmounted}/db is gone: its keys are still beside it. Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.`,
+      `There is no database in ${unmounted}/db. If the books are on a Postgres server, start with its DATABASE_URL. Else mount their disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.`,
     ],
     [
       { DATA_DIR: file },
       `The data folder ${file} can't be used (EEXIST: file already exists). Name another one in DATA_DIR.`,
+    ],
+    [
+      { DATABASE_URL: 'postgres://eva@127.0.0.1:1/books' },
+      "The Postgres server in DATABASE_URL can't be used: connect ECONNREFUSED 127.0.0.1:1. It takes an address like postgres://fieldhand:password@db.example.com/books.",
     ],
     [
       { DATA_DIR: link },
@@ -228,12 +232,27 @@ test('the first administrator is made with the distributor and gets in by a link
   await fetch(`${backend.url}/auth/v1/user`, { method: 'PUT', headers, body: JSON.stringify({ password: 'counting' }) })
   // Whoever has lost it since is let in again, and nobody new.
   expect(await link()).toContain('#type=recovery&')
-  expect(await welcome(backend.pool, { ...eva, email: 'gone@north.example' }, backend.url, app)).toBeNull()
+  const ivy = { ...eva, email: 'ivy@north.example' }
+  expect(await welcome(backend.pool, ivy, backend.url, app)).toBeNull()
+  expect(await administrators(backend.pool, 'north supply')).toEqual([eva.email])
   expect(
     await backend.sql(
       'select (select count(*)::int from distributors) as firms, (select count(*)::int from auth.users) as logins',
     ),
   ).toEqual([{ firms: 1, logins: 1 }])
+
+  // A rep can add nobody: once the only administrator has left, another one is let in.
+  await backend.sql(`insert into auth.users (email, encrypted_password) values ('rex@north.example', 'x')`)
+  await backend.sql(`
+    insert into profiles (id, email, role, distributor_id)
+    select u.id, u.email, 'fieldhand', d.id from auth.users u, distributors d where u.email like 'rex@%'`)
+  expect(await welcome(backend.pool, ivy, backend.url, app)).toBeNull()
+  await backend.sql('delete from auth.users where email = $1', [eva.email])
+  expect(await welcome(backend.pool, ivy, backend.url, app)).toContain('#type=recovery&')
+  expect(await backend.sql('select email, role from profiles order by email')).toEqual([
+    { email: ivy.email, role: 'distributor_admin' },
+    { email: 'rex@north.example', role: 'fieldhand' },
+  ])
   await backend.stop()
 })
 
