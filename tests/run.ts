@@ -8,15 +8,19 @@ import { readyChromium } from './pages/browser.ts'
 import { readyPostgres, startPostgres } from './postgres.ts'
 
 const root = join(import.meta.dirname, '..')
-const out = mkdtempSync(join(tmpdir(), 'fieldhand-tests-'))
-const count = { passed: 0, failed: 0 }
-
 const run = (program: string, args: string[], env: NodeJS.ProcessEnv = {}) =>
   spawnSync(join(root, 'node_modules/.bin', program), args, {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, ...env },
   }).status === 0
+
+// `npm test visit-list` runs the tests of that name, for whoever changes one thing.
+const names = process.argv.slice(2)
+if (names.length) process.exit(run('vitest', ['run', ...names], { DATABASE_URL: '' }) ? 0 : 1)
+
+const out = mkdtempSync(join(tmpdir(), 'fieldhand-tests-'))
+const count = { passed: 0, failed: 0 }
 
 function check(what: string, program: string, args: string[]): void {
   const good = run(program, args)
