@@ -75,9 +75,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   if (!fresh) await checkRights(pool)
   const pending = known.filter(({ version }) => !done.has(version))
   if (!fresh && pending.length)
-    console.log(
-      'The database is being brought up to date. With years of books this takes minutes: stopped meanwhile, it begins again from nothing.',
-    )
+    console.log('The database is being brought up to date. This can take minutes. Stopped meanwhile, it begins anew.')
   await transaction(pool, async client => {
     for (const { file, version, name } of pending) {
       await run(client, file)
