@@ -19,14 +19,15 @@ const { rows: all } = await engine.pool.query<{ space: string; name: string; rig
   from made join ours using (space)`)
 await engine.close()
 
-/** The file that wrote it last, and what is said there above it. */
+/** The file that wrote it last, and what is said there above it. Where that is nothing, or "As before", earlier files have said more. */
 function source(name: string): string {
   const made = new RegExp(`((?:^--.*\\n)*)^create (?:or replace )?\\w+ (?:\\w+\\.)?${name}\\b`, 'gm')
   const found = migrations().flatMap(({ file, text }) =>
-    [...text.matchAll(made)].map(([, said]) => [file, said!] as const),
+    [...text.matchAll(made)].map(([, said]) => [basename(file), said!] as const),
   )
-  const [file, said] = found.at(-1) ?? ['made by another function', '']
-  return `-- ${basename(file)}\n${said}`
+  const whole = found.findLastIndex(([, said]) => said && !said.startsWith('-- As before'))
+  const told = whole < 0 ? found.slice(-1) : found.slice(whole)
+  return told.map(([file, said]) => `-- ${file}\n${said}`).join('') || '-- made by another function\n'
 }
 
 const pieces = (name: string) => new Set(Array.from(name, (_, i) => name.slice(i, i + 3)))
