@@ -4,7 +4,7 @@ import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'
 import { movedFrom, movedTo } from './embedded.ts'
-import { openEngine, openServer, transaction } from './engine.ts'
+import { isOutage, openEngine, openServer, transaction } from './engine.ts'
 import { takeFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { readSettings, stopWith } from './settings.ts'
@@ -100,7 +100,7 @@ async function move(): Promise<void> {
 
 if (process.argv[1] === import.meta.filename)
   await move().catch((error: Error) => {
-    console.error('said' in error ? error.message : error)
+    console.error('said' in error || isOutage(error) ? error.message : error)
     // Engines that are still open would keep it waiting for ever.
     process.exit(1)
   })
