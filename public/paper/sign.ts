@@ -1,4 +1,5 @@
 // Where the paper is signed.
+import { usDayAt } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument } from './document.ts'
 import { isEquipment, type Face } from './faces.ts'
@@ -34,7 +35,7 @@ function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup
       <div>By: ${inv.signature ? ink(inv.signature) : rule}${onFile(inv)}</div>
       <div>Name: ${inv.signed_name}</div>
       <div>Title: ${inv.signed_title}</div>
-      <div>Date: ${inv.signed_at ? new Date(inv.signed_at).toLocaleDateString('en-US') : rule}</div>
+      <div>Date: ${usDayAt(inv.signed_at) || rule}</div>
     </div>
   </div>`
 }

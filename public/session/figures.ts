@@ -1,5 +1,5 @@
 // Days, money, quantities and a lost signal as dialogs and pages write them.
-import { rnMidday } from './dates/dates.ts'
+import { rnMidday, rnToday } from './dates/dates.ts'
 
 export const noSignal = 'No signal. Try again when you are back in signal.'
 
@@ -8,6 +8,10 @@ export function usDay(date: string): string {
   const [year, month, day] = date.split('-').map(Number)
   return `${month}/${day}/${year}`
 }
+
+/** The day that it was here at a moment: 3/6/2026. */
+export const usDayAt = (instant: Date | string | number | null | undefined): string =>
+  instant ? usDay(rnToday(instant)) : ''
 
 /** 10/14/2026, rearranged as text: no time zone can move the day. */
 export const usDate = (date: string | null | undefined): string =>

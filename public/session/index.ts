@@ -82,6 +82,7 @@ export {
   totOf,
   usDate,
   usDay,
+  usDayAt,
   weekDay,
 } from './figures.ts'
 export {

@@ -14,8 +14,6 @@ export const mdOf = (date: string | null | undefined): string =>
     ? `${date.slice(5, 7)}/${date.slice(8, 10)}${date.slice(0, 4) === rnToday().slice(0, 4) ? '' : `/${date.slice(0, 4)}`}`
     : ''
 
-/** 9/23/2026 */
-export const usDateOf = (date: string): string => `${shortDate(date)}/${date.slice(0, 4)}`
 /** 9/23 */
 export const shortDate = (date: string): string => `${Number(date.slice(5, 7))}/${Number(date.slice(8, 10))}`
 /** The day that it was here: an evening is the next day elsewhere. */

@@ -13,6 +13,7 @@ import {
   wireCopy,
   type AdminAnswer,
   type GrantableRole,
+  usDayAt,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -120,7 +121,7 @@ async function sayLoginWaiting(contact: Typed): Promise<void> {
   if (!data || LG_FOR !== contact || face !== 'create') return
   go().disabled = true
   say(
-    `A login for ${email} was requested on ${new Date(data.requested_at).toLocaleDateString('en-US')} and is waiting for the distributor's approval. ` +
+    `A login for ${email} was requested on ${usDayAt(data.requested_at)} and is waiting for the distributor's approval. ` +
       'Once approved it appears here; set its password when you hand it over.',
     'busy',
   )

@@ -1,11 +1,11 @@
 // Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
+import { usDate } from '../../session/index.ts'
 import { $, assign, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page, whenChanged, type Account } from '../state.ts'
 import { historyTable, type Call, type Doc, type Line } from './rows.ts'
-import { vhDate } from './figures.ts'
 
 /** Calls whose lines are read at a time: an imported history is long. */
 const VH_PAGE = 20
@@ -125,9 +125,9 @@ function renderVisitHistory(failed = ''): void {
   const total = counted(VH_VISITS.length, 'call')
   const open = VH_VISITS.filter(({ status }) => status === 'open').length
   const imported = VH_VISITS.filter(({ source }) => source === 'import').length
-  $('visitCnt').textContent = `· ${total}, last ${vhDate(newest.visit_date)}`
+  $('visitCnt').textContent = `· ${total}, last ${usDate(newest.visit_date)}`
   $('visitSub').textContent = `${[
-    `${total}, the latest on ${vhDate(newest.visit_date)}`,
+    `${total}, the latest on ${usDate(newest.visit_date)}`,
     open && `${open} in progress`,
     imported && `${imported} brought in from the runsheet`,
   ]

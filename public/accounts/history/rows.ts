@@ -1,10 +1,9 @@
 // The calls as rows, and what was counted, ordered and lost on each.
 import type { Row } from '../../data/index.ts'
-import { digits, money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid } from '../../session/index.ts'
+import { digits, money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
-import { vhDate } from './figures.ts'
 
 export type Call = Pick<
   Row<'rn_visits'>,
@@ -141,8 +140,8 @@ function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
   const sums = sumsOf(lines)
   const isOpen = VH_OPEN.has(call.id)
   return html`<tr class="vh click" data-visit="${call.id}">
-    <td><button type="button" class="btn quiet" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${vhDate(call.visit_date)}</button></td>
-    <td class="wide900">${vhDate(call.week_ending)}</td>
+    <td><button type="button" class="btn quiet" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${usDate(call.visit_date)}</button></td>
+    <td class="wide900">${usDate(call.week_ending) || '—'}</td>
     <td>${stateCell(call, sums)}</td>
     <td class="n wide600">${sums.counted || '—'}</td>
     <td class="n">${sums.units ? digits(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${digits(sums.returned)} returning</small>`}</td>

@@ -4,7 +4,7 @@ const steps = [1, 2, 3, 4, 6, 8, 12]
 /** A delivery a day or two after a call belongs to it. */
 const sameCall = 4
 
-const dayOf = (date: string) => Date.parse(`${date.slice(0, 10)}T12:00:00Z`) / 86_400_000
+const dayNumber = (date: string) => Date.parse(`${date.slice(0, 10)}T12:00:00Z`) / 86_400_000
 
 function median(figures: number[]): number {
   const sorted = [...figures].sort((a, b) => a - b)
@@ -15,7 +15,7 @@ function median(figures: number[]): number {
 /** Null where the dates can't tell. The median keeps one long gap from moving the answer. */
 export function estimateFrequency(dates: (string | null)[]): { weeks: number; calls: number } | null {
   const calls: number[] = []
-  for (const day of dates.flatMap(date => (date ? dayOf(date) : [])).sort((a, b) => a - b)) {
+  for (const day of dates.flatMap(date => (date ? dayNumber(date) : [])).sort((a, b) => a - b)) {
     if (!calls.length || day - calls.at(-1)! >= sameCall) calls.push(day)
   }
   if (calls.length < 3) return null

@@ -1,4 +1,5 @@
 // The line above the list: how the territory's accounts stand, and what was asked for.
+import { usDayAt } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import type { AccountRequest } from '../state.ts'
 import type { Store } from './stores.ts'
@@ -37,8 +38,7 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
 export function requested(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')
-  const asked = ({ name, requested_at }: AccountRequest) =>
-    `${name} (asked ${new Date(requested_at).toLocaleDateString('en-US')})`
+  const asked = ({ name, requested_at }: AccountRequest) => `${name} (asked ${usDayAt(requested_at)})`
   const refused = (request: AccountRequest) =>
     html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
       mayClear(request) && html` ${press('clear', 'clear', request.id)}`

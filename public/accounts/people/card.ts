@@ -1,4 +1,5 @@
 // A store's advisors, technicians and parts people.
+import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
@@ -37,8 +38,6 @@ function box(person: Person, column: Column): Markup {
     value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
 }
 
-const usDate = (day: string) => new Date(day).toLocaleDateString('en-US')
-
 function actsOf({ id, retired_at }: Person): Markup {
   const retire = html`<button type="button" class="btn sm" data-act="retire"
     title="Off the incentive grid; payouts keep their name; can be brought back">Retire</button>`
@@ -57,7 +56,7 @@ const line = (person: Person, columns: Column[]): Markup => html`
   <tr data-id="${person.id}" ${
     person.retired_at &&
     html`class="retired"
-    title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`
+    title="Retired ${usDayAt(person.retired_at)} -- off the incentive grid, payout history kept"`
   }>
     ${columns.map(column => box(person, column))}
     <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(

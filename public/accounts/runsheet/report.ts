@@ -1,5 +1,5 @@
 // What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
-import { norm, unreadWords } from '../../session/index.ts'
+import { norm, unreadWords, usDate } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { isTemplateText, type Card } from '../../workbook-reader/runsheet/card.ts'
 import type { Unread } from '../../workbook-reader/runsheet/cells.ts'
@@ -11,7 +11,6 @@ import type { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes, readNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { payoutWords, type payoutsMoved } from '../people/roster.ts'
-import { vhDate } from '../history/figures.ts'
 
 /** A value of the card that gave way to the account's own, as its box would show it. */
 export interface Kept {
@@ -70,7 +69,7 @@ function pricingWords({ pricing, priced, lines }: Taken): string {
 function visitWords({ visits }: Pick<Taken, 'visits'>): string {
   if (!visits.ok) return [none(visits), ...readNotes(visits)].join('; ')
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
-  const calls = `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
+  const calls = `${counted(visits.visits.length, 'past visit')}, ${usDate(first.visit_date)} to ${usDate(last.visit_date)}`
   return [calls, ...dateNotes(visits)].join('; ')
 }
 

@@ -1,5 +1,5 @@
 // What others did to a line's boxes: the store's own manager changed a figure, or a change of incentives waits for approval.
-import { rnToday } from '../../session/index.ts'
+import { usDayAt } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 
@@ -13,12 +13,6 @@ interface ShopEdit {
   name?: string | null
   at?: string | null
   from?: number | string | null
-}
-
-const dayOf = (instant: string | null | undefined) => {
-  if (!instant) return ''
-  const [year, month, day] = rnToday(instant).split('-').map(Number)
-  return `${month}/${day}/${year}`
 }
 
 const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, ShopEdit> | null
@@ -37,7 +31,7 @@ function pendingMark(line: Line, key: string): Mark | null {
 export function markOf(line: Line, key: string): Mark | null {
   const edit = editsOf(line)?.[key]
   if (edit) {
-    const title = `Changed by ${edit.name || 'the account'} on ${dayOf(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
+    const title = `Changed by ${edit.name || 'the account'} on ${usDayAt(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
     return { cls: 'shopedit', title, isFact: true }
   }
   const odd =

@@ -1,4 +1,5 @@
 // What the shelf's card says of itself: how many lines, what is wrong with them, and the head of its printed sheet.
+import { rnToday, usDay } from '../../session/index.ts'
 import { $, counted, html, redraw } from '../../theme/index.ts'
 import { controlOf } from '../settings/form.ts'
 import { isUnread, page, settingsOf } from '../state.ts'
@@ -23,7 +24,7 @@ export function shelfSummary(twice = shelfDupes()): void {
     rate && `labor ${rate}/hr`,
     markup && `markup ${markup}%`,
     number && `account ${number}`,
-    new Date().toLocaleDateString('en-US'),
+    usDay(rnToday()),
   ]
   redraw(
     $('printHead'),

@@ -1,10 +1,9 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
 import { client, fillAsOne, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
-import { rnIsAdmin, rnToday } from '../../session/index.ts'
+import { rnIsAdmin, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { ntcDate } from '../notices/rows.ts'
 import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { isEmpty, ownOf, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
@@ -45,7 +44,7 @@ function editor(slot: Slot): Markup {
 }
 
 function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
-  if (row) return `Last saved ${ntcDate(rnToday(row.updated_at))}`
+  if (row) return `Last saved ${usDayAt(row.updated_at)}`
   if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
   return 'Not written yet — the store sees nothing here.'
 }

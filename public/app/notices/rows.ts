@@ -1,14 +1,8 @@
 // How a notice reads in the distributor's list.
-import type { Notice } from '../../session/index.ts'
-
-/** A day without leading zeros. */
-export const ntcDate = (day: string): string => {
-  const [year, month, date] = day.split('-').map(Number)
-  return `${month}/${date}/${year}`
-}
+import { usDay, type Notice } from '../../session/index.ts'
 
 export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string =>
-  [...new Set([from_date, to_date])].map(ntcDate).join(' – ')
+  [...new Set([from_date, to_date])].map(usDay).join(' – ')
 
 /** One that comes round again is over with its series. */
 export const isPast = (

@@ -1,6 +1,6 @@
 // The eight kinds of request, and how each reads: what is asked, what came of it, and what was just done to it.
 import type { Row } from '../../data/index.ts'
-import { rnToday } from '../../session/index.ts'
+import { rnToday, usDate } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay, numberOf } from '../figures.ts'
 
@@ -46,8 +46,7 @@ const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', adv
 export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 
 /** A calendar day: 09/05/2026. */
-export const dayOf = (date: string | null): string =>
-  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—'
+export const dayOf = (date: string | null): string => usDate(date) || '—'
 export const dateOf = (instant: string | null): string => dayOf(instant && rnToday(instant))
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
 

@@ -1,7 +1,17 @@
 // A copy of a completed document for the store's people: the paper that the rep is looking at.
 import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { mailText, rnDocName, rnDocTitle, rnMailDialog, toCents, money, usDate, isInked } from '../../session/index.ts'
+import {
+  mailText,
+  rnDocName,
+  rnDocTitle,
+  rnMailDialog,
+  toCents,
+  money,
+  usDate,
+  isInked,
+  usDayAt,
+} from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isHeaded } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
@@ -16,7 +26,7 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
 /** The signer's name outlives a signature that was cleared. */
 function handover(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
-  const day = delivered_at ? new Date(delivered_at).toLocaleDateString('en-US') : usDate(doc_date)
+  const day = usDayAt(delivered_at) || usDate(doc_date)
   if (!isInked(doc)) return `Delivered ${day}`
   return `${received_by ? `Signed for by ${received_by}${signed_on_paper ? ' (on paper)' : ''}` : 'Signed'} · delivered ${day}`
 }

@@ -1,5 +1,6 @@
 // The stock orders that this warehouse still waits for.
 import { newest, readStockOrders, whileOff, type StockOrder } from '../../page/index.ts'
+import { usDayAt } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
 import { tidy } from '../figures.ts'
@@ -12,7 +13,7 @@ function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRe
     isRead && specials > 0 && `${counted(specials, 'special order')} riding on it`,
     notes,
   ].filter(Boolean)
-  return html`<li><span class="words">Placed ${new Date(created_at).toLocaleDateString('en-US')}<span class="muted">${about.map(words => ` · ${words}`)}</span></span>
+  return html`<li><span class="words">Placed ${usDayAt(created_at)}<span class="muted">${about.map(words => ` · ${words}`)}</span></span>
     <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
 }
 

@@ -10,6 +10,7 @@ import {
   rnLoadCanon,
   rnRaiseSpecialOrder,
   rnRepsTerritory,
+  usDayAt,
 } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
@@ -110,10 +111,9 @@ async function raiseSpecialOrder(): Promise<void> {
       'No connection — a special order request is not held on the device. Ask again when there is signal.',
     )
   if (dup) {
-    const day = dup.requested_at && new Date(dup.requested_at).toLocaleDateString('en-US')
     return tell(
       'soMsg',
-      `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${day} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`,
+      `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${usDayAt(dup.requested_at)} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`,
     )
   }
   if (!ok) return tell('soMsg', `Could not raise the request: ${error}`)

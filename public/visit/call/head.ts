@@ -1,5 +1,6 @@
 // What stands above the sheet: whose call it is, in which state, and its two days.
 import { boxOf, tell } from '../../page/index.ts'
+import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { metWords, toldOf } from '../clashes.ts'
 import { mdOf } from '../figures.ts'
@@ -18,7 +19,7 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
   const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
   if (!copyAt) return resuming
-  const on = copyAt === true ? '' : ` on ${new Date(copyAt).toLocaleDateString('en-US')}`
+  const on = copyAt === true ? '' : ` on ${usDayAt(copyAt)}`
   return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
 }
 

@@ -1,9 +1,9 @@
 // What was typed here and never saved is back on the sheet: the rep is told, and asked where it is old.
 import { askChoice, tell } from '../../page/index.ts'
-import { rnBookedWeek, rnToday } from '../../session/index.ts'
+import { rnBookedWeek, rnToday, usDay } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
 import { draftSave, markRestored, type Restored } from '../draft.ts'
-import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
+import { mdOf, shortDate, timeOf } from '../figures.ts'
 import { callsOf } from '../list/held.ts'
 import { page, type Account } from '../state.ts'
 
@@ -41,7 +41,7 @@ async function askWhich({ n, at, date }: Restored, day: string, again: () => voi
   const answer = await askChoice(
     `Counts from ${day} were never saved`,
     html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
-    never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`,
+    never saved, so they are back on this sheet, dated ${usDay(date)}. Nothing is on the server. Which is this?`,
     [
       { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', costs: true },
       { answer: 'keep', words: 'Today’s call — keep these counts' },

@@ -1,8 +1,7 @@
 // A note to the store's people after a call, in the distributor's own words.
 import { client, pressed } from '../../page/index.ts'
-import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday } from '../../session/index.ts'
+import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { usDateOf } from '../figures.ts'
 import { distributorOf, page } from '../state.ts'
 
 /** The newest of the past visits that counted anything. */
@@ -30,8 +29,8 @@ async function emailUpdate(): Promise<void> {
     contacts: reached.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
     rep: page.ME?.name ?? '',
     distributor: distributor.data?.name ?? 'your KX distributor',
-    date: usDateOf(rnToday()),
-    last_visit: last ? usDateOf(last) : 'the start of your KX program',
+    date: usDay(rnToday()),
+    last_visit: last ? usDay(last) : 'the start of your KX program',
     dashboard: window.RN_DASHBOARD_URL ?? `${location.origin}/`,
   }
   rnMailDialog({

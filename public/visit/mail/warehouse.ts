@@ -2,9 +2,8 @@
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, tidy } from '../../session/index.ts'
+import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, tidy, usDay } from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
-import { usDateOf } from '../figures.ts'
 import { distReads } from '../held/paper.ts'
 import { customerNo, docLineOf, type DocLine, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
@@ -73,7 +72,7 @@ async function compose(): Promise<void> {
   const text = (...order: string[]) =>
     mailText(
       `Order for ${account.name} — saved for my next load, not a delivery.`,
-      capital([who, page.ME?.name && `from ${page.ME.name}`, usDateOf(visit.visit_date)].filter(Boolean).join(' · ')),
+      capital([who, page.ME?.name && `from ${page.ME.name}`, usDay(visit.visit_date)].filter(Boolean).join(' · ')),
       '',
       ...order,
       'This is so you know what is coming and can pull it ahead. It will be on my load ticket when I build the load; nothing here is on the delivery queue.',

@@ -1,12 +1,12 @@
 // On the summary: asks the distributor for a part that no van carries, and changes or withdraws what still waits.
 import { boxOf, client, tell } from '../../page/index.ts'
-import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy } from '../../session/index.ts'
+import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
 import { backToSheet } from '../summary/open.ts'
 import { loadRequests } from './load.ts'
-import { dayOf, wordsFor } from './words.ts'
+import { wordsFor } from './words.ts'
 
 async function redraw(): Promise<void> {
   await loadRequests()
@@ -50,7 +50,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
     offline
       ? 'No connection — a special order request is not held on the device the way a visit is. The order itself is saved; request it again when there is signal.'
       : dup
-        ? `Already requested on this call: ${tidy(Number(dup.qty))} × ${dup.part_no} on ${dayOf(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
+        ? `Already requested on this call: ${tidy(Number(dup.qty))} × ${dup.part_no} on ${usDayAt(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
         : `Could not raise the request: ${error}`,
   )
 }

@@ -1,11 +1,10 @@
 // How a special order reads under its line of the summary.
-import { RN_REQ_WORDS, rnIsAdmin, tidy } from '../../session/index.ts'
+import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
 import { arrivedFor, awayFor } from './known.ts'
 
-export const dayOf = (instant: string | null) => (instant ? new Date(instant).toLocaleDateString('en-US') : '')
 export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
 
 /** What stands under a line of the summary about its request. */
@@ -14,7 +13,7 @@ export function reqLine(line: Line): Markup {
   const request = page.REQS.get(keyOf(line.part_no))
   if (request) {
     const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
-    return html`Requested ${dayOf(request.requested_at)} — ${tidy(Number(request.qty))} — ${wordsFor(request.status)}
+    return html`Requested ${usDayAt(request.requested_at)} — ${tidy(Number(request.qty))} — ${wordsFor(request.status)}
       ${
         request.status === 'requested' &&
         !page.READONLY &&

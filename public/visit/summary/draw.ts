@@ -3,6 +3,7 @@ import { drawRows } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord, rnKeypad, tidy } from '../../session/index.ts'
 import { $, assign, counted, draw, html, listed, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
+import { shortWhen } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { inOthersHands, inWords, isFixed, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
@@ -62,15 +63,11 @@ const stateOf = (doc: Paper): string =>
         ? "pulled — in the warehouse's hands"
         : doc.status
 
-const dayOf = (instant: string | null): string => {
-  const day = instant && new Date(instant)
-  return day ? ` ${day.getMonth() + 1}/${day.getDate()}` : ''
-}
-
 function onPaper(doc: Paper): Markup {
   const lines = page.BILLED.filter(({ invoice_id }) => invoice_id === doc.id)
   const units = lines.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
-  return html`<div class="inset"><p><b>On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a></b> <span class="good">${stateOf(doc)}${!isToSubmit(doc) && dayOf(doc.delivered_at ?? doc.signed_at)}</span>
+  const when = !isToSubmit(doc) && shortWhen(doc.delivered_at ?? doc.signed_at)
+  return html`<div class="inset"><p><b>On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a></b> <span class="good">${stateOf(doc)}${when && ` ${when}`}</span>
     <span class="muted">· ${counted(lines.length, 'line')}, ${tidy(units)} units — ${!isToSubmit(doc) && 'already billed, '}not part of the order above</span></p>
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }

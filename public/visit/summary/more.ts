@@ -1,8 +1,8 @@
 // What else can be done from the summary, behind one button.
 import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
-import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
+import { PAY_WAYS, rnRoaDialog, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { usd, usDateOf } from '../figures.ts'
+import { usd } from '../figures.ts'
 import { readSettings } from '../paper/inputs.ts'
 import { distributorOf, page } from '../state.ts'
 
@@ -31,7 +31,7 @@ async function takePayment(): Promise<void> {
   const how = [PAY_WAYS[paid.how].spoken, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
   tell(
     'sumMsg',
-    `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDateOf(paid.week)}.`,
+    `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDay(paid.week)}.`,
     'ok',
   )
 }

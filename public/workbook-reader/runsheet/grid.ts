@@ -167,12 +167,12 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     return { week, date, isTyped: written.length > 0, inOneCell: isClear ? null : written.length ? date : week }
   })
   // Where some dates can only have their day first and none its month, a spreadsheet has turned the others round.
-  const dayOf = (day: string | null) => Number(day?.slice(8))
+  const dayOfMonth = (day: string | null) => Number(day?.slice(8))
   const areTurned =
     rows.slice(heads).some(row => places.some(place => isDayFirst(row[place]))) &&
-    !days.some(({ inOneCell }) => dayOf(inOneCell) > 12)
+    !days.some(({ inOneCell }) => dayOfMonth(inOneCell) > 12)
   const isTurned = (day: string | null) =>
-    areTurned && !!day && dayOf(day) <= 12 && dayOf(day) !== Number(day.slice(5, 7))
+    areTurned && !!day && dayOfMonth(day) <= 12 && dayOfMonth(day) !== Number(day.slice(5, 7))
   const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
   const last = days.findLastIndex((_, i) => isDated(i + 1)) + 1
 

@@ -38,7 +38,7 @@ type CellAt = (column: string, row: number) => Cell
 const textOf = (value: Cell): string => textIn(value).toLowerCase()
 
 /** Spreadsheets count days; a time of day goes to the nearest one. */
-function dayOf(value: Cell): string | null {
+function dayIn(value: Cell): string | null {
   if (typeof value !== 'number' || value < 30_000 || value > 80_000) return null
   return new Date((Math.round(value) - 25_569) * 86_400_000).toISOString().slice(0, 10)
 }
@@ -83,7 +83,7 @@ export function readBook(book: WorkBook): Book | null {
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!heading || i < heading) return []
       const row = i + 1
-      const date = dayOf(at('A', row))
+      const date = dayIn(at('A', row))
       if (date && !met.has(rnSnapWeekEnd(date))) {
         met.add(rnSnapWeekEnd(date))
         return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure(oem, row)) }]
