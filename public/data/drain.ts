@@ -4,11 +4,11 @@ import { rnIsWorkedOn } from './at-work.ts'
 import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
+import { rnIsInDoubt } from './held-day.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import {
   rnAwaitsInk,
-  rnIsInDoubt,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,

@@ -29,6 +29,7 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnIsInDoubt } from './held-day.ts'
 export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
 export { rnSoldSince, rnSoldWith } from './sold.ts'
@@ -66,11 +67,7 @@ export {
   type KnownCall,
 } from './meanwhile.ts'
 export {
-  rnAsksItsDay,
-  rnAsksItsTime,
   rnAwaitsInk,
-  rnDaysOf,
-  rnIsInDoubt,
   rnIsOthers,
   rnIsToBlame,
   rnOutbox,
