@@ -14,7 +14,7 @@ import {
 } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
-import { $, device, parsed } from '../theme/index.ts'
+import { $, assign, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { freshenCopy, readOpenVisits } from './call/read.ts'
 import { readHistory, totalOf } from './history.ts'
@@ -50,6 +50,12 @@ function warmMark(state: string): void {
 }
 
 function warmSay(): void {
+  if (!isSecureContext) {
+    return void assign($('warmMsg'), {
+      textContent: 'Not ready for no signal: that needs HTTPS',
+      title: 'Over plain HTTP browsers keep no copy of the application, so it can’t be opened without signal.',
+    })
+  }
   const seen = warmSeen()
   const ready = page.ACCTS.filter(({ id }) => isFresh(seen[stateOf(id)])).length
   $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''

@@ -134,6 +134,12 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
 })
 
+test('nothing is ready for no signal where browsers keep no copy of the application', async () => {
+  // Of all names of this machine only `localhost` and 127.0.0.1 are trusted without HTTPS.
+  page = await open(`${site.url.replace('localhost', '0.0.0.0')}visit.html`, { who: round.rep })
+  await settles(() => words('#warmMsg')).toBe('Not ready for no signal: that needs HTTPS')
+})
+
 test('a second call shows the one in progress and those before it, without signal, too', async () => {
   await ended(alder, '2026-09-29')
   const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
