@@ -146,6 +146,10 @@ test('previous calls stay beside the lines when no more can be read, and fewer c
   await page.getByRole('button', { name: 'Just 3 columns' }).tap()
   const overhang = () => page.locator('#sheetBox').evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
   await settles(overhang).toBe(0)
+  expect([await words('#historyControls'), await page.locator('#sheetHead .hist:visible').count()]).toEqual([
+    'Showing 3 of the 10 read of 12. All 10 columns + 2 more',
+    3,
+  ])
 })
 
 test('a stop where nothing was sold is not to be called off while it is saved', async () => {

@@ -10,10 +10,14 @@ const isFull = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
+/** So many columns a tablet shows where somebody wants no more. */
+const few = 3
+const columnClass = (i: number) => (i < few ? 'hist' : 'hist beyond')
+
 export const pastHeads = (): Markup =>
   html`${page.PAST.map(
-    ({ visit_date, status }) =>
-      html`<th class="hist" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`,
+    ({ visit_date, status }, i) =>
+      html`<th class="${columnClass(i)}" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`,
   )}`
 
 export function pastCells({ part_no }: Line): Markup {
@@ -21,18 +25,18 @@ export function pastCells({ part_no }: Line): Markup {
   return html`${page.PAST.map((_, i) => {
     const slot = slots?.[i]
     return slot
-      ? html`<td class="hist">${tidyCount(slot.counted) || '·'}<br><span>${tidyCount(slot.ordered) || '·'}</span></td>`
-      : html`<td class="hist">—</td>`
+      ? html`<td class="${columnClass(i)}">${tidyCount(slot.counted) || '·'}<br><span>${tidyCount(slot.ordered) || '·'}</span></td>`
+      : html`<td class="${columnClass(i)}">—</td>`
   })}`
 }
 
 /** What shows of what was read, and the ways to more. */
 function pastControls(): Markup {
   const read = page.PAST.length
-  const shown = isNarrow() && !isFull() ? Math.min(3, read) : read
+  const shown = isNarrow() && !isFull() ? Math.min(few, read) : read
   const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - read)
   return html`<span>${shown === read ? `Showing ${read} of ${page.HISTORY_TOTAL}.` : `Showing ${shown} of the ${read} read of ${page.HISTORY_TOTAL}.`}</span>
-    ${isNarrow() && read > 3 && html`<button type="button" class="btn sm" data-full>${isFull() ? 'Just 3 columns' : `All ${counted(read, 'column')}`}</button>`}
+    ${isNarrow() && read > few && html`<button type="button" class="btn sm" data-full>${isFull() ? `Just ${few} columns` : `All ${counted(read, 'column')}`}</button>`}
     ${more > 0 && html`<button type="button" class="btn sm" data-more="${HISTORY_STEP}">+ ${more} more</button>`}
     ${read > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
 }
