@@ -95,6 +95,11 @@ export const arrivedAt = (account: string): Arrival[] =>
     isHanded: false,
   }))
 
+/** The list says nothing more of them, and the next sheet knows it before it has read its own. */
+export function noteTurnedDown(all: { id: string }[], turndown: Arrived['turndown']): void {
+  for (const order of ARRIVED_ALL) if (all.some(({ id }) => id === order.id)) order.turndown = turndown
+}
+
 /** Its paper has just been made: without signal the list would go on telling of what that bills. */
 export function forgetArrivedAt(account: string): void {
   ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)

@@ -144,7 +144,9 @@ export function renderPick(): void {
   </li>`,
     )}`,
   )
-  const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
+  const arrived = ARRIVED_ALL.filter(
+    ({ account_id, turndown }) => !turndown && page.ACCTS.some(({ id }) => id === account_id),
+  )
   $('arrCard').hidden = !arrived.length
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)
   const open = page.ACCTS.flatMap(account => openOf(account.id).map(visit => ({ account, visit })))

@@ -3,6 +3,7 @@ import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
+import { noteTurnedDown } from '../list/load.ts'
 import { takenOff } from '../paper/standing.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
@@ -41,6 +42,7 @@ async function refuse(line: Line): Promise<void> {
   )
   if (!turndown) return
   for (const one of arrival.all) one.turndown = turndown
+  noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
   const lines = page.LINES.filter(({ part_no, ordered }) => keyOf(part_no) === keyOf(line.part_no) && ordered! > 0)
   const units = () => exactly(lines.reduce((sum, { ordered }) => sum + (ordered ?? 0), 0))
