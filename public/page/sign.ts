@@ -31,9 +31,9 @@ interface Billed {
 
 /**
  * Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. `way`: how
- * a price still comes onto the paper.
+ * a price still comes onto the paper; `where` there is none.
  */
-export async function mayGoFree(papers: Billed[], way = ''): Promise<boolean> {
+export async function mayGoFree(papers: Billed[], way = '', where = ''): Promise<boolean> {
   const billed = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
@@ -41,7 +41,7 @@ export async function mayGoFree(papers: Billed[], way = ''): Promise<boolean> {
   if (!free.length) return true
   const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
+    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
     {
       ok: 'Sign without a price',
       cancel: 'Back',

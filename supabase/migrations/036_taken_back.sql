@@ -3,13 +3,15 @@ set local check_function_bodies = off;
 
 -- What a store has taken back on the device may have landed unheard: it comes off here, with its money, unless the goods have changed hands since.
 create function private.take_back(call uuid, docs jsonb) returns void language plpgsql as $$
+declare
+  taken jsonb := jsonb_path_query_array(docs, '$[*].cleared[*]');
 begin
   update rn_invoices set signature = null, signed_on_paper = false
   where visit_id = call and delivered_at is null and status <> 'void'
-    and ink_id in (select (jsonb_path_query(docs, '$[*].cleared[*].ink_id') #>> '{}')::uuid);
-  perform private.restate(p.id, null) from rn_payments p join rn_invoices i on i.id = invoice_id
-  where p.id in (select (jsonb_path_query(docs, '$[*].cleared[*].payment_id') #>> '{}')::uuid)
-    and i.delivered_at is null and i.signed_at is null and not private.is_booked(p);
+    and ink_id in (select t.ink_id from jsonb_to_recordset(taken) t (ink_id uuid));
+  perform private.restate(p.id, null)
+  from jsonb_to_recordset(taken) t (payment_id uuid) join rn_payments p on p.id = payment_id join rn_invoices i on i.id = invoice_id
+  where i.delivered_at is null and i.signed_at is null and not private.is_booked(p);
 end $$;
 
 -- Ink stands for the lines that it was given for. Its paper may have landed unheard, and be void by now or say something else for good: then it lands

@@ -690,6 +690,18 @@ test('a new call takes the place of what was typed on an open one only when some
   expect([await said(), await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '', ''])
 })
 
+test('of several calls a new one is said to take the place of what was typed', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  await openStore()
+  await box('B2').fill('2')
+  await called({ A1: 3 })
+  await page.reload()
+  await settles(() => words('#mAsk')).toContain(
+    'A new visit takes the place of what you typed here on 10/13 and never saved.',
+  )
+})
+
 test('a saved call that can’t be seen is not passed over in silence', async () => {
   await called({ A1: 9 })
   await page.reload()

@@ -259,31 +259,35 @@ test('without signal nobody gives away by mistake what only the price list of it
 })
 
 test('what a past call has sold is what its paper bills, whatever the prices are by now', async () => {
-  const { id: visit_id } = await aSavedCall({ A: 6 })
+  const { backend } = site
+  const { id: visit_id } = await aSavedCall({ A: 6, R: -1 })
   await onVan({ A: 6 })
   const seen = async () => {
     page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
     await page.locator('#pickRows [data-past]').first().click()
     await page.locator('#histRows [data-visit]').first().click()
     await page.locator('#v-sheet.on').waitFor()
-    return [await words('#totSale'), await words('#totNet'), await words('#sheetRows tr:first-child .van')]
+    const figures = await Promise.all(['#totSale', '#totNet', '#totBack'].map(words))
+    return [...figures, await row('A', '#sheetRows').locator('.van').innerText()]
   }
-  const { id: invoice_id } = await aDocument(site.backend, store, { visit_id })
-  await aRow(site.backend, 'rn_invoice_lines', {
-    distributor_id,
-    invoice_id,
-    part_no: 'A',
-    product_id: products.A!.id,
-    qty: 6,
-    unit_price: 15,
-    unit_incentive: 1,
-  })
-  for (const change of ['signed_on_paper = true', `status = 'issued'`, `status = 'signed'`])
-    await site.backend.sql(`update rn_invoices set ${change} where id = $1`, [invoice_id])
-  expect(await seen()).toEqual(['$96.00 sold', '$90.00 without spiffs', 'van 0'])
-  await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [invoice_id])
-  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
-  expect((await seen())[0]).toBe('$135.00 at today’s prices')
+  for (const [kind, part_no, qty, unit_price, unit_incentive] of [
+    ['product', 'A', 6, 15, 1],
+    ['credit', 'R', -1, 30, null],
+  ] as const) {
+    const { id: invoice_id } = await aDocument(backend, store, { visit_id, kind })
+    const line = { distributor_id, invoice_id, part_no, product_id: products[part_no]!.id }
+    await aRow(backend, 'rn_invoice_lines', { ...line, qty, unit_price, unit_incentive })
+    for (const change of ['signed_on_paper = true', `status = 'issued'`, `status = 'signed'`])
+      await backend.sql(`update rn_invoices set ${change} where id = $1`, [invoice_id])
+  }
+  expect(await seen()).toEqual(['$96.00 sold', '$90.00 without spiffs', '1 returning · $30.00 credit', 'van 0'])
+  await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [visit_id])
+  await backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  expect((await seen()).slice(0, 3)).toEqual([
+    '$135.00 at today’s prices',
+    '$120.00 without spiffs',
+    '1 returning · $32.15 credit',
+  ])
 })
 
 test('a part that is new to the store has its price on the summary once the call is saved', async () => {

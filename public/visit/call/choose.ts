@@ -16,7 +16,7 @@ async function linesOn({ visit, held }: OpenCall): Promise<number | null> {
     .count
 }
 
-/** `typed`: when something was typed on another call, which was never saved. */
+/** `typed`: what becomes of that. */
 async function severalVisits(
   account: Account,
   calls: OpenCall[],
@@ -35,7 +35,7 @@ async function severalVisits(
         }${sizes[i] !== null && ` — ${counted(sizes[i]!, 'line')}`}</li>`,
     )}</ul>
     ${!isOneWeek && html`<p>These cannot be merged: they have different week endings, which is usually deliberate — a call this week invoiced into next.</p>`}
-    ${typed && html`<p>What you typed here on ${shortDate(rnToday(typed))} was never saved. It is on the new visit.</p>`}
+    ${typed && html`<p>${typed}</p>`}
     <p>A new visit is a separate call. The saved ones are left exactly as they are.</p>`,
     [
       { answer: 'newest', words: 'Open the most recent', cls: 'go' },
@@ -79,11 +79,19 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
   return data ? !data.length : !!draft.born
 }
 
+const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_at))
+
+/** What becomes of it beside several calls. */
+const fateOf = (draft: VisitJob, isNew: boolean): string =>
+  isNew
+    ? `What you typed here on ${typedOn(draft)} was never saved. It is on the new visit.`
+    : `A new visit takes the place of what you typed here on ${typedOn(draft)} and never saved.`
+
 /** A store has one draft on each device, and a blank call takes its place. */
-function mayDiscard({ name }: Account, { head }: VisitJob): Promise<boolean> {
+function mayDiscard({ name }: Account, draft: VisitJob): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
-    `Start new at ${name}?\n\nWhat you typed there on ${shortDate(rnToday(head.updated_at))} was never saved, and is thrown away. To keep it, open the visit and save it first.`,
+    `Start new at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and is thrown away. To keep it, open the visit and save it first.`,
     { ok: 'Start new', cancel: 'Back', danger: true },
   )
 }
@@ -108,7 +116,7 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
   }
   // No bar runs behind a question.
   rnBarFinish()
-  const answer = await severalVisits(account, calls, isNew ? draft!.head.updated_at! : null)
+  const answer = await severalVisits(account, calls, draft && fateOf(draft, isNew))
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.

@@ -27,7 +27,7 @@ let box: SignBox
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
-  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }], ` ${LATER}`))) return
+  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device'))) return
   const waiting = await waitingFor(doc)
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)

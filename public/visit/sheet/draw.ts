@@ -1,7 +1,7 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { clipFarRows } from '../../page/index.ts'
-import { rnKeypad, tidy } from '../../session/index.ts'
-import { $, afterPaint, assign, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { rnKeypad, tidy, totOf } from '../../session/index.ts'
+import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
 import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
@@ -55,7 +55,7 @@ export function renderSheet({ comesIn = false } = {}): void {
 
 /** What the store's shelf doesn't carry has its price from the store's list. */
 async function priceOthers(drawing: number): Promise<void> {
-  if (page.READONLY || !page.ACCOUNT) return
+  if (!page.ACCOUNT) return
   await loadAccountPricing(
     page.ACCOUNT.id,
     page.LINES.filter(({ shelf_id }) => !shelf_id),
@@ -117,27 +117,33 @@ const words = (id: string, figure: string, after: string) => {
 
 /** What the whole call comes to. */
 function sums() {
-  const sum = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
+  const all = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
   const add = (line: Line, qty: number) => {
     const each = eachOf(line) ?? 0
     if (qty < 0) {
-      sum.returning -= qty
-      sum.credit -= each * qty
+      all.returning -= qty
+      all.credit -= each * qty
     } else {
-      sum.items += qty
-      sum.ordered += 1
-      sum.sale += each * qty
-      sum.net += (netOf(line) ?? each) * qty
+      all.items += qty
+      all.ordered += 1
+      all.sale += each * qty
+      all.net += (netOf(line) ?? each) * qty
     }
   }
   for (const line of page.LINES) if (line.ordered) add(line, line.ordered)
-  // What was sold is what paper bills, whatever the prices are by now.
   const isBilled = page.READONLY && page.PAPER.length > 0
-  const invoices = isBilled ? page.PAPER.filter(({ kind }) => kind === 'product') : []
-  const billed = (of: 'invoice_total' | 'incentive_total') =>
-    invoices.reduce((all, doc) => all + Number(doc[of] ?? 0), 0)
-  if (isBilled) assign(sum, { sale: billed('invoice_total'), net: billed('invoice_total') - billed('incentive_total') })
-  return { ...sum, isBilled }
+  return { ...all, ...(isBilled && billed()), isBilled }
+}
+
+/** What a finished call has sold is what its paper bills, whatever the prices are by now. */
+function billed() {
+  const on = (kind: string, total: 'invoice_total' | 'incentive_total') =>
+    totOf(
+      page.PAPER.filter(doc => doc.kind === kind),
+      total,
+    )
+  const sale = on('product', 'invoice_total')
+  return { sale, net: sale - on('product', 'incentive_total'), credit: -on('credit', 'invoice_total') }
 }
 
 /** Every change of a count, a stock level or an order ends here. */
