@@ -1,6 +1,7 @@
 // Where a long document goes on on the next sheet, alike on every printer and in a PDF. What goes on stands in a table of its own: an iPad neither
 // repeats what heads a table nor begins a sheet within one.
 import { assign, element, html, isApple } from '../theme/index.ts'
+import { joinWording, lastOf, piecesOf, readOn, readOnLike, wordingOf } from './wording.ts'
 
 /** What a sheet holds within its margins, in pixels; a little less, for fractions. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
@@ -21,8 +22,9 @@ function goOn(row: Element): HTMLTableElement {
   return next
 }
 
-/** One table again, as it was drawn. */
+/** One table and one wording again, as they were drawn. */
 function join(sheet: Element): void {
+  joinWording(sheet)
   const [first, ...more] = tablesOf(sheet)
   for (const table of more) {
     first!.tBodies[0]!.append(...table.tBodies[0]!.rows)
@@ -48,19 +50,35 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
     const [table] = tablesOf(sheet)
     if (!table) continue
     const { dataset } = sheet.querySelector<HTMLElement>('.docfields')!
-    const rows = [...table.tBodies[0]!.rows]
-    // The wording of an agreement is longer than that, and goes on by itself.
-    const last = () => (sheet.querySelector('.agreement') ? tablesOf(sheet).at(-1)! : sheet)
     let { top } = sheet.getBoundingClientRect()
     const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > holds
     delete dataset.sheets
-    if (!isOver(last())) continue
+    if (!isOver(sheet)) continue
     // The line that says so takes its room, too.
     dataset.sheets = '1 of 2'
     holdColumns(table)
-    const end = rows.at(-together) ?? rows[0]
-    for (const row of rows) if (isOver(row === end ? last() : row)) ({ top } = goOn(row).getBoundingClientRect())
-    dataset.sheets = `1 of ${tablesOf(sheet).length}`
+    let count = 1
+    /** What is over goes on on the next sheet. From `end` on all stays together, down to `last`. */
+    const breakBefore = <Part extends Element>(
+      parts: Part[],
+      end: Part,
+      last: Element,
+      goOn: (part: Part) => Element,
+    ) => {
+      for (const part of parts) {
+        if (!isOver(part === end ? last : part)) continue
+        ;({ top } = goOn(part).getBoundingClientRect())
+        count++
+      }
+    }
+    const rows = [...table.tBodies[0]!.rows]
+    const wording = wordingOf(sheet)
+    breakBefore(rows, rows.at(-together) ?? rows[0]!, wording?.previousElementSibling ?? sheet, goOn)
+    if (wording) {
+      const pieces = piecesOf(wording)
+      breakBefore(pieces, lastOf(wording, pieces), sheet, piece => readOn(piece, piece === pieces[0]))
+    }
+    dataset.sheets = `1 of ${count}`
   }
   stage.remove()
 }
@@ -93,6 +111,7 @@ export function breakShown(sheets: Element[]): void {
     let next = 0
     for (const part of broken.slice(0, -1))
       goOn(rows[(next += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
+    readOnLike(sheet, paper.children[i]!)
     assign(
       sheet.querySelector<HTMLElement>('.docfields')!.dataset,
       paper.children[i]!.querySelector<HTMLElement>('.docfields')!.dataset,

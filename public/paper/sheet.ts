@@ -14,6 +14,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
   const face = faceOf(inv, opts)
   const small = terms(inv, face, dist, opts)
   const sign = face.name !== 'order' && signBlock(inv, face, dist)
+  const name = [inv.document_no || rnpDate(rnPaperDate(inv)), inv.bill_to_name, 'continued'].filter(Boolean)
   return framed(
     {
       title: face.title,
@@ -24,7 +25,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
     },
     dist,
     html`
-    ${linesTable(lines, face, html`<b>${face.title}</b> ${[inv.document_no, inv.bill_to_name, 'continued'].filter(Boolean).join(' · ')}`)}
+    ${linesTable(lines, face, html`<b>${face.title}</b> ${name.join(' · ')}`)}
     ${moneyFoot(inv, lines, face)}
     ${inv.notes && face.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
     ${isEquipment(face) ? [small, sign] : [sign, small]}`,

@@ -1,9 +1,10 @@
 // Where the paper is signed.
-import { usDayAt } from '../session/index.ts'
+import { rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument } from './document.ts'
 import { isEquipment, type Face } from './faces.ts'
 import { gap, legalName, type Letterhead } from './letterhead.ts'
+import { rnpDate } from './words.ts'
 
 const rule = html`<span class="rule"></span>`
 
@@ -35,7 +36,7 @@ function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup
       <div>By: ${inv.signature ? ink(inv.signature) : rule}${onFile(inv)}</div>
       <div>Name: ${inv.signed_name}</div>
       <div>Title: ${inv.signed_title}</div>
-      <div>Date: ${usDayAt(inv.signed_at) || rule}</div>
+      <div>Date: ${inv.signed_at ? rnpDate(rnToday(inv.signed_at)) : rule}</div>
     </div>
   </div>`
 }

@@ -23,13 +23,14 @@ export function terms(
       Condition and fittings are recorded as found at collection.</div>`
     case 'agreement': {
       // Spaces and line breaks count in here: it prints as it was typed.
-      const wording =
-        inv.terms_body || gap('[no agreement wording on file for this jurisdiction — nothing here is binding]')
+      const wording = inv.terms_body
+        ? html`<div>${inv.terms_body}</div>`
+        : gap('[no agreement wording on file for this jurisdiction — nothing here is binding]')
       return html`<div class="terms agreement"><b>${inv.terms_title || title}</b><br>${wording}</div>`
     }
     default:
       return html`<div class="terms"><b>TERMS AND CONDITIONS</b><br>
       Terms: Net 30 unless otherwise stated. Service Charge: 1.5% per month on unpaid balance.
-      This service charge represents an annual percentage rate (interest) of 18%</div>`
+      This service charge represents an annual percentage rate of 18%</div>`
   }
 }

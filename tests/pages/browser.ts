@@ -14,7 +14,11 @@ export function findChromium(): string {
   return found
 }
 
-/** Installs one where it can. Once, before any test: two installations at the same moment break each other. */
+/** Debian's fonts of Arial's widths, which most machines have: paper is measured as people see it. */
+const fonts = '/usr/share/fonts/truetype/liberation'
+
+/** Installs one where it can, and its fonts. Once, before any test: two installations at the same moment break each other. */
 export function readyChromium(): void {
   if (!process.env.CHROMIUM && !onPath(shell) && !install(shell) && !onPath(...whole)) install('chromium')
+  if (!existsSync(fonts)) install('fonts-liberation')
 }

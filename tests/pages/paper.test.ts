@@ -83,7 +83,18 @@ test('a page with paper on it prints the paper alone, upright, each document on 
 test('an ordinary invoice fits one sheet; on each further one of a mailed document stand its number, headings and some of its goods', async () => {
   await open()
   const signature = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1040" height="300"/>')}`
-  const signed = { signature, pay_method: 'cash' as const, payments: [{ method: 'cash', amount: 30, reference: null }] }
+  const place = { name: 'Fir Motors', address: '12 Lane', city: 'Boise' }
+  const signed = {
+    ...Object.fromEntries(
+      Object.entries(place).flatMap(([key, value]) => [
+        [`bill_to_${key}`, value],
+        [`ship_to_${key}`, value],
+      ]),
+    ),
+    signature,
+    pay_method: 'cash' as const,
+    payments: [{ method: 'cash', amount: 30, reference: null }],
+  }
   const printed = async (lines: number) => {
     const [inv, rows] = invoice('A', lines)
     await stack([[{ ...inv, ...signed }, rows]])
@@ -134,6 +145,35 @@ test('an invoice says on its first sheet how many there are, and none is without
     told.push(pages)
   }
   expect([told[0], told.at(-1)! > 2]).toEqual([1, true])
+})
+
+test('an agreement says how many sheets it has, each further one names it, and on the screen its wording reads as it was typed', async () => {
+  await open()
+  const typed = (lines: number) =>
+    Array.from({ length: lines }, (_, i) => `${i + 1}. The equipment stays the distributor's own.`)
+  const printed = async (machines: number, terms_body: string) => {
+    const agreement = { kind: 'agreement', bill_to_name: 'Fir Motors', doc_date: '2026-03-02', terms_body }
+    await stack([[agreement, invoice('A', machines)[1]]])
+    const wording = page.locator('.agreement')
+    await wording.waitFor()
+    const drawn = await wording.innerText()
+    await page.pdf()
+    const pages = pagesOf((await page.pdf({ preferCSSPageSize: true })).toString('latin1'))!
+    expect(await wording.innerText()).toBe(drawn)
+    expect(await page.locator('.docfields').getAttribute('data-sheets')).toBe(pages > 1 ? `1 of ${pages}` : null)
+    const names = await page.locator('.onPaper').allTextContents()
+    expect(names.map(name => name.replace(/ *Items.*/s, '').trim())).toEqual(
+      Array(pages - 1).fill('EQUIPMENT LOAN AGREEMENT 03/02/2026 · Fir Motors · continued'),
+    )
+    return pages
+  }
+  const told = []
+  for (let lines = 1; lines <= 80; lines += 5) told.push(await printed(1, typed(lines).join('\n\n')))
+  expect([told[0], told.at(-1)]).toEqual([1, 3])
+  expect(await printed(60, typed(3).join('\n'))).toBe(2)
+  // Somewhere here the wording no longer begins beneath the machines.
+  for (let machines = 26; machines <= 38; machines += 2) await printed(machines, typed(3).join('\n'))
+  expect(await printed(1, typed(200).join(' '))).toBe(2)
 })
 
 test('no style stands within another: an iPad would print without it', async () => {

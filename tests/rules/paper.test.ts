@@ -63,7 +63,7 @@ const parties = 'Sold To: Main St. Boise Ship To: Main St. 12 Lane S4 ID'
 const signed = 'Received by: Dana Date: 10/14/2026, 2:15:07 PM Delivered by:'
 const terms =
   'TERMS AND CONDITIONS Terms: Net 30 unless otherwise stated. Service Charge: 1.5% per month on unpaid balance. ' +
-  'This service charge represents an annual percentage rate (interest) of 18%'
+  'This service charge represents an annual percentage rate of 18%'
 const loan = { bill_to_name: 'Main St.', customer_no: '0419', doc_date: '2026-03-02' }
 
 test.each<[string, PaperDocument, PaperLine[], PaperOptions, string]>([
@@ -132,7 +132,7 @@ test.each<[string, PaperDocument, PaperLine[], PaperOptions, string]>([
     {},
     `EQUIPMENT LOAN AGREEMENT ${top} Agreement Date: 03/02/2026 Account No: 0419 Equipment placed with: Main St. Items Serial No. Date Cost
     Z S1 03/01/2026 $2,450.00 A — 03/01/2026 no cost Total value of equipment: $2,450.00 LOAN 1. Ours.
-    Marsh LLC By: Name: [no signatory set] Title: Accepted and Agreed: Main St. By: Name: Dana Title: Boss Date: 3/2/2026`,
+    Marsh LLC By: Name: [no signatory set] Title: Accepted and Agreed: Main St. By: Name: Dana Title: Boss Date: 03/02/2026`,
   ],
   [
     'a return receipt',

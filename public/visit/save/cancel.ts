@@ -6,7 +6,7 @@ import { tidy } from '../../session/index.ts'
 import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
-import { clockOf, laterThan } from '../figures.ts'
+import { clockOf, laterThan, mdOf } from '../figures.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { forgetHeld, heldVisitJob } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
@@ -198,7 +198,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   }
   return askChoice(
     fromSheet ? 'Leave this visit?' : 'Discard this visit?',
-    html`Started ${visit.visit_date}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
+    html`Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
     counted on it</b>, and cannot be undone.${since}`,
     [...(fromSheet ? [stay] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
