@@ -1,6 +1,6 @@
 // The order's lines, drawn: who needs what, what the warehouse has, and how much is bought.
-import { drawRows, typedIn } from '../page/index.ts'
-import { rnCaseChips, rnKeypad, tidy } from '../session/index.ts'
+import { drawRows, tellSum, typedIn } from '../page/index.ts'
+import { rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type Special } from './lines.ts'
 import { page } from './state.ts'
@@ -77,12 +77,11 @@ export function render(): void {
 
 export function totals(): void {
   const lines = page.LINES.filter(line => ordered(line) > 0)
-  $('oLines').textContent = String(lines.length)
-  $('oUnits').textContent = tidy(lines.reduce((sum, line) => sum + ordered(line), 0))
-  $('oCases').textContent = String(
-    lines.reduce((sum, line) => sum + ((line.cq ?? 0) > 1 ? Math.floor(ordered(line) / line.cq!) : 0), 0),
-  )
-  $('oSpecials').textContent = tidy(page.LINES.reduce((sum, { special }) => sum + special, 0))
+  const casesOf = (line: OrderLine) => ((line.cq ?? 0) > 1 ? Math.floor(ordered(line) / line.cq!) : 0)
+  tellSum('oLines', lines.length, 'line')
+  tellSum('oUnits', sum(lines.map(ordered)), 'unit')
+  tellSum('oCases', sum(lines.map(casesOf)), 'full case')
+  tellSum('oSpecials', sum(page.LINES.map(({ special }) => special)), 'special-order unit')
   $<HTMLButtonElement>('orderPlace').disabled = page.isPlacing || !lines.length
 }
 

@@ -1,4 +1,5 @@
 // Boxes, message lines and buttons, found by their ids.
+import { tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { holdFocus } from './focus.ts'
 
@@ -9,6 +10,12 @@ export function tell(line: string | HTMLElement, message: Markup | string, tone:
   const host = typeof line === 'string' ? $(line) : line
   host.className = tone === 'bad' ? 'msg' : `msg ${tone}`
   draw(host, html`${message}`)
+}
+
+/** Writes a sum under a long sheet, with the words after it: for one, or for many. */
+export function tellSum(id: string, sum: number, one: string, many = `${one}s`): void {
+  $(id).textContent = tidy(sum)
+  $(id).nextSibling!.textContent = ` ${Math.abs(sum) === 1 ? one : many}`
 }
 
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)

@@ -26,6 +26,7 @@ export {
   pressed,
   still,
   tell,
+  tellSum,
   typedIn,
   whenDated,
   whileOff,

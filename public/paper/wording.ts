@@ -55,6 +55,6 @@ export function joinWording(sheet: Element): void {
   if (!wording) return
   for (const name of wording.querySelectorAll('.onPaper')) name.remove()
   const text = wording.lastElementChild!
-  text.textContent = text.textContent
+  text.replaceChildren(text.textContent)
   wording.querySelector('.again')?.remove()
 }

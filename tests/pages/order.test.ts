@@ -134,7 +134,7 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   await box('P').fill('30')
   expect([await words('[data-id=P] .note'), await words('.figures')]).toEqual([
     '2.5 of 12/case',
-    '1 lines 30 units 2 full cases 10 special-order units',
+    '1 line 30 units 2 full cases 10 special-order units',
   ])
   await slide(2)
   await says(/at heavy/)

@@ -744,7 +744,7 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
       'Leaving throws them away — press Save ticket first to keep them. Keep working Leave without saving',
   )
   await page.locator('#rnConfNo').click()
-  expect([await box('A').inputValue(), await words('#v-load .figures')]).toEqual(['5', '1 lines 5 units 0 full cases'])
+  expect([await box('A').inputValue(), await words('#v-load .figures')]).toEqual(['5', '1 line 5 units 0 full cases'])
   await page.locator('nav a', { hasText: 'Home' }).click()
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/app\.html/)

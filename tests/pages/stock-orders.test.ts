@@ -103,7 +103,7 @@ test('an order is received once, and what a store waits for is carried on to it'
   expect(await words(page, '#countRows tr')).toBe('0055 Part P 24')
   expect([await box(page, 0).inputValue(), await words(page, '#v-count .figures')]).toEqual([
     '24',
-    '1 lines 24 units arrived',
+    '1 line 24 units arrived',
   ])
   expect(await page.locator('#addStrip').isVisible()).toBe(false)
   await page.locator('#countPost').click()

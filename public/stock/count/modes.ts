@@ -8,8 +8,8 @@ interface Mode {
   sub: Markup
   /** Over the ledger's figure, over the box, and over what comes of the two. */
   heads: [string, string, string]
-  /** What the bar counts, and what it adds up. */
-  totals: [string, string]
+  /** What the bar counts, and what it adds up: one of it, and many. */
+  totals: [counted: [string, string], added: [string, string]]
   post: string
   crumb: string
   /** What is lost when somebody leaves without posting it. */
@@ -24,7 +24,10 @@ export const MODES: Record<CountMode, Mode> = {
     title: 'Count inventory',
     sub: html`Type what you actually have. <b>Leave a line blank if you did not count it</b> — blank means untouched, not zero.`,
     heads: ['Expected', 'Counted', 'Difference'],
-    totals: ['counted', 'net units'],
+    totals: [
+      ['counted', 'counted'],
+      ['net unit', 'net units'],
+    ],
     post: 'Post the count',
     crumb: 'Count',
     word: 'count',
@@ -34,7 +37,10 @@ export const MODES: Record<CountMode, Mode> = {
     title: 'Transfer to another territory',
     sub: html`Type how many of each part <b>leave this van for the other one</b>. Leave a line blank if none of it goes. Both vans move in one step.`,
     heads: ['On hand', 'Sending', 'After'],
-    totals: ['lines', 'units sent'],
+    totals: [
+      ['line', 'lines'],
+      ['unit sent', 'units sent'],
+    ],
     post: 'Post the transfer',
     crumb: 'Transfer',
     word: 'transfer',
@@ -44,7 +50,10 @@ export const MODES: Record<CountMode, Mode> = {
     title: 'Receive stock',
     sub: html`Type how many of each part <b>arrived from the supplier</b>. Leave a line blank if nothing came for it.`,
     heads: ['On hand', 'Arrived', 'After'],
-    totals: ['lines', 'units arrived'],
+    totals: [
+      ['line', 'lines'],
+      ['unit arrived', 'units arrived'],
+    ],
     post: 'Post the receipt',
     crumb: 'Receive',
     word: 'receipt',
@@ -55,7 +64,10 @@ export const MODES: Record<CountMode, Mode> = {
     sub: html`Each line starts at what was asked for. <b>Correct any line that came up short</b>, or type 0 for one that did not come at all.
       Posting puts what arrived on the shelf, and every approved special order whose part arrived goes onto its rep's load ticket.`,
     heads: ['Asked', 'Arrived', 'Short'],
-    totals: ['lines', 'units arrived'],
+    totals: [
+      ['line', 'lines'],
+      ['unit arrived', 'units arrived'],
+    ],
     post: 'Post the receipt',
     crumb: 'Receive the stock order',
     word: 'receipt',

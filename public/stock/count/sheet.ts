@@ -1,6 +1,6 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, grid, numberIn, tell, wheelCounts } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { boxOf, grid, numberIn, tell, tellSum, wheelCounts } from '../../page/index.ts'
+import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
@@ -49,10 +49,11 @@ function countTotals(): void {
     const figure = numberIn(counted)
     return figure === null || (!isCount && figure <= 0) ? [] : [isCount ? exactly(figure - expected) : figure]
   })
-  const sum = typed.reduce((total, figure) => total + figure, 0)
-  $('cDone').textContent = String(typed.length)
-  $('cDiff').textContent = String(typed.filter(difference => difference !== 0).length)
-  $('cNet').textContent = isCount ? signed(exactly(sum)) : tidy(sum)
+  const [counted, added] = MODES[page.COUNT_MODE].totals
+  tellSum('cDone', typed.length, ...counted)
+  tellSum('cDiff', typed.filter(difference => difference !== 0).length, 'line differs', 'lines differ')
+  tellSum('cNet', sum(typed), ...added)
+  if (isCount) $('cNet').textContent = signed(sum(typed))
 }
 
 function typedIn(box: HTMLInputElement): void {
@@ -68,12 +69,11 @@ function typedIn(box: HTMLInputElement): void {
 
 /** `away`: what the person should know of goods that are on their way. */
 export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []): void {
-  const { title, sub, heads, totals, post, crumb } = MODES[mode]
+  const { title, sub, heads, post, crumb } = MODES[mode]
   assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
   draw($('countSub'), html`${sub}${away.map(words => html`<br><span class="gold">${words}</span>`)}`)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
-  for (const [i, id] of ['cDoneL', 'cNetL'].entries()) $(id).textContent = totals[i]!
   $('cDiffWrap').hidden = mode !== 'count'
   $('xferToWrap').hidden = mode !== 'transfer'
   // What nobody ordered is counted in.

@@ -1,6 +1,6 @@
 // The list of what is on board.
-import { boxOf } from '../../page/index.ts'
-import { rnIsoOf, rnKeypad } from '../../session/index.ts'
+import { boxOf, tellSum } from '../../page/index.ts'
+import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, containsOf, keyOf, nameOf } from '../parts.ts'
@@ -68,8 +68,8 @@ export function renderHand(): void {
   $('handTable').hidden = !rows.length
   draw($('handRows'), html`${rows.map(row)}`)
   rnKeypad.claim($('handRows'))
-  $('hParts').textContent = String(moved.length)
-  $('hUnits').textContent = tidy(page.HAND.reduce((sum, { on_hand }) => sum + on_hand, 0))
+  tellSum('hParts', moved.length, 'part carried', 'parts carried')
+  tellSum('hUnits', sum(page.HAND.map(({ on_hand }) => on_hand)), 'unit')
   $('hBelow').textContent = String(page.HAND.filter(({ on_hand }) => on_hand < 0).length)
   $('setLevels').hidden = !!page.WH || !canWrite() || !page.HAND.some(({ on_hand }) => on_hand > 0)
 }

@@ -1,6 +1,6 @@
 // The ticket's lines, drawn: what to ask for while it is built, what came while it is received.
-import { drawRows, typedIn } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { drawRows, tellSum, typedIn } from '../../page/index.ts'
+import { rnKeypad, sum } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
@@ -71,9 +71,9 @@ export function renderLoad(): void {
 
 function loadTotals(): void {
   const lines = page.LROWS.map(line => ({ qty: figure(line[boxField()]), cq: line.cq }))
-  $('lLines').textContent = String(lines.filter(({ qty }) => qty > 0).length)
-  $('lUnits').textContent = tidy(lines.reduce((sum, { qty }) => sum + qty, 0))
-  $('lCases').textContent = String(lines.reduce((sum, { qty, cq }) => sum + (cq ? Math.floor(qty / cq) : 0), 0))
+  tellSum('lLines', lines.filter(({ qty }) => qty > 0).length, 'line')
+  tellSum('lUnits', sum(lines.map(({ qty }) => qty)), 'unit')
+  tellSum('lCases', sum(lines.map(({ qty, cq }) => (cq ? Math.floor(qty / cq) : 0))), 'full case')
 }
 
 export function paintCheckAll(): void {
