@@ -46,7 +46,7 @@ export interface VanCheck {
 }
 
 export interface PaperView extends VanCheck {
-  doc: Row<'rn_invoices'>
+  doc: Row<'rn_invoices'> & { delivered_by_name?: string | null }
   lines: Row<'rn_invoice_lines'>[]
   payments: Row<'rn_payments'>[]
   /** Stands for all that is signed for. Whoever signs hands it back, so that nobody signs for what they haven't seen. */

@@ -29,13 +29,23 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines:
   return docs.data.map(doc => ({ doc, lines: lines.data.filter(({ invoice_id }) => invoice_id === doc.id) }))
 }
 
+/** Who has handed them over: often somebody whose profile this login can't read. */
+async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null, string | null>> {
+  const ids = [...new Set(docs.flatMap(({ delivered_by }) => delivered_by ?? []))]
+  const names = await Promise.all(ids.map(id => client.rpc('rn_person_name', { p_id: id }, { get: true })))
+  return new Map(ids.map((id, i) => [id, names[i]!.data]))
+}
+
 /** The sheets that could be made, in the pack's order. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
   const read = (await Promise.all(lots(ids).map(readLot))).flat()
-  await rnPaperPayments(
-    client,
-    read.map(({ doc }) => doc),
-  ).catch(() => {})
-  const sheets = new Map(read.map(({ doc, lines }) => [doc.id, rnPaperHtml(doc, lines, dist)]))
+  const docs = read.map(({ doc }) => doc)
+  const [names] = await Promise.all([deliverers(docs), rnPaperPayments(client, docs).catch(() => {})])
+  const sheets = new Map(
+    read.map(({ doc, lines }) => [
+      doc.id,
+      rnPaperHtml({ ...doc, delivered_by_name: names.get(doc.delivered_by) }, lines, dist),
+    ]),
+  )
   return ids.flatMap(id => sheets.get(id) ?? [])
 }

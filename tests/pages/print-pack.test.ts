@@ -92,6 +92,21 @@ test('a pack prints by itself, once, in the order of its list', async () => {
   expect(await says(page)).toEqual(['Nothing to print.', 'On the check-in sheet press Print, then All invoices.'])
 })
 
+test('a document names who has delivered it, in the pack and on its own page', async () => {
+  const { id, distributor_id, territory_id } = docs[1]!
+  const driver = await site.backend.login({ role: 'driver', distributor_id: String(distributor_id), name: 'Lee' })
+  await site.backend.sql('update rn_invoices set delivered_at = now(), delivered_by = $2 where id = $1', [
+    id,
+    driver.id,
+  ])
+  const page = await open({ ids: ids(0, 1) })
+  const named = () => page.locator('.sheet .sign > :last-child').allInnerTexts()
+  expect(await named()).toEqual(['Delivered by:', 'Delivered by: Lee'])
+  await page.goto(`invoice.html?t=${territory_id}&i=${id}`)
+  await page.locator('#sheet .sign').waitFor()
+  expect(await named()).toEqual(['Delivered by: Lee'])
+})
+
 test('a pack that is not whole says so and waits for the button', async () => {
   const page = await open({ ids: [...ids(1), crypto.randomUUID(), ...ids(0)] })
   expect([...(await says(page)), ...(await parts(page))]).toEqual(['', missing(1, 3), 'B1', 'A1'])

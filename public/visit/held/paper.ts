@@ -34,6 +34,7 @@ export function heldPaperOf({ head, lines, ink, submit }: HeldDocument, letterhe
       signed_at: ink?.signed_at ?? null,
       received_by: ink?.received_by ?? null,
       delivered_at: submit?.delivered_at ?? null,
+      delivered_by_name: submit && page.ME?.name,
       doc_date: submit?.doc_date ?? head.doc_date,
     },
     lines.map(line => ({ ...line, amount: amountOf(line) })),
