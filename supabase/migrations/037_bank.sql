@@ -39,30 +39,31 @@ language sql stable security definer set search_path = public, pg_temp as $$
     select a.territory_id, copied_by, person_id, max(h.name) as name, a.name as deal, sum(amount) as amount,
            format('["%s",%s,"%s"]', person_id, coalesce(to_json(payout_type)::text, 'null'), method) as key
     from private.bank_had h join accounts a on a.id = account_id
-    where a.distributor_id = (select private.my_distributor()) and h.week_ending between week - 3 and week + 3
+    where a.distributor_id = (select private.my_distributor()) and private.counts_in(h.week_ending, week)
       and (a.territory_id = any ((select private.worked_territories())::uuid[]) or a.territory_id is null and (select private.is_admin()))
     group by a.id, copied_by, person_id, payout_type, method
   ) had
   where amount <> 0 $$;
 
--- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what of it went with another list, which is
--- told to all who have not copied it with this one since.
+-- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what of it went with another list. Of that one's
+-- own copy tells, or else whoever noted the most.
 create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
-  with had as materialized (
-    select * from private.payouts_had(p_week)
-  ), copy as materialized (
-    select *, copied_by is not distinct from auth.uid() as is_own from rn_payout_copies where week_ending = p_week
-  ), list as (select distinct on (territory_id) * from copy order by territory_id, is_own desc, copied_at)
+  with copy as materialized (
+    select * from rn_payout_copies where week_ending = p_week
+  ), list as (
+    select distinct on (territory_id) * from copy order by territory_id, copied_by is not distinct from auth.uid() desc, copied_at
+  ), had as materialized (
+    select *, exists (select from copy c where (c.territory_id, c.copied_by) is not distinct from (h.territory_id, h.copied_by)) as is_here
+    from private.payouts_had(p_week) h
+  ), known as (
+    select distinct on (territory_id, key) * from had
+    order by territory_id, key, copied_by is not distinct from auth.uid() desc, is_here, payout -> 'amt' desc
+  )
   select l.territory_id, coalesce(jsonb_agg(payout) filter (where key is not null), '[]'), true
   from list l left join had h on (h.territory_id, h.copied_by) is not distinct from (l.territory_id, l.copied_by)
   group by l.territory_id
   union all
-  select territory_id, jsonb_agg(distinct payout), false from had h
-  where not exists (
-    select from copy c where c.territory_id is not distinct from h.territory_id and (
-      c.copied_by is not distinct from h.copied_by
-      or is_own and exists (select from had own where own.copied_by = auth.uid() and own.key = h.key)))
-  group by territory_id $$;
+  select territory_id, jsonb_agg(payout), false from known where not is_here group by territory_id $$;
 
 -- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
@@ -81,12 +82,12 @@ begin
   on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
   delete from private.bank_had h using accounts a
   where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
-    and h.week_ending between p_week - 3 and p_week + 3 and coalesce(copied_by, auth.uid()) = auth.uid();
+    and private.counts_in(h.week_ending, p_week) and coalesce(copied_by, auth.uid()) = auth.uid();
 
   with payout as materialized (
     select a.territory_id, l.employee_id as person_id, payout_type, method, paid
     from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id join accounts a on a.id = r.account_id
-    where r.distributor_id = private.my_distributor() and r.week_ending between p_week - 3 and p_week + 3 and method in ('card', 'check')
+    where r.distributor_id = private.my_distributor() and private.counts_in(r.week_ending, p_week) and method in ('card', 'check')
       and array_position(places, a.territory_id) is not null
   ), noted as (
     insert into private.bank_had (copied_by, person_id, name, account_id, week_ending, payout_type, method, amount)
@@ -110,7 +111,7 @@ language sql security definer set search_path = public, pg_temp as $$
   ), going as (
     select h.id, least(amount, paid - sum(amount) over (partition by copied_by, h.person_id, h.payout_type, h.method order by h.id) + amount) as going
     from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)
-    where h.week_ending between was - 3 and was + 3
+    where private.counts_in(h.week_ending, was)
   ), had as (
     update private.bank_had h set amount = amount - going from going where h.id = going.id and going > 0 returning h.*, going
   )

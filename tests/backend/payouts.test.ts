@@ -213,6 +213,19 @@ describe('what the bank has had', () => {
     ])
   })
 
+  test('is told once of each, as whoever reads it has copied it', async () => {
+    await pays(pat, 79)
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 129)
+    await copies(rae, [north]).throwOnError()
+    await moves(pat, week, next)
+    expect(await Promise.all([ann, rae, bob].map(one => told(one, north, next)))).toEqual([
+      ['', 'Pat 79'],
+      ['', 'Pat 129'],
+      ['', 'Pat 129'],
+    ])
+  })
+
   test('is told also when its person has been taken off the store’s people', async () => {
     await pays(pat, 10)
     await copies(ann, [north]).throwOnError()
