@@ -1,11 +1,18 @@
 // Reads the week in the box and has it drawn.
 import { forIds, isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { filedWithin, rnAddDays, RN_SHEETS_ERROR, rnLoadPeriods, type CheckinPeriod } from '../session/index.ts'
+import {
+  filedWithin,
+  periodOf,
+  rnAddDays,
+  RN_SHEETS_ERROR,
+  rnLoadPeriods,
+  type CheckinPeriod,
+} from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { carriedFrom, takenAlong } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
-import { closesOf, hasMoved, periodOf } from './period/closes.ts'
+import { closesOf, hasMoved } from './period/closes.ts'
 import { readSheet } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page, type Sheet } from './state.ts'

@@ -1,9 +1,8 @@
 // What the Check-in page knows: a territory's sheet for one week and the period it closes, or every territory's at once.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import type { Profile, Territory } from '../session/index.ts'
+import type { Profile, SheetPeriod, Territory } from '../session/index.ts'
 import type { Carried } from './cover/carried.ts'
-import type { SheetPeriod } from './period/closes.ts'
 import type { PeriodReading, Unread } from './period/reading.ts'
 import type { Slice } from './period/slices.ts'
 import type { Sales } from './sales/rows.ts'

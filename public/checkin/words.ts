@@ -1,8 +1,7 @@
 // How the page speaks of the weeks it covers.
-import { rnLastWeekEnd, rnPeriodLabel, rnToday, type CheckinPeriod } from '../session/index.ts'
+import { rnLastWeekEnd, rnPeriodLabel, rnToday, type CheckinPeriod, type SheetPeriod } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
-import type { SheetPeriod } from './period/closes.ts'
 import type { page } from './state.ts'
 
 /** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */

@@ -1,18 +1,11 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import {
-  filedWithin,
-  readPaid,
-  RN_SHEETS_ERROR,
-  rnLoadPeriods,
-  rnPayWeek,
-  rnPeriodFor,
-  totOf,
-} from '../session/index.ts'
+import { filedWithin, periodOf, readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, totOf } from '../session/index.ts'
 import { $, assign, device, listed, rnLoading } from '../theme/index.ts'
-import { readOldCalls, readSheet, readSheets, readTold, toldIn } from './read.ts'
+import { readOldCalls, readSheets, readTold, toldIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
+import { readSheet } from './sheet.ts'
 import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
 import { changed, page, type RepWeek, type Told, type Unread } from './state.ts'
@@ -69,29 +62,27 @@ async function readPeriod(): Promise<Found> {
   const ids = TERR && ACCTS.map(({ id }) => id)
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
-  const per = rnPeriodFor(week, TERR?.id)
+  const per = TERR && periodOf(week, TERR.id)
   const weeks = TERR ? unique([...WEEKS, week]) : someWeeks(WEEKS)
-  const [answer, sheet, sheets, spiff, paid, old] = await Promise.all([
+  const [answer, sheet, sheets, spiff, old] = await Promise.all([
     askTold(...filedWithin({ list: weeks }), TERR?.id ?? null),
-    TERR && readSheet(client, per, TERR.id),
+    per && readSheet(client, per, TERR.id),
     readSheets(client, ME!.distributor_id!),
     ids && readPaid(client, { list: [week] }, ids),
-    ids && readPaid(client, per, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
   const told = TERR ? reportedOf(answer.data) : answer.data
-  const OEM_ERR = await price([...told.slips, ...(sheet?.data.slips ?? [])])
-  const REP: RepWeek | null = sheet &&
-    spiff &&
-    paid && {
+  const OEM_ERR = await price(told.slips)
+  const REP: RepWeek | null = per &&
+    sheet &&
+    spiff && {
       week,
       per,
-      told: sheet.data,
-      paid: paid.data,
+      sheet: sheet.data,
       collected: totOf(toldIn({ list: [week] }, told).weeks, 'incentive'),
       spiff: spiff.data,
       // Without the sheets every period looks open.
-      err: (answer.error ?? sheet.error ?? spiff.error ?? paid.error)?.message ?? RN_SHEETS_ERROR,
+      err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
   const answers: [Unread, Reading, isNone: boolean][] = [
     ['the documents and calls', answer, !!answer.error],

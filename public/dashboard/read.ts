@@ -1,16 +1,6 @@
 // What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
 import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
-import {
-  filedWithin,
-  inWeeks,
-  readPrices,
-  rnAddDays,
-  rnCompleted,
-  slipValue,
-  type CheckinPeriod,
-  type SlipValue,
-  type Weeks,
-} from '../session/index.ts'
+import { inWeeks, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue, type Weeks } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import type { Slip, Told } from './state.ts'
 
@@ -22,21 +12,8 @@ export async function readTold(
   territory: string | null,
 ): Promise<Reading & { data: Told }> {
   const asked = territory ? { p_from, p_to, p_territory: territory } : { p_from, p_to }
-  return toldBy(await client.rpc('rn_tracker_weeks', asked, { get: true }))
-}
-
-const toldBy = ({ data, error, statusText }: Reading & { data: unknown }): Reading & { data: Told } => ({
-  data: (data as Told | null) ?? { weeks: [], slips: [] },
-  error,
-  statusText,
-})
-
-/** As the territory's check-in sheet of that period has it. */
-export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string) {
-  const [p_from, p_to] = filedWithin(period)
-  const asked = { p_territory, p_from, p_to, p_end: period.end }
-  const { data, ...answer } = toldBy(await client.rpc('rn_checkin_weeks', asked, { get: true }))
-  return { ...answer, data: toldIn(period, data) }
+  const { data, error, statusText } = await client.rpc('rn_tracker_weeks', asked, { get: true })
+  return { data: (data as Told | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 
 /** What of it counts in these weeks, each with its own. */

@@ -22,40 +22,41 @@ export interface Book {
   ids: ReadonlySet<string>
 }
 
-const nothing = { reg: 0, regNet: 0, oem: 0, oemNet: 0, calls: 0 }
+/** What is not named is none. */
+export const saleOf = (figures: Partial<Sale> & Pick<Sale, 'week_ending'>): Sale => ({
+  reg: 0,
+  regNet: 0,
+  oem: 0,
+  oemNet: 0,
+  calls: 0,
+  ...figures,
+})
 
 /** Of the completed documents. A credit memo takes its amount off its week. */
 export const docSales = (docs: Doc[]): Sale[] =>
   docs
     .filter(doc => doc.kind !== 'oem' && rnCompleted(doc))
-    .map(({ week_ending, billed_total, cost_total }) => ({
-      ...nothing,
-      week_ending,
-      reg: Number(billed_total),
-      regNet: Number(cost_total),
-    }))
+    .map(({ week_ending, billed_total, cost_total }) =>
+      saleOf({ week_ending, reg: Number(billed_total), regNet: Number(cost_total) }),
+    )
 
 /** A slip that is not priced yet is worth nothing. */
 export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>): Sale[] =>
   slips
     .filter(slip => slip.kind === 'oem' && rnCompleted(slip))
-    .map(({ id, week_ending, times = 1 }) => {
+    .map(({ id, week_ending }) => {
       const { gross = 0, net = 0 } = values.get(id) ?? {}
-      return { ...nothing, week_ending, oem: times * gross, oemNet: times * net }
+      return saleOf({ week_ending, oem: gross, oemNet: net })
     })
 
 export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>
-  visits.map(({ week_ending }) => ({ ...nothing, week_ending, calls: 1 }))
+  visits.map(({ week_ending }) => saleOf({ week_ending, calls: 1 }))
 
-/** Regular sales of territories' weeks, without what the old Runsheets have, or with it. */
-export const weekSales = (weeks: TerritoryWeek[], isAll = false): Sale[] =>
-  weeks.map(({ week_ending, billed, net, old_billed, old_net, calls }) => ({
-    ...nothing,
-    week_ending,
-    reg: Number(billed) - (isAll ? 0 : Number(old_billed)),
-    regNet: Number(net) - (isAll ? 0 : Number(old_net)),
-    calls,
-  }))
+/** Regular sales of territories' weeks, without what the old Runsheets have. */
+export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
+  weeks.map(({ week_ending, billed, net, old_billed, old_net, calls }) =>
+    saleOf({ week_ending, reg: Number(billed) - Number(old_billed), regNet: Number(net) - Number(old_net), calls }),
+  )
 
 interface Period {
   ACCTS: Account[]

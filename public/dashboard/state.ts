@@ -4,6 +4,7 @@ import { changes } from '../page/index.ts'
 import type { CheckinPeriod, Profile, SlipValue, Territory } from '../session/index.ts'
 import type { SoldPart } from './cards/sold-rows.ts'
 import type { CardWeek } from './runsheets.ts'
+import type { SheetSales } from './sheet.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { archived_at?: string | null }
 
@@ -23,11 +24,7 @@ export type Doc = Pick<
   | 'voided_at'
 >
 /** One for the manufacturer's parts: it states quantities, and is worth what it is priced at. */
-export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'> &
-  Pick<Row<'rn_invoices'>, 'doc_date'> & {
-    /** -1 where a check-in sheet takes it off: it is void since an earlier one was turned in. */
-    times?: number
-  }
+export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'> & Pick<Row<'rn_invoices'>, 'doc_date'>
 
 /** What a territory's stores did in a week, or those that it throws away on. */
 export interface TerritoryWeek {
@@ -63,9 +60,7 @@ export type Unread = 'the documents and calls' | 'the check-in sheets'
 export interface RepWeek {
   week: string
   per: CheckinPeriod
-  /** The period's weeks and payouts. */
-  told: Told
-  paid: Payout[]
+  sheet: SheetSales
   /** What was billed for incentives in the week, and its payouts. */
   collected: number
   spiff: Payout[]

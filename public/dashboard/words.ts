@@ -1,4 +1,5 @@
 // What is said beside the figures of what they leave out.
+import type { SlipValue } from '../session/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
 import { page, type Slip, type Unread } from './state.ts'
@@ -12,16 +13,19 @@ export function cardWords(): Markup | string {
     : ''
 }
 
-/** The parts on these slips that no price is known for. */
-export function oemWords(docs: Slip[]): Markup | string {
-  if (page.OEM_ERR !== null) return html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
-  const slips = docs.flatMap(({ id }) => page.OEMV.get(id) ?? [])
+/** The parts on slips that no price is known for. */
+export function blindWords(slips: SlipValue[]): Markup {
   const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))
   const hidden = slips.filter(({ isHidden }) => isHidden).length
   return html`${blind.size > 0 && html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}`}${
     hidden > 0 && html` · ${warning(`without ${counted(hidden, 'OEM slip')}, whose value is not known here`)}`
   }`
 }
+
+export const oemWords = (docs: Slip[]): Markup =>
+  page.OEM_ERR === null
+    ? blindWords(docs.flatMap(({ id }) => page.OEMV.get(id) ?? []))
+    : html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
 
 /** A figure, unless nothing was read that it could be made of. */
 export const known = (what: Unread, stat: Stat): Stat =>

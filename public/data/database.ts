@@ -6607,12 +6607,6 @@ Functions: {
 "p_to": string,
 "p_week"?: string }; Returns: Json
 },
-"rn_checkin_weeks":
-{ Args: { "p_end": string,
-"p_from": string,
-"p_territory": string,
-"p_to": string }; Returns: Json
-},
 "rn_count_post":
 { Args: { "p_id": string,
 "p_lines": Json,

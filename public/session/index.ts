@@ -130,15 +130,16 @@ export {
   type PaymentResult,
 } from './documents/payment.ts'
 export {
+  periodOf,
   RN_PERIODS_BEGAN,
   RN_SHEETS,
   RN_SHEETS_ERROR,
   rnLoadPeriods,
   rnPeriodFor,
-  weeksOf,
   rnPeriodLabel,
   rnPeriodStep,
   type CheckinPeriod,
+  type SheetPeriod,
 } from './dates/periods.ts'
 export {
   daysFrom,

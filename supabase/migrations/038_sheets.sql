@@ -1,13 +1,16 @@
+-- The last day under which something is filed that counts in a week: somebody typed its week ending, or another day closed the weeks then.
+create function private.filed_until(week date) returns date language sql immutable parallel safe as $$ select week + 3 $$;
+
 -- As before; and a week that was reopened beneath a turned-in one takes its own again: no other sheet claims that.
 create or replace function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   closed constant date := private.closed_for(store);
 begin
-  if (week <= closed + 3) is not true or week - 3 > coalesce(private.left_behind(store), '-infinity') and (
+  if (week <= private.filed_until(closed)) is not true or week > private.filed_until(coalesce(private.left_behind(store), '-infinity')) and (
     -- Of the sheets that reach over it one may have been turned in by itself since.
     select bool_and(submitted_at is null and claim_week is null) from rn_week_checkins s
-    where territory_id = (select territory_id from accounts where id = store) and week between private.filed_since(s) and week_ending + 3)
+    where territory_id = (select territory_id from accounts where id = store) and week between private.filed_since(s) and private.filed_until(week_ending))
   then
     return week;
   end if;
@@ -84,7 +87,8 @@ begin
     ), agreement as materialized (
       select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
       where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
-        and (place is null or exists (select from stay s where s.account_id = e.account_id and sheet_date + 3 > after and sheet_date + 3 <= until))
+        and (place is null or exists (select from stay s where s.account_id = e.account_id
+                                         and private.filed_until(sheet_date) > after and private.filed_until(sheet_date) <= until))
         -- Without a machine there is nothing to sign for.
         and (signed_at is not null or exists (select from rn_account_equipment where agreement_id = e.id))
     ), machine as (
@@ -134,32 +138,3 @@ begin
       'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));
 end $$;
-
--- What a territory's sheet says of a period, summed by week as `rn_tracker_weeks` has it: without the stores that it throws away on, and its slips one
--- by one. `times` is -1 where one comes off the sheet.
-create function rn_checkin_weeks(p_territory uuid, p_from date, p_to date, p_end date) returns json language sql stable as $$
-  with sheet as materialized (
-    select rn_checkin_sheet(p_territory, p_from, p_to, p_from, p_end) as says where p_territory = any (private.worked_territories())
-  ), thrown as materialized (
-    select a ->> 'id' as id from sheet, jsonb_array_elements(says -> 'accounts') a where a ->> 'internal_kind' is not null
-  ), document as materialized (
-    select d.*, (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done
-    from sheet, jsonb_populate_recordset(null::rn_sheet_documents, says -> 'allInv') d
-    where status <> 'void' and voided_at is null and account_id::text not in (select id from thrown)
-  ), row as (
-    select l.week_ending, case when kind <> 'oem' then amount end as billed, case when kind <> 'oem' then net_amount end as net,
-           incentive_amount as incentive, 0 as waiting, 0 as calls
-    from sheet, jsonb_to_recordset(says -> 'lines') l (
-      invoice_id uuid, week_ending date, net_amount numeric, incentive_amount numeric, amount numeric)
-    join document d on d.id = invoice_id and d.week_ending = l.week_ending where is_done
-    union all
-    select week_ending, null, null, null, 1, 0 from document where not is_done
-    union all
-    select (v ->> 'week_ending')::date, null, null, null, 0, 1 from sheet, jsonb_array_elements(says -> 'visits') v
-    where v ->> 'account_id' not in (select id from thrown)
-  ), week as (
-    select p_territory as territory_id, week_ending, sum(billed) as billed, sum(net) as net, sum(incentive) as incentive, sum(waiting) as waiting, sum(calls) as calls
-    from row group by week_ending
-  )
-  select json_build_object('weeks', (select coalesce(json_agg(week), '[]') from week),
-                           'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')) $$;

@@ -1,7 +1,7 @@
 // A month as a rep works it, told by every page that adds it up, and by plain SQL over the days on which things happened.
 import { randomUUID } from 'node:crypto'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { periodOf } from '../../public/checkin/period/closes.ts'
+import { periodOf } from '../../public/session/dates/periods.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { splitOf } from '../../public/checkin/cover/split.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
-import { periodOf } from '../../public/checkin/period/closes.ts'
+import { periodOf } from '../../public/session/dates/periods.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { paymentsOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'

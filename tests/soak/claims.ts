@@ -3,7 +3,7 @@
 // another. What a sheet shows is reckoned as its page does it.
 import { randomUUID } from 'node:crypto'
 import { carriedFrom, carriedTotal, ringsDue, takenAlong } from '../../public/checkin/cover/carried.ts'
-import { periodOf } from '../../public/checkin/period/closes.ts'
+import { periodOf } from '../../public/session/dates/periods.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { page, type Receipt, type Sheet } from '../../public/checkin/state.ts'
 import { filedWithin, rnLoadPeriods, rnLoadWeekEnd, sum, toCents, totOf } from '../../public/session/index.ts'

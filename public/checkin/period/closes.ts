@@ -1,32 +1,11 @@
 // The weeks that were turned in, as this page knew them when it opened.
 import { isLive, type Reading } from '../../data/index.ts'
-import { RN_SHEETS, rnAddDays, rnPeriodFor, weeksOf, type CheckinPeriod } from '../../session/index.ts'
+import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 
 interface Close {
   territory_id: string
   week_ending: string
   submitted_at: string | null
-}
-
-export interface SheetPeriod extends CheckinPeriod {
-  /** The sheet of a later week that was turned in without this one. */
-  later?: string
-}
-
-/**
- * The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. A turned-in sheet keeps the days that
- * it was turned in for, whatever is reopened beneath it.
- */
-export function periodOf(week: string, territory: string): SheetPeriod {
-  const period = rnPeriodFor(week, territory)
-  if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
-  const { end, start } = period
-  const since = RN_SHEETS?.find(sheet => sheet.territory_id === territory && sheet.week_ending === end)?.covers_since
-  // A week between them that is turned in by itself takes along what is open before it.
-  if (!since || since === start || (week >= since && week < end)) return period
-  return week < since
-    ? { ...period, end: week, ...weeksOf(start, week), later: end }
-    : { ...period, before: undefined, ...weeksOf(since, end), startKnown: since !== rnAddDays(end, -3) }
 }
 
 /** The week endings that a period hangs on: its own, and the close before it. */

@@ -1,10 +1,9 @@
 // A territory's own week: what was entered for its payout, and the check-in period that is running.
-import { rnCompleted, rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
+import { rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, warning } from '../figures.ts'
-import { slipSales, weekSales } from '../sales.ts'
 import { page, whenChanged, type Payout, type RepWeek } from '../state.ts'
-import { oemWords } from '../words.ts'
+import { blindWords } from '../words.ts'
 
 const isCash = ({ method }: Payout): boolean => method === 'cash'
 const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
@@ -62,19 +61,16 @@ function sheetState(end: string): Markup {
   return warning(`started${mileage} — not turned in`)
 }
 
-function checkinCard({ per, told, paid: all }: RepWeek): Markup {
+function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }: RepWeek): Markup {
   const { list, open, start, end, startKnown } = per
-  const done = told.slips.filter(rnCompleted)
-  const sales = [...weekSales(told.weeks, true), ...slipSales(done, page.OEMV)]
-  const left = totOf(told.weeks, 'waiting')
-  const paid = all.filter(line => !isCash(line))
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
-    const own = sales.filter(({ week_ending }) => week_ending === week)
+    const isThen = ({ week_ending }: { week_ending: string | null }) => week_ending === week
+    const own = sales.filter(isThen)
     const figures = [
       ...(['reg', 'regNet', 'oem', 'oemNet'] as const).map(field => usd(totOf(own, field))),
       totOf(own, 'calls'),
-      usd(paidIn(paid.filter(({ rn_spiff_runs }) => rn_spiff_runs.week_ending === week))),
+      usd(totOf(paid.filter(isThen), 'paid')),
     ]
     return html`<tr><td>${usDate(week)}</td>${figures.map(figure => html`<td class="n">${figure}</td>`)}</tr>`
   }
@@ -95,17 +91,19 @@ function checkinCard({ per, told, paid: all }: RepWeek): Markup {
       {
         label: 'OEM sales',
         value: usd(totOf(sales, 'oem')),
-        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(done.length, 'OEM slip')}${oemWords(done)}`,
+        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(slips.length, 'OEM slip')}${blindWords(slips)}`,
       },
       {
         label: 'Calls',
         value: number(totOf(sales, 'calls')),
-        about: left ? `${counted(left, 'document')} not yet completed` : 'every document on the period is completed',
+        about: waiting
+          ? `${counted(waiting, 'document')} not yet completed`
+          : 'every document on the period is completed',
       },
       {
         label: 'Spiff collected',
-        value: usd(totOf(told.weeks, 'incentive')),
-        about: `${usd(paidIn(paid))} paid out this period`,
+        value: usd(incentive),
+        about: `${usd(totOf(paid, 'paid'))} paid out this period`,
       },
     ])}</div>
     ${

@@ -94,10 +94,31 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
 }
 
 /** The week endings from a period's first day to its end. */
-export function weeksOf(start: string, end: string): Pick<CheckinPeriod, 'start' | 'weeks' | 'list'> {
+function weeksOf(start: string, end: string): Pick<CheckinPeriod, 'start' | 'weeks' | 'list'> {
   const list: string[] = []
   for (let day = end; day >= start; day = rnAddDays(day, -7)) list.unshift(day)
   return { start, weeks: list.length, list }
+}
+
+export interface SheetPeriod extends CheckinPeriod {
+  /** The sheet of a later week that was turned in without this one. */
+  later?: string
+}
+
+/**
+ * The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. A turned-in sheet keeps the days that
+ * it was turned in for, whatever is reopened beneath it.
+ */
+export function periodOf(week: string, territory: string): SheetPeriod {
+  const period = rnPeriodFor(week, territory)
+  if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
+  const { end, start } = period
+  const since = RN_SHEETS?.find(sheet => sheet.territory_id === territory && sheet.week_ending === end)?.covers_since
+  // A week between them that is turned in by itself takes along what is open before it.
+  if (!since || since === start || (week >= since && week < end)) return period
+  return week < since
+    ? { ...period, end: week, ...weeksOf(start, week), later: end }
+    : { ...period, before: undefined, ...weeksOf(since, end), startKnown: since !== rnAddDays(end, -3) }
 }
 
 /** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */

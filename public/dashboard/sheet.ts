@@ -1,0 +1,87 @@
+// What a territory's check-in sheet says was sold in its period: as it was turned in or, while it is open, as things stand.
+import type { Client, Row } from '../data/index.ts'
+import {
+  filedWithin,
+  inWeeks,
+  priceTable,
+  rnCompleted,
+  rnVoid,
+  slipValue,
+  totOf,
+  type CheckinPeriod,
+  type Price,
+  type SheetPayout,
+  type SlipValue,
+} from '../session/index.ts'
+import { grouped } from '../theme/index.ts'
+import { callSales, saleOf, type Sale } from './sales.ts'
+import type { Slip } from './state.ts'
+
+type Paid = Pick<SheetPayout, 'week_ending' | 'method' | 'paid'>
+
+export interface SheetSales {
+  sales: Sale[]
+  /** What each slip for the manufacturers' parts is worth there. */
+  slips: SlipValue[]
+  /** What was billed for incentives, and what was paid out by card and by check. */
+  incentive: number
+  paid: Paid[]
+  /** Documents that are not completed. */
+  waiting: number
+}
+
+type Line = Pick<
+  Row<'rn_invoice_lines'>,
+  'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
+> & { week_ending: string }
+
+const nothing = {
+  accounts: [] as { id: string; internal_kind: string | null }[],
+  allInv: [] as Slip[],
+  lines: [] as Line[],
+  spiff: [] as Paid[],
+  visits: [] as { account_id: string; week_ending: string }[],
+  lists: [] as { account_id: string; price_list_id: string | null }[],
+  prices: [] as Price[],
+  hidden: [] as string[],
+}
+
+function salesOn(period: CheckinPeriod, told: typeof nothing): SheetSales {
+  const thrownAway = new Set(told.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? id : [])))
+  const own = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
+    inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
+  const papers = own(told.allInv)
+  // A document may stand there in one week and come off in another.
+  const lines = grouped(inWeeks(period, told.lines), line => `${line.invoice_id} ${line.week_ending}`)
+  const done = papers
+    .filter(rnCompleted)
+    .map(paper => ({ ...paper, lines: lines.get(`${paper.id} ${paper.week_ending}`) ?? [] }))
+  const prices = priceTable(told.lists, told.prices, told.hidden)
+  const slips = done
+    .filter(({ kind }) => kind === 'oem')
+    .map(slip => ({ ...slip, ...slipValue(slip, slip.lines, prices) }))
+  const sold = done.filter(({ kind }) => kind !== 'oem')
+  return {
+    sales: [
+      ...sold.map(({ week_ending, lines: of }) =>
+        saleOf({ week_ending, reg: totOf(of, 'amount'), regNet: totOf(of, 'net_amount') }),
+      ),
+      ...slips.map(({ week_ending, gross, net }) => saleOf({ week_ending, oem: gross, oemNet: net })),
+      ...callSales(own(told.visits)),
+    ],
+    slips,
+    incentive: totOf(
+      done.flatMap(paper => paper.lines),
+      'incentive_amount',
+    ),
+    paid: inWeeks(period, told.spiff).filter(({ method }) => method !== 'cash'),
+    waiting: papers.filter(paper => !rnVoid(paper) && !rnCompleted(paper)).length,
+  }
+}
+
+export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string) {
+  const [p_from, p_to] = filedWithin(period)
+  const asked = { p_territory, p_from, p_to, p_since: p_from, p_end: period.end }
+  const { data, ...answer } = await client.rpc('rn_checkin_sheet', asked, { get: true })
+  return { ...answer, data: salesOn(period, { ...nothing, ...(data as Partial<typeof nothing> | null) }) }
+}
