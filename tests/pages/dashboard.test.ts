@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words, type Device } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, tablet } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -132,6 +132,13 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await tile(page, 'Sheet', '#checkin').toBe('started, mileage 1,234 — not turned in week ending 09/18/2026')
   await tile(page, 'Spiff collected', '#checkin').toBe('$0 $75 paid out this period')
   await tile(page, 'Regular sales', '#checkin').toBe('$45 V&O net $45')
+  // Turned in, it says so whatever is reopened beneath it.
+  const sheets = () => rep.client.from('rn_week_checkins')
+  await sheets().update({ submitted_at: now }).eq('week_ending', week).throwOnError()
+  await sheets().update({ submitted_at: null }).lt('week_ending', week).throwOnError()
+  await page.reload()
+  await settles(() => words(page, '#checkin h2')).toBe('Check-in — period 09/12/2026 – 09/18/2026')
+  await tile(page, 'Regular sales', '#checkin').toBe('$45 V&O net $45')
 
   site.line.by(refusing('rn_spiff_lines'))
   await page.locator('#span').selectOption('26')
@@ -142,6 +149,27 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await page.locator('#span').selectOption('8')
   await tile(page, 'Regular sales').toBe('— could not read the documents and calls')
   expect(await words(page, '#unread')).toBe('Could not read the documents and calls, so these figures are short.')
+})
+
+test('a tablet shows the last weeks and periods, and none of them in part', async () => {
+  await sold(alder, { unit_price: 98_765 })
+  for (const week_ending of ['07-31', '08-07', '08-14', '08-21', '08-28', '09-04', '09-11'].map(day => `2026-${day}`))
+    await add('rn_week_checkins', { territory_id: north.id, week_ending, submitted_at: `${week_ending}T20:00:00Z` })
+  const page = await visit('', { ...tablet, viewport: { width: 700, height: 1100 } })
+  await tile(page, 'Regular sales').toMatch(/^\$98,765 /)
+  await page.locator('#moreBtn').click()
+  for (const [card, last] of Object.entries({ '#sales': 'Total', '#turnedIn': '09/12–09/18 open' })) {
+    const heads = page.locator(`${card} .weeks th`)
+    const [names, ...columns] = await heads.evaluateAll(all =>
+      all.map(
+        one => ({ ...one.getBoundingClientRect().toJSON(), words: one.textContent }) as DOMRect & { words: string },
+      ),
+    )
+    const shown = columns.filter(({ right }) => right > names!.right + 1)
+    expect(shown.length).toBeLessThan(columns.length)
+    expect(shown[0]!.left).toBeGreaterThan(names!.right - 1)
+    expect([shown.at(-1)!.words, shown.at(-1)!.right < 700]).toEqual([last, true])
+  }
 })
 
 test('every territory’s row is its own page, without what was thrown away', async () => {

@@ -1,6 +1,7 @@
 // What is looked at now and then stays folded away.
 import { $ } from '../../theme/index.ts'
 import { whenChanged } from '../state.ts'
+import { drawTurnedIn } from './turned-in.ts'
 
 const label = 'Check-ins turned in, and sold versus restocked ›'
 
@@ -11,6 +12,7 @@ export function wireMore(): void {
     body.hidden = !body.hidden
     $('moreBtn').ariaExpanded = String(!body.hidden)
     $('moreBtn').textContent = body.hidden ? label : `${label.slice(0, -1)}‹ hide`
+    drawTurnedIn()
   })
   whenChanged(['period'], () => {
     $('more').hidden = false

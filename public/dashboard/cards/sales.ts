@@ -83,17 +83,15 @@ function salesCard(): Markup {
 export function showNewest(card: HTMLElement): void {
   const table = card.querySelector<HTMLTableElement>('.weeks')!
   const scroller = table.parentElement!
-  if (scroller.scrollWidth > scroller.clientWidth) {
-    const [names, ...columns] = table.rows[0]!.cells
-    const { paddingLeft, paddingRight } = getComputedStyle(scroller)
-    let room = scroller.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) - names!.offsetWidth
-    for (const { offsetWidth } of columns.reverse()) {
-      if (offsetWidth > room) break
-      room -= offsetWidth
-    }
-    names!.style.minWidth = `${names!.offsetWidth + room}px`
+  const toEnd = () => {
+    scroller.scrollLeft = scroller.scrollWidth
   }
-  scroller.scrollLeft = scroller.scrollWidth
+  toEnd()
+  if (!scroller.scrollLeft) return
+  const [names, ...columns] = Array.from(table.rows[0]!.cells, cell => cell.getBoundingClientRect())
+  const first = columns.find(({ left }) => left >= names!.right)
+  if (first) table.rows[0]!.cells[0]!.style.minWidth = `${names!.width + first.left - names!.right}px`
+  toEnd()
 }
 
 export const wireSales = (): void =>

@@ -4,6 +4,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { mmdd, muted, warning } from '../figures.ts'
 import { booksOf } from '../sales.ts'
 import { page, whenChanged, type Sheet } from '../state.ts'
+import { showNewest } from './sales.ts'
 
 const most = 6
 
@@ -35,7 +36,7 @@ function turnedInCard(): Markup {
     html`<td>${books.filter(({ terr }) => sheetOf(terr.id, end)?.submitted_at).length} of ${books.length}</td>`
   return html`<h2>Check-ins turned in</h2>
     <p class="sub">One sheet per territory per period. A period closes when its sheet is turned in; the open one is still running.</p>
-    <div class="scroll"><table data-nosort>
+    <div class="scroll"><table class="weeks" data-nosort>
       <thead><tr><th>Territory</th>${ends.map(headHtml)}</tr></thead>
       <tbody>${books.map(
         ({ terr }) => html`<tr><td><a href="checkin.html?t=${terr.id}">${terr.name}</a></td>
@@ -46,8 +47,11 @@ function turnedInCard(): Markup {
     ${!books.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
 }
 
-export const wireTurnedIn = (): void =>
-  whenChanged(['period'], () => {
-    $('turnedIn').hidden = page.UNREAD.includes('the check-in sheets')
-    draw($('turnedIn'), turnedInCard())
-  })
+/** Folded away it has no width, so that it is drawn again when it comes into sight. */
+export function drawTurnedIn(): void {
+  $('turnedIn').hidden = page.UNREAD.includes('the check-in sheets')
+  draw($('turnedIn'), turnedInCard())
+  showNewest($('turnedIn'))
+}
+
+export const wireTurnedIn = (): void => whenChanged(['period'], drawTurnedIn)
