@@ -1,9 +1,8 @@
 // The weeks that were turned in, as a way back to them.
-import { RN_SHEETS, rnPeriodFor, rnToday } from '../session/index.ts'
-import { $, counted, draw, grouped, html } from '../theme/index.ts'
+import { periodOf, RN_SHEETS, rnPeriodFor, rnToday } from '../session/index.ts'
+import { $, counted, grouped, html, redraw } from '../theme/index.ts'
 import { usDate } from './figures.ts'
-import { periodOf } from './period/closes.ts'
-import { page } from './state.ts'
+import { page, whenChanged } from './state.ts'
 import { showWeek } from './week.ts'
 
 const most = 12
@@ -13,8 +12,8 @@ export function drawPast(): void {
   const weeks = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
   $('past').hidden = !weeks.length
   const older = weeks.length - most
-  draw($('pastHead'), html`Past check-ins (${weeks.length})`)
-  draw(
+  redraw($('pastHead'), `Past check-ins (${weeks.length})`)
+  redraw(
     $('pastList'),
     html`${weeks.slice(0, most).map(([week, turnedIn]) => {
       const { start, startKnown, weeks: span } = page.TERR ? periodOf(week, page.TERR.id) : rnPeriodFor(week)
@@ -32,6 +31,8 @@ export function drawPast(): void {
 }
 
 export function wirePast(): void {
+  // Turning in and reopening end with reading the week again.
+  whenChanged(['sheet', 'org'], drawPast)
   // The sheet of a week that still runs names the one before it, too.
   for (const place of [$('past'), $('sheet')])
     place.addEventListener('click', event => {

@@ -3,7 +3,9 @@ import { $ } from '../theme/index.ts'
 
 /** `wrap` holds the button and, behind it, the menu, whose entries may come and go. Answers how to close it. */
 export function moreMenu(wrap: string): () => void {
-  const [button, menu] = $(wrap).children as unknown as [HTMLButtonElement, HTMLElement]
+  // Off the page where a card took its place that says what could not be read.
+  const host = $(wrap)
+  const [button, menu] = host.children as unknown as [HTMLButtonElement, HTMLElement]
   const open = (on: boolean) => {
     menu.hidden = !on
     button.setAttribute('aria-expanded', String(on))
@@ -21,16 +23,16 @@ export function moreMenu(wrap: string): () => void {
   // An entry's own act starts first.
   menu.addEventListener('click', () => queueMicrotask(() => open(false)))
   document.addEventListener('click', ({ target }) => {
-    if (!$(wrap).contains(target as Node)) open(false)
+    if (!host.contains(target as Node)) open(false)
   })
-  $(wrap).addEventListener('keydown', event => {
+  host.addEventListener('keydown', event => {
     if (event.key !== 'Escape' || menu.hidden) return
     event.stopPropagation()
     open(false)
     button.focus()
   })
   const follow = () => {
-    $(wrap).hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden)
+    host.hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden)
   }
   new MutationObserver(follow).observe(menu, { subtree: true, attributeFilter: ['hidden'] })
   follow()

@@ -167,6 +167,11 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   expect(await words('#oemCard')).toContain('1 territory writes no OEM at all and is not listed.')
   await page.emulateMedia({ media: 'print' })
   expect(await words('#everySheet')).toBe('Every territory · Week ending 10/02/2026')
+  // That nothing was lent out takes no paper.
+  expect([await page.locator('#oemCard').isVisible(), await page.locator('#equipCard').isVisible()]).toEqual([
+    true,
+    false,
+  ])
   await page.emulateMedia({ media: null })
   // Who looks after some of them is not told that these are all.
   const manager = await site.backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
@@ -183,6 +188,12 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   expect(await rows('#oemTbl', sheet)).toContain('OEM total 6 $60.00 $0.00')
   const other = await sheetOf(north)
   await settles(() => rows('#salesTbl', other)).toContain('Totals $800.00 $720.00 $80.00')
+
+  // Whoever has left stands on the turned-in sheet all the same.
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
+  await page.reload()
+  await settles(() => rows('#orgTbl')).toContain('› North 1 of 3 1 $800.00 $720.00 $80.00 turned in')
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, alder.id])
 
   // What is turned in stays as it was; an open week has what its accounts bring along.
   await site.backend.sql(

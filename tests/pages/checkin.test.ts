@@ -130,10 +130,16 @@ test('whoever checks in late is led to the week that is still open', async () =>
   await covers(page).toContain('10/02/2026')
   await page.locator('#turnIn').click()
   await settles(() => words(page, '#saveMsg')).toBe('Closed. The next period began 10/03/2026.')
+  expect(await words(page, '#pastHead')).toBe('Past check-ins (2)')
   await page.locator('#weekAfter').click()
   await settles(() => words(page, '#closeCard')).toBe(
     'This week has not finished — 10/09/2026 is still to come, so there is nothing to turn in yet. The last one that ended was 10/02/2026.',
   )
+  await page.locator('#weekBefore').click()
+  await page.locator('#reopen').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words(page, '#closeMsg')).toContain('Reopened')
+  expect(await words(page, '#pastHead')).toBe('Past check-ins (1)')
 })
 
 test('a week that was turned in on another device meanwhile is not covered again', async () => {
@@ -181,6 +187,8 @@ test('what could not be read is named, never taken for nothing, and read again',
   site.line.by(refusing('rn_week_checkins'))
   await other.reload()
   await settles(() => words(other, '#noAccess')).toContain('Could not read which weeks are turned in: out of order')
+  // A tap there is none on the menus that were here.
+  await other.locator('#noAccess').click()
 })
 
 test('of two weeks the later one shows, however long the first takes', async () => {

@@ -37,18 +37,20 @@ function entriesOf(
 ): OrgEntry[] {
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
-    const ids = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
-    const d = all.kept.get(terr.id) ?? sliceFor(all, ids, terr.id, all.left)
+    const own = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
+    const d = all.kept.get(terr.id) ?? sliceFor(all, own, terr.id, all.left)
+    const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {
       terr,
-      ids,
+      // Whoever has left since still stands on this sheet.
+      ids: new Set([...own, ...R.rows.map(({ account_id }) => account_id)]),
       d,
-      R: salesRows(d, names.ACCTS, names.INTERNAL),
+      R,
       sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null,
       doesOem:
         d.done.some(({ kind }) => kind === 'oem') ||
         totOf(
-          slips.filter(({ account_id }) => ids.has(account_id)),
+          slips.filter(({ account_id }) => own.has(account_id)),
           'n',
         ) > 0,
     }
