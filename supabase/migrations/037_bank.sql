@@ -30,11 +30,12 @@ alter table rn_payout_copies alter payouts drop not null, add copied_by uuid,
   add unique nulls not distinct (distributor_id, territory_id, week_ending, copied_by);
 call private.guard_figures('rn_payout_copies');
 
--- By the territory that each person's store is on now.
+-- By the territory that each person's store is on now. `list` names that territory's, as copied by the same person.
 drop function private.payouts_had(date);
-create function private.payouts_had(week date) returns table (territory_id uuid, copied_by uuid, key text, payout jsonb)
+create function private.payouts_had(week date) returns table (territory_id uuid, copied_by uuid, list text, key text, amount numeric, payout jsonb)
 language sql stable security definer set search_path = public, pg_temp as $$
-  select territory_id, copied_by, key, jsonb_build_object('key', key, 'payee', person_id, 'name', name, 'deal', deal, 'amt', amount)
+  select territory_id, copied_by, row(territory_id, copied_by)::text, key, amount,
+         jsonb_build_object('key', key, 'payee', person_id, 'name', name, 'deal', deal, 'amt', amount)
   from (
     select a.territory_id, copied_by, person_id, max(h.name) as name, a.name as deal, sum(amount) as amount,
            format('["%s",%s,"%s"]', person_id, coalesce(to_json(payout_type)::text, 'null'), method) as key
@@ -45,25 +46,24 @@ language sql stable security definer set search_path = public, pg_temp as $$
   ) had
   where amount <> 0 $$;
 
--- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what of it went with another list. Of that one's
--- own copy tells, or else whoever noted the most.
+-- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what went with another list, unless the caller's
+-- copy of this one has it, too. Where several had it, one's own tells of it, or else the one with the most.
 create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
   with copy as materialized (
-    select * from rn_payout_copies where week_ending = p_week
-  ), list as (
-    select distinct on (territory_id) * from copy order by territory_id, copied_by is not distinct from auth.uid() desc, copied_at
+    select *, row(c.territory_id, copied_by)::text as list from rn_payout_copies c where week_ending = p_week
+  ), told as (
+    select distinct on (territory_id) territory_id, list from copy order by territory_id, copied_by is not distinct from auth.uid() desc, copied_at
   ), had as materialized (
-    select *, exists (select from copy c where (c.territory_id, c.copied_by) is not distinct from (h.territory_id, h.copied_by)) as is_here
-    from private.payouts_had(p_week) h
-  ), known as (
-    select distinct on (territory_id, key) * from had
-    order by territory_id, key, copied_by is not distinct from auth.uid() desc, is_here, payout -> 'amt' desc
+    select *, list in (select list from copy) as is_here from private.payouts_had(p_week)
+  ), other as (
+    select distinct on (key) * from had h
+    where not is_here and not exists (select from had own where own.key = h.key and own.copied_by = auth.uid() and own.is_here)
+    order by key, copied_by is not distinct from auth.uid() desc, amount desc
   )
-  select l.territory_id, coalesce(jsonb_agg(payout) filter (where key is not null), '[]'), true
-  from list l left join had h on (h.territory_id, h.copied_by) is not distinct from (l.territory_id, l.copied_by)
-  group by l.territory_id
+  select t.territory_id, coalesce(jsonb_agg(payout) filter (where key is not null), '[]'), true
+  from told t left join had using (list) group by t.territory_id
   union all
-  select territory_id, jsonb_agg(payout), false from known where not is_here group by territory_id $$;
+  select territory_id, jsonb_agg(payout), false from other group by territory_id $$;
 
 -- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
