@@ -250,6 +250,27 @@ test('payouts that were moved or taken off after their list was copied are no ne
   )
 })
 
+test('the office is told what has changed since it copied the list, also when the rep has copied it meanwhile', async () => {
+  await enter()
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+  const office = await open('spiffs.html', { who: admin, now, permissions: ['clipboard-read', 'clipboard-write'] })
+  const copied = async (on: Page) => {
+    await on.locator('.go:visible').click()
+    await settles(() => on.locator('.go:visible').innerText()).toMatch(/^Copied/)
+  }
+  const comesBack = (on: Page) => on.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const changed = 'Changed since this list was copied: Amy Lee at Alder Ford from $8.00 to $129.00.'
+  await copied(office)
+  await site.backend.sql('update rn_spiff_lines set paid = 129 where employee_id = $1', [amy.id])
+  await comesBack(page)
+  await settles(() => words('#cPaste')).toContain(changed)
+  await copied(page)
+  await comesBack(page)
+  await comesBack(office)
+  await settles(() => wordsOn(office, '#cOrgPay')).toContain(changed)
+  expect(await words('#cPaste')).not.toContain('Changed since')
+})
+
 test('whoever takes a store over reads whom the bank has had with the list of its old territory', async () => {
   await enter()
   const button = page.locator('#cPaste .go')
