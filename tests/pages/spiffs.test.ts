@@ -278,11 +278,16 @@ test('whoever takes a store over reads whom the bank has had with the list of it
   await settles(() => button.innerText()).toBe('Copied')
   const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
   const sam = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  // As they have been with the bank, they are none that are new since this one was copied.
+  await sam.client
+    .rpc('rn_payouts_copied', { p_week: week, p_lists: [{ territory_id: south.id, total: 0 }] })
+    .throwOnError()
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   page = await open('spiffs.html', { who: sam, now })
   await settles(() => words('#cPaste')).toContain(
     'Copied already with another list, of the week or the territory where they were then: Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.',
   )
+  expect(await words('#cPaste')).not.toContain('Changed since')
 })
 
 test('a run moves whole, unless somebody has changed it since it was read', async () => {

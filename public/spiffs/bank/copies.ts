@@ -36,26 +36,22 @@ export async function noteCopy(): Promise<string | null> {
 
 type Copies = typeof page.COPIES
 
-const bankHad = (copies: Copies) =>
-  new Map(copies.map(({ territory_id, payouts }) => [territory_id, payouts as Copied[]]))
+const bankHad = (copies: Copies) => copies.flatMap(({ payouts }) => payouts as Copied[])
 
 /** Who gets another amount by now than the bank was told. Of a territory that nobody has copied nothing is said. */
-export function changedSince(lists: List[], copies: Copies): (Copied & { was: number })[] {
-  const copied = bankHad(copies.filter(one => one.copied))
-  const now = lists.filter(({ territory_id }) => copied.has(territory_id)).flatMap(copiedOf)
-  const before = grouped([...copied.values()].flat(), ({ key }) => key)
-  const after = grouped(now, ({ key }) => key)
+function changedSince(lists: List[], copies: Copies): (Copied & { was: number })[] {
+  const copied = new Set(copies.flatMap(one => (one.copied ? one.territory_id : [])))
+  const ofThese = <One extends Pick<List, 'territory_id'>>(all: One[]) =>
+    all.filter(one => copied.has(one.territory_id))
+  // What went with another list is no news to the bank.
+  const known = ofThese(copies).sort((a, b) => Number(a.copied) - Number(b.copied))
+  const before = new Map(bankHad(known).map(had => [had.key, had]))
+  const after = grouped(ofThese(lists).flatMap(copiedOf), ({ key }) => key)
   return [...new Set([...before.keys(), ...after.keys()])].flatMap(key => {
-    const [was, is] = [before.get(key) ?? [], after.get(key) ?? []]
-    const [row] = [...is, ...was]
-    return amountOf(was) === amountOf(is) ? [] : { ...row!, was: amountOf(was), amt: amountOf(is) }
+    const [had, now] = [before.get(key), after.get(key) ?? []]
+    const [was, amt] = [had?.amt ?? 0, amountOf(now)]
+    return was === amt ? [] : { ...(now[0] ?? had)!, was, amt }
   })
-}
-
-/** Whom the bank pays already, because they were on another list when that was copied. */
-function paidElsewhere(lists: List[], copies: Copies): Copied[] {
-  const others = bankHad(copies.filter(one => !one.copied))
-  return lists.flatMap(({ territory_id }) => others.get(territory_id) ?? [])
 }
 
 const inARow = <Row extends Copied>(rows: Row[], words: (row: Row) => Markup) =>
@@ -64,7 +60,8 @@ const inARow = <Row extends Copied>(rows: Row[], words: (row: Row) => Markup) =>
     .map((row, i) => html`${i > 0 && ', '}${words(row)}`)
 
 export function changedNote(lists: List[]): Markup {
-  const [changed, paid] = [changedSince(lists, page.COPIES), paidElsewhere(lists, page.COPIES)]
+  const changed = changedSince(lists, page.COPIES)
+  const paid = bankHad(page.COPIES.filter(({ copied }) => !copied))
   return html`${
     changed.length > 0 &&
     html`<p class="gold" id="changedSince">Changed since this list was copied: ${inARow(
