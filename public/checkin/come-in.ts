@@ -1,5 +1,5 @@
 // From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
-import { client, isForReps, settleScope, startLater, yourLogin } from '../page/index.ts'
+import { client, isForReps, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,
   RN_WEEK_END_ERROR,
@@ -45,6 +45,6 @@ function drawHead(role: Profile['role'] | undefined): void {
     html`<a href="app.html">Home</a> ›
     ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Check-in`,
   )
-  if (page.ORG) $('title').textContent = 'Check-in — every territory'
+  if (page.ORG) $('title').textContent = `Check-in — ${scopeWords(page)}`
   rnScopeControl($('scope'), 'checkin.html', TERR?.id, MYTERRS, role)
 }

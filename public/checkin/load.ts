@@ -1,6 +1,6 @@
 // Reads the week in the box and has it drawn.
 import { forIds, isLive, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, early, newest, tell } from '../page/index.ts'
+import { client, early, newest, scopeWords, tell } from '../page/index.ts'
 import {
   filedWithin,
   periodOf,
@@ -132,7 +132,7 @@ export const load = newest(read, async (found, week) => {
   assign(page, found, { WEEK: week })
   $('sheet').ariaBusy = 'false'
   $('sheet').inert = false
-  draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? 'every territory'}`)
+  draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? scopeWords(page)}`)
   tell('unread', unreadWords(page.UNREAD))
   await changed(page.ORG ? 'org' : 'sheet')
   return !page.UNREAD.length

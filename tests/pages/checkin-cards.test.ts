@@ -166,7 +166,7 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   expect(await rows('#orgOem')).toEqual(['South 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
   expect(await words('#oemCard')).toContain('1 territory writes no OEM at all and is not listed.')
   await page.emulateMedia({ media: 'print' })
-  expect(await words('#everySheet')).toBe('Every territory · Week ending 10/02/2026')
+  expect(await words('#everySheet')).toBe('Check-in — every territory · Week ending 10/02/2026')
   // That nothing was lent out takes no paper.
   expect([await page.locator('#oemCard').isVisible(), await page.locator('#equipCard').isVisible()]).toEqual([
     true,
@@ -177,6 +177,7 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   const manager = await site.backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
   const theirs = await open('checkin.html', { who: manager, now: '2026-10-03T09:00' })
   await settles(() => rows('#orgTbl', theirs)).toContain('Your territories 1 1 $200.00 $180.00 $20.00')
+  expect(await words('#title', theirs)).toBe('Check-in — your territories')
 
   await page.locator('#orgTbl [aria-expanded]').last().click()
   expect(await rows('#orgTbl .calls:visible table')).toEqual(['09/29/2026 Cedar Kia S-1 $200.00 $180.00 $20.00 Net 30'])

@@ -52,6 +52,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     title: 'Check-in',
     to: 'checkin.html',
     text: 'Every territory’s period at once, and who has turned theirs in.',
+    some: 'Your territories’ periods at once, and who has turned theirs in.',
   },
   {
     key: 'orgwh',

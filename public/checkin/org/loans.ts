@@ -1,4 +1,5 @@
 // The equipment that every territory lent out.
+import { scopeWords } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf } from '../figures.ts'
 import { writtenWhen } from '../loans/card.ts'
@@ -40,7 +41,7 @@ function tableHtml(raised: ReturnType<typeof loansOf>[]): Markup {
 
 function orgEquipCard(entries: OrgEntry[]): Markup {
   const raised = entries.map(loansOf).filter(({ agreements }) => agreements)
-  return html`<h2>Equipment agreements raised — every territory</h2>
+  return html`<h2>Equipment agreements raised — ${scopeWords(page)}</h2>
     ${writtenWhen(page.PER!, 'seven', page.WEEK)}
     ${raised.length ? tableHtml(raised) : html`<p class="muted">${noneWords(page.UNREAD, ['agree'], 'None raised in this period.')}</p>`}`
 }

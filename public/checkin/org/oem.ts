@@ -1,4 +1,5 @@
 // The manufacturers' slips of every territory that writes any.
+import { scopeWords } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { totalCells } from '../cells.ts'
 import { money, qtyTxt, totOf } from '../figures.ts'
@@ -56,7 +57,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
 function orgOemCard(entries: OrgEntry[]): Markup {
   const shown = entries.filter(({ doesOem }) => doesOem)
   const hidden = page.UNREAD.includes('oemEver') ? 0 : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
-  return html`<h2>OEM check-in — every territory</h2>
+  return html`<h2>OEM check-in — ${scopeWords(page)}</h2>
     <p class="sub">Accounts we wrote delivery invoices for.${
       shown.length > 0 &&
       hidden > 0 &&

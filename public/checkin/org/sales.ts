@@ -1,4 +1,5 @@
 // What every territory sold. Each opens to its calls, and leads to its own sheet.
+import { scopeWords } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
@@ -59,7 +60,7 @@ function aboutHtml(entries: OrgEntry[]): Markup {
     ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}</p>`
 }
 
-const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — every territory</h2>
+const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — ${scopeWords(page)}</h2>
   ${aboutHtml(entries)}
   <div class="scroll"><table id="orgTbl" data-nosort>
     <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Documents</th>${soldHeadings}<th>Check-in</th></tr></thead>
@@ -80,7 +81,7 @@ function alignSums(calls: HTMLTableElement): void {
 
 function drawOrgSales(): void {
   // On paper nothing else says it.
-  $('everySheet').textContent = `Every territory · Week ending ${usDate(page.WEEK)}`
+  $('everySheet').textContent = `Check-in — ${scopeWords(page)} · Week ending ${usDate(page.WEEK)}`
   draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`)
 }
 
