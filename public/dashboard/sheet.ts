@@ -81,7 +81,10 @@ function salesOn(period: CheckinPeriod, told: typeof nothing): SheetSales {
 
 export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string) {
   const [p_from, p_to] = filedWithin(period)
-  const asked = { p_territory, p_from, p_to, p_since: p_from, p_end: period.end }
-  const { data, ...answer } = await client.rpc('rn_checkin_sheet', asked, { get: true })
+  const { data, ...answer } = await client.rpc(
+    'rn_checkin_sheet',
+    { p_territory, p_from, p_to, p_since: p_from, p_end: period.end },
+    { get: true },
+  )
   return { ...answer, data: salesOn(period, { ...nothing, ...(data as Partial<typeof nothing> | null) }) }
 }

@@ -586,7 +586,7 @@ describe('deliveries that ride along', () => {
     const page = await atSheet(pia)
     await site.backend.sql(`update rn_invoices set status = 'void' where rides_on = $1 and kind = 'oem'`, [load])
     await page.locator('#riderRows button').last().click()
-    await says(page, 'This order changed under you — reloading it.')
+    await says(page, 'This delivery was voided.')
     await settles(() => words(page, '#riderRows')).toBe('Invoice VOD-000001 Main St. 1 to pull B10 × 1')
   })
 
