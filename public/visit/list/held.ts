@@ -251,7 +251,9 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)
-    if (left) tell('heldMsg', `${left} is in use in another tab.`)
+    if (!left) return
+    toldOf = stateOf()
+    tell('heldMsg', `${left} is in use in another tab.`)
   }
   $('sendHeld').addEventListener('click', () => void sendAll())
   $('heldUnkept').addEventListener('click', event => {
