@@ -105,6 +105,8 @@ begin
     return;
   end if;
 
+  -- What a save has added to a finished call opens it again. Only then do arrivals go on its paper, whichever document is asked for first.
+  if exists (select from rn_visits v where v.id = call and v.status = 'complete') then perform private.settle_call(call); end if;
   standing := array(
     select i.id from rn_invoices i
     where i.visit_id = call and i.status <> 'void' and case when made

@@ -520,8 +520,9 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     )) as Row
     if (said.refused || !said.docs?.[0].made) throw new Error(`A delivery is refused: ${JSON.stringify(said)}`)
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
-    const mayBring = settings.repsDeliver ? [keeper, store.van.by] : [keeper]
-    const puller = oneOf(mayBring)
+    // Its store may be handed to somebody else on the way.
+    const itsRep = () => (settings.repsDeliver ? [store.van.by] : [])
+    const puller = oneOf([keeper, ...itsRep()])
     const delivered: Paper = { id, goods, places: [warehouse], next: [] }
     let hasSecond = false
     /** What is pulled stays as it is, so this takes a document of its own. */
@@ -626,7 +627,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       await begin('taken over', await sale(false, store, undefined, call, true))
     }
     const sign = async () => {
-      await signFor(oneOf([driver, ...mayBring.slice(1)]), id)
+      await signFor(oneOf([driver, ...itsRep()]), id)
       if (!onBooks) await leaveVans()
       put(warehouse, back)
       for (const [part, qty] of Object.entries(back)) pulled[part]! -= qty
