@@ -354,6 +354,19 @@ test('beside a delivery that is still to be pulled the rep bills what lies on hi
   ])
 })
 
+test('whoever orders more on a call that was finished meanwhile has all of its paper made at the first press', async () => {
+  const call = await bill({ '002310': 2 }, 'own')
+  await sign(call.p_visit)
+  await arrived('77A', 3, { van_id: at.van.id })
+  expect(await statusOf(call.p_visit)).toBe('complete')
+  await bill({ '002310': 2, '77A': 3, '500': 1 }, 'own', call)
+  expect(await billed(call.p_visit)).toEqual([
+    { status: 'signed', part_no: '002310', qty: 2 },
+    { status: 'draft', part_no: '77A', qty: 3 },
+    { status: 'draft', part_no: '500', qty: 1 },
+  ])
+})
+
 test('what lies on the van has been asked for, also when the invoice that had it goes to the warehouse', async () => {
   await arrived('77A', 2, { van_id: at.van.id })
   const call = await bill({ '002310': 1, '77A': 2 }, 'own')
