@@ -150,6 +150,23 @@ test('a week that a later sheet was turned in for leaves everything there when i
   ])
 })
 
+test('what a store did in the first days of the first period goes along with it, too', async () => {
+  // Its first week was closed by a Sunday.
+  const day = '2026-08-30'
+  await sell(day, 10)
+  await take(day, 10)
+  const run = await aRow(backend, 'rn_spiff_runs', { ...own(), run_date: day, week_ending: day })
+  const paid = { payee_name: 'Pat', method: 'card', payout_type: 'Spiff', paid: 10 }
+  await aRow(backend, 'rn_spiff_lines', { ...own(), run_id: run.id, ...paid })
+  await lend(day)
+  await turnIn(south, first)
+  await moveTo(south)
+  expect([await closed(south), await open(south)]).toEqual([
+    [0, 0, 0, 0],
+    [10, 10, 10, 1],
+  ])
+})
+
 test('a week is not turned in by itself while a later sheet has what a store did there that has left since', async () => {
   const write = (week_ending: string, submitted_at: Date | null) =>
     admin.client.from('rn_week_checkins').update({ submitted_at }).match({ territory_id: north.id, week_ending })
