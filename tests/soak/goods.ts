@@ -388,8 +388,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         const [{ part_no, qty, van_id }] = left as [Row]
         const goods: Goods = { [part_no]: qty }
         const lies = vans.find(({ id }) => id === van_id)
-        // What no van carries is brought by whoever has it; of other parts a driver takes what lies in the building.
-        if (store.isDriven && !(lies && part_no === 'S' && onBooks))
+        // What no van carries is brought by whoever has it; of other parts a driver takes what lies in the building. Without one he brings what its rep has.
+        if (store.isDriven && !(lies && part_no === 'S' && (onBooks || lies !== store.van)))
           await begin('at last a delivery', await delivery(store, goods))
         else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
         // Its load came short.
