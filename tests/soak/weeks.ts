@@ -40,6 +40,8 @@ interface Call {
   /** Its rep has said which day it was, or it has arrived. */
   isSettled?: boolean
   isOpen: boolean
+  /** It had ended when both had signal last. Until then the other tablet shows it as it knew it. */
+  isOver?: boolean
   /** The tablets that were there. */
   by: Set<string>
   counted: Figures
@@ -248,7 +250,10 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
     tablet.aboard = await level()
     tablet.heardAt = await timeOn(tablet)
-    for (const call of calls) if (call.by.has(tablet.name)) call.isSettled = true
+    for (const call of calls) {
+      if (call.by.has(tablet.name)) call.isSettled = true
+      call.isOver = !call.isOpen
+    }
   }
 
   /** The store's open call, or a new one. */
@@ -266,7 +271,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     let call = own.find(({ marks }) => shown.some(n => marks.has(n)))
     const left = own.find(({ isOpen, by }) => isOpen && by.has(name))
     // Where two were on a call it may have ended for one of them alone.
-    if (call ? !call.isOpen && call.by.size < 2 : shown.length || left)
+    const hasEnded = call && !call.isOpen && call.by.size < 2 && (call.isOver || call.by.has(name))
+    if (call ? hasEnded : shown.length || left)
       wrong.push(`${name} opens ${store.name} on ${date}, where ${shown.join()} shows in place of ${inShort(left)}`)
     if (!call) {
       call = {
