@@ -288,6 +288,19 @@ test('what is signed already does not go to the warehouse, and the press says wh
   expect(await papers()).toEqual(['VOD-000001 draft A×2'])
 })
 
+test('a second set that somebody has agreed to goes to the warehouse, though the first one bills all that is ordered', async () => {
+  const doc = await aPaper({ kind: 'product' })
+  await ordered('A', 2, doc)
+  await signed(doc)
+  const { id: invoice_id } = await aPaper({ kind: 'product', again: true })
+  await aRow(site.backend, 'rn_invoice_lines', { distributor_id, invoice_id, part_no: 'A', qty: 2, unit_price: 20 })
+  await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await onSummary()
+  await page.locator('#sumDeliver').click()
+  await page.locator('#rnConfYes').click()
+  await settles(papers).toEqual(['VOD-000001 signed A×2', 'VOD-000002 ordered A×2'])
+})
+
 test('what the warehouse had too little of is named as its paper opens', async () => {
   const { backend } = site
   const doc = await aPaper({ kind: 'product' })

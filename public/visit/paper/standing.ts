@@ -72,6 +72,7 @@ export function ownPaper(): Paper[] {
 /** A draft that never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills lies on the van. */
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
+  follows(doc) &&
   (free().some(other => other.ordered_at && isSameKind(other, doc)) ||
     !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && isFor(doc, line)))
 
