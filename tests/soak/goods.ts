@@ -522,7 +522,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const of = (by: Login, values: Row) => by.client.from('rn_invoices').update(values).eq('id', id).throwOnError()
     // Its store may be handed to somebody else on the way.
     const itsRep = () => (settings.repsDeliver ? [store.van.by] : [])
-    const puller = oneOf([keeper, ...itsRep()])
+    const first = oneOf([keeper, ...itsRep()])
+    const puller = () => (first === store.van.by ? first : keeper)
     const delivered: Paper = { id, goods, places: [warehouse], next: [] }
     let hasSecond = false
     /** What is pulled stays as it is, so this takes a document of its own. */
@@ -563,7 +564,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         await of(store.van.by, { status: 'void' })
         return
       }
-      await of(puller, { pulled_by: puller.id })
+      await of(puller(), { pulled_by: puller().id })
       put(warehouse, pulled, -1)
       const more = async () => {
         await orderMore()
@@ -577,7 +578,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         ['taken over', takeOver],
         ['put back', putBack],
         // What its rep has pulled himself goes on following its call.
-        ...(puller === keeper ? [['followed by more', more] as Paper['next'][number]] : []),
+        ...(puller() === keeper ? [['followed by more', more] as Paper['next'][number]] : []),
       ]
       return delivered
     }
@@ -588,8 +589,8 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       const [was, qty_asked] = [goods[part]!, (asked[part] ??= goods[part]!)]
       goods[part] = below(was + 1)
       back[part] = (back[part] ?? 0) + was - goods[part]
-      await puller.client
-        .from('rn_invoice_lines')
+      await puller()
+        .client.from('rn_invoice_lines')
         .update({ qty: goods[part], qty_asked, qty_back: back[part] })
         .eq('invoice_id', id)
         .eq('product_id', products[part])
@@ -597,7 +598,7 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
       return delivered
     }
     const putBack = async () => {
-      await of(puller, { pulled_by: null })
+      await of(puller(), { pulled_by: null })
       put(warehouse, pulled)
       back = {}
       delivered.next = [['pulled', pull]]
