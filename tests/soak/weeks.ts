@@ -463,7 +463,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     const order = await note(one, call)
     await raise(one, {})
     // Whoever began it may have ordered what the van lacks.
-    if (!(await shows(one.page, '#v-held.on'))) return
+    if (!(await shows(one.page, '#v-held.on'))) return acts.save(one, { do: 'save' })
     await one.sky.turn('deaf')
     await press(one.page, '#heldSendNow')
     await rest(one.page)
