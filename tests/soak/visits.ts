@@ -823,8 +823,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
   async function thrownAway(visit: string, store: Store): Promise<void> {
     forgetPaper(visit)
-    for (const { sheet } of tabs) if (sheet?.visit === visit) sheet.visit = null
-    // A draft goes with the call that it was typed on.
+    // A draft goes with the call that it was typed on, also where a tab still shows that.
+    for (const { sheet } of tabs) if (sheet?.visit === visit) Object.assign(sheet, { visit: null, shares: true })
     for (const { drafts } of devices) forget(drafts, store, 'either', 'its call was discarded')
     for (const shelf of shelves.keys()) if (shelf.startsWith(store.id)) shelves.set(shelf, 'either')
     const all = await standing()
