@@ -409,6 +409,19 @@ test('figures that can’t be are named by their row, and lists that stand side 
   expect(notes.unread).toEqual(['A row 3: 5555444433332222', 'A row 4: closed', 'A row 2: -1', 'G row 2: -1'])
 })
 
+test('a table below in another order leaves the list beside it as its own headings say', () => {
+  const { lists } = read({
+    A: [
+      ['Item', 'Case', 'Price', 'Item', 'Case', 'Price'],
+      ['115', 12, 9.5, '310', 24, 7],
+      ['Item', 'Price', 'Case', 'Item', 'Price', 'Case'],
+      ['203', 8.5, 6, '311', 5.5, 4],
+    ],
+  })
+  const prices = [...lists.get('A')!].map(([part, { price }]) => `${part} ${price}`)
+  expect(prices).toEqual(['115 9.5', '203 8.5', '310 7', '311 5.5'])
+})
+
 describe('what is written', () => {
   const sheet = {
     A: [

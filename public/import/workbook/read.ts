@@ -221,6 +221,8 @@ function readList(
   const members = lists.get(tab.name) ?? new Map<string, Member>()
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
+    // The list beside it begins under the headings of the first row, too.
+    if (i % tab.height === 0) columns = columnsOf(tab.headings, withPricing)
     const again = headingsFrom(row, tab.headings)
     if (again) {
       columns = columnsOf(again, withPricing)
