@@ -183,6 +183,32 @@ describe('a workbook on the open account', () => {
     ).toEqual([{ rate: 150, parts: 2, counted: 4 }])
   })
 
+  test.each([
+    ['before', [2025, 2026]],
+    ['after', [2026, 2025]],
+  ])('of last year brings its calls, dropped %s this year’s of the same name', async (_, years) => {
+    await add('rn_account_employees', { account_id: store.id, kind: 'advisor', source: 'spiff-tab', name: 'Amy Lee' })
+    await open()
+    for (const year of years) {
+      const calls = ['2025-12-05', '2025-12-12', '2026-01-02'].map(date => ({ date, counted: { 5068: 9 } }))
+      await drop(year === 2025 ? { calls } : {}, 'Main Street Motors.xlsx')
+      await report()
+        .getByText(year === 2025 ? 'It is of 2025' : 'Read from Main Street Motors.xlsx')
+        .waitFor()
+    }
+    await save().click()
+    await said().getByText('Saved.').waitFor()
+    const saved = await calls()
+    expect(saved.map(({ visit_date, lines }) => `${visit_date} ${lines}`)).toEqual([
+      '2025-12-05 1',
+      '2025-12-12 1',
+      '2026-01-02 2',
+      '2026-01-09 2',
+      '2026-01-16 2',
+      '2026-01-23 1',
+    ])
+  })
+
   test('whose file is called after another store is asked about, though its number is this one’s', async () => {
     await aStore(site.backend, territory, { name: 'Alder Ford' })
     await open()

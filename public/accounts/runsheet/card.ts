@@ -6,14 +6,25 @@ import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
 import { importVisits } from './visits.ts'
 
-/** By workbook. `drop` tells what was held at one time from what was at another; 0 while nothing is. */
-const held = { drop: 0, books: new Map<string, CardVisit[]>() }
+interface Book {
+  file: string
+  /** What its calls say: folders of two years hold files of one name. */
+  year: number
+  visits: CardVisit[]
+}
+
+/**
+ * The newest year first: of a call that stands in two workbooks its word counts. `drop` tells what was held at one time from what was at another; 0
+ * while nothing is.
+ */
+const held = { drop: 0, books: [] as Book[] }
 let drops = 0
 
-/** In place of those of other workbooks, or beside them. */
-export function holdVisits(file: string, visits: CardVisit[], isBeside = false): void {
-  const books = new Map(isBeside ? held.books : []).set(file, visits)
-  assign(held, { drop: [...books.values()].some(calls => calls.length) ? ++drops : 0, books })
+/** In place of those of other workbooks of its year, or beside them. */
+export function holdVisits(book: Book, isBeside: boolean): void {
+  const others = held.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
+  const books = [...others, book].sort((a, b) => b.year - a.year)
+  assign(held, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
 }
 
 /** What was read from a workbook says nothing of an account that holds none of it. */
@@ -24,10 +35,10 @@ export const runsheetCard: RecordCard<number> = {
     clearReport()
     $('cardDrop').hidden = !canWrite() || isInternal(id)
   },
-  seed: () => holdVisits('', []),
+  seed: () => void assign(held, { drop: 0, books: [] }),
   state: () => held.drop,
   async save({ id }) {
-    const { error } = await importVisits(id, [...held.books.values()].reduce(withCalls, []))
+    const { error } = await importVisits(id, held.books.map(({ visits }) => visits).reduce(withCalls, []))
     // They are held on: what has landed is not written again.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])

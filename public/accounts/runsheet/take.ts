@@ -203,7 +203,8 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   // What a newer workbook has filled in may wait for its Save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
   const isOld = isEarlier(calls.age) && isSetUp
-  holdVisits(file.name, calls.visits.ok ? calls.visits.visits : [], isOld)
+  const { visits, age } = calls
+  holdVisits({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
   last = file
   if (isOld && !isWhole) draw($('cardRead'), callsAlone(calls))
   else {
