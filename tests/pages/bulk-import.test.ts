@@ -434,6 +434,17 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   }
 })
 
+test('last year’s workbook brings its calls alone, also while nobody can read what stands on the store’s shelf', async () => {
+  const store = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await add('rn_account_settings', { account_id: store.id, account_no: '412' })
+  await add('rn_account_products', { account_id: store.id, part_no: '5068', advisor_incentive: 8 })
+  site.line.by((call, pass) => refusing(/rn_account_(products|employees)/.exec(call.path)?.[0] ?? '')(call, pass))
+  await open()
+  await drop({ 'Main Street Motors.xlsx': runsheetBook({ calls: [{ date: '2025-12-05', counted: { 5068: 2 } }] }) })
+  site.line.by()
+  expect(await imported()).toContain('its calls alone, since it is of 2025; 1 past visit')
+})
+
 test('in January last year’s cards are taken whole by one tick, or by one each', async () => {
   const names = ['Alder', 'Birch', 'Cedar']
   const cards = (labor_rate: number) =>

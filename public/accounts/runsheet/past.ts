@@ -7,6 +7,8 @@ export const thisYear = (): number => Number(rnToday().slice(0, 4))
 
 export const isEarlier = ({ year }: Age): boolean => year < thisYear()
 
-/** Of a store that nobody has set up yet any workbook says more than is on file. */
+/** Of a store that nobody has set up yet any workbook says more than is on file. One of which nobody could read that may be set up. */
 export const isPast = (account: string, age: Age): boolean =>
-  isEarlier(age) && [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length)
+  isEarlier(age) &&
+  ([page.READ.shelf, page.READ.people].some(read => !read.has(account)) ||
+    [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length))
