@@ -103,15 +103,18 @@ begin
   perform private.check(not is_changed, 'The payouts have changed since they were read. Look at them as they are now, and copy again.');
 end $$;
 
--- What the bank has had goes along with payouts that are moved to another week, as far as it is theirs.
-create function private.bank_goes_along(lines uuid[], was date, week date) returns void
+-- What the bank has had goes along with payouts that are moved to another week, as far as it is not that of what they leave there.
+create function private.bank_goes_along(store uuid, lines uuid[], was date, week date) returns void
 language sql security definer set search_path = public, pg_temp as $$
   with payout as (
-    select employee_id as person_id, payout_type, method, sum(paid) as paid from rn_spiff_lines where id = any (lines) group by 1, 2, 3
+    select employee_id as person_id, payout_type, method, coalesce(sum(paid) filter (where id = any (lines)), 0) as goes,
+           coalesce(sum(paid) filter (where id <> all (lines)), 0) as stays
+    from rn_spiff_lines where run_id in (select id from private.week_runs(store, was)) group by 1, 2, 3
   ), going as (
-    select h.id, least(amount, paid - sum(amount) over (partition by copied_by, h.person_id, h.payout_type, h.method order by h.id) + amount) as going
+    select h.id, least(amount, least(goes, sum(amount) over own - stays) - sum(amount) over (own order by h.id) + amount) as going
     from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)
     where private.counts_in(h.week_ending, was)
+    window own as (partition by copied_by, h.person_id, h.payout_type, h.method)
   ), had as (
     update private.bank_had h set amount = amount - going from going where h.id = going.id and going > 0 returning h.*, going
   )
@@ -135,7 +138,7 @@ begin
   perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
     and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
     'This week was changed elsewhere meanwhile.');
-  perform private.bank_goes_along(p_lines, run.week_ending, p_week);
+  perform private.bank_goes_along(store, p_lines, run.week_ending, p_week);
   if p_stay = '{}' then
     update rn_spiff_runs set week_ending = p_week where id = p_run;
     return;

@@ -151,10 +151,10 @@ describe('what the bank has had', () => {
       })
       .throwOnError()
   }
-  async function moves({ account_id, id }: Row, from: string, p_week: string) {
+  async function moves({ account_id, id }: Row, from: string, p_week: string, paid?: number) {
     const { data } = await ann.client.rpc('rn_spiff_week', { p_account: account_id, p_week: from }).throwOnError()
     const { runs, lines } = data as { runs: Row[]; lines: Row[] }
-    const { run_id: p_run } = lines.find(({ employee_id }) => employee_id === id)!
+    const { run_id: p_run } = lines.find(one => one.employee_id === id && one.paid === (paid ?? one.paid))!
     const [own, others] = [true, false].map(isOwn =>
       lines.flatMap(line => (line.run_id === p_run && (line.employee_id === id) === isOwn ? line.id : [])),
     ) as [string[], string[]]
@@ -210,6 +210,25 @@ describe('what the bank has had', () => {
     expect([await told(ann, north, last), await told(ann, north, next)]).toEqual([
       ['Pat 13', ''],
       ['', ''],
+    ])
+  })
+
+  test('stays with what it was paid for, when a run that came in later goes back', async () => {
+    await pays(pat, 10)
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 7, next)
+    await moves(pat, next, week)
+    await moves(pat, week, next, 7)
+    expect([await told(ann, north), await told(ann, north, next)]).toEqual([
+      ['Pat 10', ''],
+      ['', ''],
+    ])
+    await copies(ann, [north], next).throwOnError()
+    await moves(pat, next, week)
+    await moves(pat, week, next, 7)
+    expect([await told(ann, north), await told(ann, north, next)]).toEqual([
+      ['Pat 10', ''],
+      ['Pat 7', ''],
     ])
   })
 
