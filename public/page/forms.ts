@@ -17,8 +17,8 @@ const control = (form: string, name: string) => $<HTMLFormElement>(form).element
 const reads = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
 
 /** A control that reads otherwise than it was filled holds somebody's work, and keeps it. */
-export function fill(form: string, values: Record<string, Value>): void {
-  for (const [name, value] of Object.entries(values)) fillAsOne(form, { [name]: value })
+export function fill(form: string, values: Record<string, Value>, whenFilled?: () => void): void {
+  for (const [name, value] of Object.entries(values)) fillAsOne(form, { [name]: value }, whenFilled)
 }
 
 /** Fills all of these controls or none: together they say one thing. Whoever is in one is about to type there, so it waits until they have left. */

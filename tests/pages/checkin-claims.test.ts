@@ -117,6 +117,20 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await says('f_expTotal').toBe('$50.00')
 })
 
+test('Rings that come to more while somebody is in their box are in the total once it is left', async () => {
+  await enter()
+  const waiting = '**/rn_waiting_money*'
+  await page.route(waiting, route => route.abort())
+  await show(first)
+  await box('rings').focus()
+  await pay(first, 50)
+  await page.unroute(waiting)
+  await says('ringsNote').toContain('($50.00)')
+  expect(await box('rings').inputValue()).toBe('')
+  await box('gas').focus()
+  expect([await box('rings').inputValue(), await words('#f_expTotal')]).toEqual(['50.00', '$50.00'])
+})
+
 test('turning in asks once about Rings that are not what is due, and about a payment that was typed and not added', async () => {
   await pay(first, 61)
   await enter()

@@ -25,15 +25,17 @@ function seed(): string {
   return cash ? cash.toFixed(2) : ''
 }
 
-export function fillBoxes(): void {
+/** `whenFilled`: also for a box that somebody has to leave first. */
+export function fillBoxes(whenFilled: () => void): void {
   const { SHEET, TSET } = page
-  fill('cover', {
+  const values = {
     ...Object.fromEntries(EXP_IDS.map(box => [box, inBox(SHEET?.[columnOf(box)])])),
     ...(isSeeded() && { f_exp_rings: seed() }),
     f_ending_mileage: String(SHEET?.ending_mileage ?? ''),
     f_van: TSET.van_no ?? '',
     f_notes: SHEET?.notes ?? '',
-  })
+  }
+  fill('cover', values, whenFilled)
 }
 
 /** Another week comes in, and what is typed belongs to this one. */

@@ -107,7 +107,7 @@ function fillIn(): void {
   }
   filled = page.WEEK
   if (!isNew && !sheetWasRead(page.UNREAD)) return
-  fillBoxes()
+  fillBoxes(retotal)
   fillMisc()
 }
 
