@@ -488,6 +488,25 @@ test('two saved calls become one, unless their weeks differ', async () => {
   ])
 })
 
+test('a merge also says that what was never saved is back on its call', async () => {
+  await called('2026-10-12', { X1: [1, 1] })
+  await called('2026-10-13', { 109: [1, 2] })
+  await begin()
+  const resume = (answer: string) =>
+    page
+      .locator('#openList [data-open]')
+      .first()
+      .click()
+      .then(() => page.locator('#mAsk.on').getByRole('button', { name: answer }).click())
+  await resume('Open the most recent')
+  await box('109', 'count').fill('4')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.getByRole('button', { name: 'Leave without saving' }).click()
+  await resume('Merge the 2 into one')
+  await settles(said).toMatch(/^Restored 1 line you typed here .* Start clean instead\. Merged 2 saved visits into one/)
+  expect(await box('109', 'count').inputValue()).toBe('4')
+})
+
 test('what comes onto a call by merging outlives a sheet that had it open before', async () => {
   await called('2026-10-12', { 109: [7, 7] }, { notes: 'ask for Pat' })
   await called('2026-10-13', { '002310': [9, 9] }, { notes: 'closed on Monday' })

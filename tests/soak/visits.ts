@@ -584,7 +584,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of before) {
       const place = stands(entry.text)
       if (place && !isPar(entry.box)) entry.visit = place.visit
-      else if (!place && /^Merged|may not be merged/.test(words) && isThere(entry.box.split(' ')[0]!))
+      else if (!place && /Merged|may not be merged/.test(words) && isThere(entry.box.split(' ')[0]!))
         settle(entry.text, 'gone', 'merged away')
     }
     mustStand(all, store, `after “${words}”`)
