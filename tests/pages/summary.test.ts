@@ -1636,3 +1636,54 @@ test('who has gone on to another store while paper is written stays there', asyn
     ),
   ).toBe('Ridge Auto')
 })
+
+test('a part that only another store has a price for has none here, though that store’s list answers late', async () => {
+  const { backend } = site
+  const other = await aStore(backend, territory, { name: 'Oak Ave. Autos' })
+  const east = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'East' })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: other.id, price_list_id: east.id })
+  const product = await aRow(backend, 'rn_products', { distributor_id, part_no: 'N' })
+  const [west] = await backend.sql('select price_list_id from rn_account_settings where account_id = $1', [store.id])
+  const price = { ...west, distributor_id, product_id: product.id, price: 25, effective_from: '2026-01-01' }
+  await aRow(backend, 'rn_price_list_items', price)
+  for (const { id: account_id } of [store, other]) {
+    const call = { visit_date: '2026-10-13', week_ending: '2026-10-16', visited_by: rep.id }
+    const { id: visit_id } = await aCall(backend, { ...store, id: account_id }, call)
+    await aRow(backend, 'rn_visit_lines', {
+      distributor_id,
+      visit_id,
+      part_no: 'N',
+      product_id: product.id,
+      ordered: 2,
+    })
+  }
+  const [first, asked, second] = [gate(), gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    const reply = await pass()
+    if (!path.includes('rn_current_prices')) return reply
+    if (path.includes(east.id)) asked.open()
+    await (path.includes(east.id) ? second : first).opened
+    return reply
+  })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const resume = async (name: string) => {
+    await page.locator('#openList li', { hasText: name }).getByText('Resume').click()
+    await page.locator('#v-sheet.on #sheetTitle', { hasText: name }).waitFor()
+  }
+  const wanted = page.waitForRequest(/rn_current_prices/)
+  await resume('Main St.')
+  await wanted
+  await page.goBack()
+  await resume('Oak Ave.')
+  await asked.opened
+  const answered = page.waitForResponse(/rn_current_prices/)
+  first.open()
+  await (await answered).finished()
+  second.open()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toContain('1 with no price: N')
+  expect(
+    await backend.sql('select unit_price from rn_invoice_lines where distributor_id = $1', [distributor_id]),
+  ).toEqual([{ unit_price: null }])
+})

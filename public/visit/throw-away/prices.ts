@@ -33,17 +33,21 @@ export async function loadThrowPrices(account: string, ownList: string | null): 
   if (valuation.LISTPRICE_ACC === account) return
   assign(valuation, { LISTPRICE: new Map(), LISTPRICE_NAME: '', LISTPRICE_ACC: null })
   const list = ownList ?? (page.THROW.has(account) ? await usualList(account) : null)
+  // Another store's list may be on its way, too: none is written into the other.
+  const LISTPRICE = new Map<string, number>()
+  let LISTPRICE_NAME = ''
+  let isWhole = true
   if (list) {
     const [prices, named] = await Promise.all([
       rnFetchAll(() => client.from('rn_current_prices').select('id, product_id, price').eq('price_list_id', list)),
       client.from('rn_price_lists').select('name').eq('id', list).maybeSingle(),
     ])
     for (const { product_id, price } of prices.data)
-      if (product_id && price !== null) valuation.LISTPRICE.set(product_id, Number(price))
-    valuation.LISTPRICE_NAME = named.data?.name ?? ''
-    if (!isLive(prices) || !isLive(named)) return
+      if (product_id && price !== null) LISTPRICE.set(product_id, Number(price))
+    LISTPRICE_NAME = named.data?.name ?? ''
+    isWhole = isLive(prices) && isLive(named)
   }
-  valuation.LISTPRICE_ACC = account
+  assign(valuation, { LISTPRICE, LISTPRICE_NAME, LISTPRICE_ACC: isWhole ? account : null })
 }
 
 export const throwValueOf = ({ product_id }: Pick<Line, 'product_id'>): number | null =>
