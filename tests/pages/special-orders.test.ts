@@ -314,6 +314,28 @@ test('what a store turns down is off its call at once, and the next save meets n
   expect([await words(page, '#sumMsg'), await orders()]).toEqual(['Saved.', rest])
 })
 
+test.each(['10', '8'])('of %s that were just typed only what is turned down is off the call', async typed => {
+  const { backend } = site
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  page.on('dialog', dialog => void dialog.accept())
+  const row = page.locator('#sheetRows tr', { hasText: 'special order arrived' })
+  await row.locator('[data-box=order]').fill(typed)
+  await row.getByRole('button', { name: 'Turn down…' }).click()
+  const left = Number(typed) - 5
+  await settles(() => words(page, '#sheetMsg')).toContain(`S stays ordered, ${left} of it`)
+  await page.locator('#crumbSheet .toPick').click()
+  await page.getByRole('button', { name: 'Go back' }).click()
+  await page.locator('#saveVisit').click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved [^.]*\.$/)
+  expect(
+    await backend.sql(
+      `select ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'S'`,
+      [store.id],
+    ),
+  ).toEqual([{ ordered: left }])
+})
+
 test('what a store has turned down is no longer listed as arrived', async () => {
   await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })

@@ -88,8 +88,10 @@ export interface Owed {
   isAwaited: boolean
 }
 
+export type OrderLine = Pick<Line, 'id' | 'part_no' | 'ordered'>
+
 /** Of each line what no paper bills, but for paper that is written `anew`. `specials`: of parts that no van carries only what is here is to be billed. */
-function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
+function beyondPaper(lines: OrderLine[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
   const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
   // A part may be billed under another number than the sheet's.
   const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
@@ -104,7 +106,7 @@ function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<ty
 }
 
 /** How many of each of these lines, all of one part, come off the order with what has arrived of it. What other paper bills stays. */
-export function takenOff(lines: Line[], { qty, invoice_id }: Arrival): number[] {
+export function takenOff(lines: OrderLine[], { qty, invoice_id }: Arrival): number[] {
   let rest = Number(qty)
   const its = page.PAPER.filter(({ id }) => id === invoice_id)
   return beyondPaper(lines, its).map(({ bill }) => {

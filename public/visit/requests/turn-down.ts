@@ -1,10 +1,12 @@
 // On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
+import { inDoubt } from '../../data/index.ts'
 import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
+import { markSheetSaved } from '../draft.ts'
 import { noteTurnedDown } from '../list/load.ts'
-import { takenOff } from '../paper/standing.ts'
+import { takenOff, type OrderLine } from '../paper/standing.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { redrawSum } from '../summary/draw.ts'
@@ -44,13 +46,23 @@ async function refuse(line: Line): Promise<void> {
   for (const one of arrival.all) one.turndown = turndown
   noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
-  const lines = page.LINES.filter(({ part_no, ordered }) => keyOf(part_no) === keyOf(line.part_no) && ordered! > 0)
-  const units = () => exactly(lines.reduce((sum, { ordered }) => sum + (ordered ?? 0), 0))
-  // What the shelf wants of an ordinary part stays ordered. The database takes the same off the call as it was saved.
-  const gone = isSpecial(line) || units() === Number(arrival.qty) ? takenOff(lines, arrival) : []
+  const isIts = ({ part_no, ordered }: OrderLine) => keyOf(part_no) === keyOf(line.part_no) && ordered! > 0
+  const lines = page.LINES.filter(isIts)
+  const unitsOf = (all: OrderLine[]) => exactly(all.reduce((sum, { ordered }) => sum + (ordered ?? 0), 0))
+  // What the shelf wants of an ordinary part stays ordered.
+  const offOf = (all: OrderLine[]) =>
+    isSpecial(line) || unitsOf(all) === Number(arrival.qty) ? takenOff(all, arrival) : []
+  // The database takes the same off the call as it was saved. What stays ordered here is no less typed for that.
+  const saved = ((page.VISIT?.known?.rows ?? []) as unknown as OrderLine[]).filter(isIts)
+  const goneThere = offOf(saved)
+  for (const [i, qty] of goneThere.entries())
+    saved[i]!.ordered = inDoubt(saved[i]!.ordered, exactly(saved[i]!.ordered! - qty))
+  if (goneThere.some(Boolean)) markSheetSaved('turned down')
+  const gone = offOf(lines)
   for (const [i, qty] of gone.entries()) if (qty) order(lines[i]!, exactly(lines[i]!.ordered! - qty))
   if (!gone.some(Boolean)) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
-  const off = units() ? `${line.part_no} stays ordered, ${tidy(units())} of it` : `${line.part_no} is off this invoice`
+  const left = unitsOf(lines)
+  const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
   // With its last line at 0 the summary is left for the sheet.
   tell(
     isShowing('sum') ? 'sumMsg' : 'sheetMsg',
