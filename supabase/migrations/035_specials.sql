@@ -178,8 +178,9 @@ begin
     for doc in select * from rn_invoices where id = any (free || rest) order by id = any (rest), created_at, id loop
       changes := private.take_over(doc, case when doc.id = any (rest) then array(select o from private.order_of(call, array[doc.id]) o) else wanted end);
       written := jsonb_build_object(doc.id, changes) || written;
-      -- One that came without lines still waits for them.
-      if changes -> 'changes' <> '[]' and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
+      -- One that came without lines still waits for them, but for one that was made just now beside a delivery, which brings all of it.
+      if (changes -> 'changes' <> '[]' or doc.id = any (rest) and doc.document_no = doc.id::text)
+        and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
         perform private.withdraw_paper(doc);
         gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
       end if;
@@ -207,7 +208,7 @@ begin
             'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices', 'says', coalesce(says, '[]'))
           order by created_at, id)
         from rn_invoices i left join told on document = id where visit_id = call and status <> 'void'), '[]'),
-      'gone', gone,
+      'gone', jsonb_path_query_array(gone, '$[*] ? (@.document_no != @.id)'),
       'several', to_jsonb(several),
       'missing', (
         select coalesce(jsonb_agg(trim_scale(abs(qty)) || ' × ' || ordered_as), '[]') from unnest(wanted) w

@@ -354,6 +354,18 @@ test('beside a delivery that is still to be pulled the rep bills what lies on hi
   ])
 })
 
+test('where a delivery brings all that is ordered of a part, nothing is made beside it', async () => {
+  const sent = await bill({ '002310': 1 }, 'delivered')
+  // Since the sheet was read some has come into the building, too.
+  await arrived('77A', 2, { van_id: at.van.id })
+  await arrived('77A', 3)
+  const answer = await ask(at.rep, 'rn_paper_raise', press(at, at.rep, { '002310': 1, '77A': 3 }, sent))
+  expect(answer).toMatchObject({ paper: null, followed: { gone: [], docs: [{ id: sent.docs[0], lines: 2 }] } })
+  expect(await backend.sql('select status from rn_invoices where visit_id = $1', [sent.p_visit])).toEqual([
+    { status: 'ordered' },
+  ])
+})
+
 test('whoever orders more on a call that was finished meanwhile has all of its paper made at the first press', async () => {
   const call = await bill({ '002310': 2 }, 'own')
   await sign(call.p_visit)
