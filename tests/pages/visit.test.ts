@@ -488,6 +488,28 @@ test('two saved calls become one, unless their weeks differ', async () => {
   ])
 })
 
+test('a note that was written over stays so where the signal went with the save of the first', async () => {
+  await called('2026-10-13', { 109: [1, 2] })
+  await begin(`?a=${store.id}`)
+  const notes = page.locator('#visitNotes')
+  site.line.by(async ({ path }, pass) => (path.includes('rpc/rn_visit_save') ? pass() : undefined))
+  await notes.fill('closed on Monday')
+  await save(/^Saved/)
+  await site.line.cut()
+  await page.reload()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await notes.inputValue()).toBe('closed on Monday')
+  await notes.fill('closed on Tuesday')
+  await save(/not sent yet/)
+  site.line.by()
+  await site.line.mend()
+  await toList()
+  await allSent()
+  expect(await site.backend.sql('select notes from rn_visits where account_id = $1', [store.id])).toEqual([
+    { notes: 'closed on Tuesday' },
+  ])
+})
+
 test('a merge also says that what was never saved is back on its call', async () => {
   await called('2026-10-12', { X1: [1, 1] })
   await called('2026-10-13', { 109: [1, 2] })
