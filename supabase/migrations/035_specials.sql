@@ -302,6 +302,26 @@ end $$;
 create trigger rn_special_order_turndowns_20_order after insert on rn_special_order_turndowns referencing new table as written
   for each statement execute function private.take_off_order();
 
+-- A finished call may have ordered more since, counting on what had come in: its next save would ask for that anew.
+create function private.take_off_finished() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  gone constant text := (select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where id = new.special_order_id);
+  call uuid;
+begin
+  for call in
+    select id from rn_visits v
+    where account_id = new.account_id and status = 'complete' and source = 'app' and exists (
+      select from rn_visit_lines where visit_id = v.id and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone)
+  loop
+    continue when private.status_by_paper(call) is distinct from 'open';
+    update rn_visit_lines l set ordered = ordered - o.qty from private.owed(call) o where id = line and part = gone and awaited;
+  end loop;
+  return null;
+end $$;
+create trigger rn_special_order_turndowns_40_finished after insert or update on rn_special_order_turndowns
+  for each row when (new.status = 'approved') execute function private.take_off_finished();
+
 -- What the calls ahead need beyond the van and what is coming to it. Of `p_ticket` itself only what comes for stores counts: the rest is proposed anew.
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$

@@ -495,3 +495,29 @@ test('turning down what is new takes nothing off what is billed already', async 
     ]),
   ).toEqual([{ ordered: 5 }])
 })
+
+test.each(['approval', 'rep'])('a finished call asks for nothing anew that is turned down, by %s', async how => {
+  const { distributor_id, store, rep, van, products } = at
+  const settings = 'update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1'
+  await backend.sql(settings, [distributor_id, how])
+  const { p_visit: visit_id } = await bill({ '002310': 1 }, 'own')
+  await sign(visit_id)
+  const { id: special_order_id } = await arrived('77A', 2, { van_id: van.id })
+  const late = { distributor_id, visit_id, part_no: '77A', product_id: products[1]!.id, ordered: 2, sort: 9 }
+  await aRow(backend, 'rn_visit_lines', late)
+  const turnDown = { distributor_id, account_id: store.id, special_order_id, requested_by: rep.id }
+  await rep.client.from('rn_special_order_turndowns').insert(turnDown).throwOnError()
+  await backend.sql(
+    `update rn_special_order_turndowns set status = 'approved', approved_at = now() where special_order_id = $1`,
+    [special_order_id],
+  )
+  expect(
+    await backend.sql(
+      'select ordered::float, private.status_by_paper(visit_id) as status from rn_visit_lines where visit_id = $1 order by sort',
+      [visit_id],
+    ),
+  ).toEqual([
+    { ordered: 1, status: 'complete' },
+    { ordered: 0, status: 'complete' },
+  ])
+})

@@ -208,7 +208,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 
   /** The held screen: paper is made, signed and submitted, each step written back from what the page has in hand. */
   async function somePaperwork(tab: Tab): Promise<void> {
-    const call = oneOf([...calls.values()].filter(({ certain }) => certain))
+    // After a save that gave no word nobody knows which order paper is made from.
+    const call = oneOf(
+      [...calls.values()].filter(({ certain, figures, paper }) => certain && (paper ?? figures.length === 1)),
+    )
     if (!call) return
     const { store, count } = call
     const visit = count.payload.head.id

@@ -561,8 +561,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`  ${sight.question}: ${choice}`)
     const before = savedOf(store)
     const draft = tab.device.drafts.get(store.id)
-    // What was typed on a new call waits for that one.
-    if (draft && !draft.visit && /^(Open|Merge)/.test(choice)) draft.sure = false
+    // What was typed on a new call waits for that one, and a new call takes the place of what was typed on another, as the question says.
+    if (draft && (draft.visit ? /^Start/ : /^(Open|Merge)/).test(choice)) draft.sure = false
     await answer(tab.page, choice)
     const after = await done(tab.page)
     if (choice.startsWith('Merge')) await merged(store, before, after.sheet || after.list)
