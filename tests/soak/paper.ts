@@ -30,7 +30,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   await layDown(backend, distributor_id, settings)
   await aRow(backend, 'rn_territory_settings', deliveryOf(distributor_id, territory.id, settings))
   await aRow(backend, 'rn_account_settings', { ...own, is_delivery: throws() < 0.6 })
-  let isSpecial = throws() < 0.6
+  const isSpecial = throws() < 0.6
   await backend.sql('update rn_products set special_order = $2 where distributor_id = $1 and part_no = $3', [
     distributor_id,
     isSpecial,
@@ -292,11 +292,10 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       await by.client.from('rn_special_order_turndowns').insert(unwanted).throwOnError()
     },
     async 'delete a product'() {
-      const product = products.find(({ oem }) => !oem)
+      // Without its product nobody would know a special order for one, and calls that wait for it would bill it.
+      const product = products.find(({ oem, part_no }) => !oem && !(isSpecial && part_no === special))
       if (!product) return
       products.splice(products.indexOf(product), 1)
-      // Without its product nobody knows it for one.
-      if (product.part_no === special) isSpecial = false
       await backend.sql('delete from rn_products where id = $1', [product.id])
     },
     async again() {

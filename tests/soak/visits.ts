@@ -37,6 +37,8 @@ interface Sheet {
   isAnew: boolean
   /** Its call may have been merged into another one elsewhere, where it is saved from then on. */
   isMerged?: boolean
+  /** What was held of its call was thrown away in another tab: it may take for saved what stands nowhere. */
+  isBereft?: boolean
   /** Boxes that another sheet has saved since they were typed into: its figure is the later one when this sheet is loaded anew. */
   over: Set<string>
   /** Boxes that another sheet has saved since this one was filled, also before somebody typed into them here. */
@@ -260,14 +262,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       // Typed over while it was saved is typed, too.
       const isUntouched = fate !== 'typed' && !why.startsWith('typed over')
       for (const entry of savedOf(store)) {
-        if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
+        const isOfCall = isPar(box) || entry.visit === visit
+        // What is held of a call that was merged away goes onto the other one.
+        if (entry.text === text || entry.box !== box || !(isOfCall || (isMerged && isHeld(words)))) continue
         // What is held gives way to what another device sends before it.
         const isElsewhere = isHeld(words) && !entry.tab.includes(tab.device.name)
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
         settle(
           entry.text,
           // Notes of two sheets that don't know of each other are joined.
-          !isElsewhere && !isUntouched && (entry.tab === tab.name || (entries.has(text) && box !== 'notes'))
+          isOfCall && !isElsewhere && !isUntouched && (entry.tab === tab.name || (entries.has(text) && box !== 'notes'))
             ? 'gone'
             : 'either',
           `written over by ${text || 'nothing'}`,
@@ -279,6 +283,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const others = devices.filter(device => device !== tab.device)
       if (isHeld(words) && others.some(({ name }) => savedOn.has(`${name} ${store.id} ${box}`)))
         settle(text, 'either', 'another device has written there, too')
+      if (isHeld(words) && tab.sheet!.isBereft) settle(text, 'either', 'its line was thrown away in another tab')
       if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
     }
     // Without signal a call begun anew takes the place of the one that is held for its store and day, and the rep is told.
@@ -507,7 +512,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     if (!draft) return
     // Where boxes were emptied alone no figure on the sheet tells whose call it is.
-    if (sight.sheet.startsWith('Restored')) tab.sheet.visit ??= draft.visit
+    if (sight.sheet.startsWith('Restored') && !typed.size) tab.sheet.visit ??= draft.visit
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
     if (own.some(([box, text]) => sight.boxes[box] === text)) {
       // Where another sheet has written into the line since, its figures are the later ones.
@@ -1073,6 +1078,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await press(page, '#rnConfYes')
     await page.waitForFunction(async id => !(await window.rnOutbox!.get(id)), job.id)
     await thrownAway(job.visit, store)
+    for (const { sheet, device } of tabs) if (sheet?.store === store && device === tab.device) sheet.isBereft = true
     // It may have been on its way just then.
     for (const entry of entries.values())
       if (entry.visit === job.visit && entry.why === 'discarded') entry.fate = 'either'
@@ -1086,7 +1092,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const account = await button.getAttribute('data-account')
     const store = round.stores.find(({ id }) => id === account)!
     await hush(page)
-    await button.click()
+    // Somebody else may have ended it by now.
+    if (!(await clicked(button))) return
     // What has been sent meanwhile is told there, too.
     await page.waitForFunction(
       () =>
