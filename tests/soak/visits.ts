@@ -1201,13 +1201,14 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const papersNow = await backend.sql<{
       id: string
       visit: string
+      merged: string[]
       status: string
       kind: string
       signer: string | null
       inked: boolean
       lines: number
     }>(
-      `select id, visit_id as visit, status, kind, received_by as signer, signed_at is not null as inked, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
+      `select id, visit_id as visit, (select merged from rn_visits where id = visit_id), status, kind, received_by as signer, signed_at is not null as inked, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
         from rn_invoices i where distributor_id = $1`,
       [round.distributor],
     )
@@ -1221,7 +1222,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       if (
         !doc ||
         (!doc.lines && !empty) ||
-        doc.visit !== visit ||
+        // It goes along where its call was merged into another one.
+        (doc.visit !== visit && !doc.merged.includes(visit!)) ||
         (signed && doc.signer !== 'Pat' && !colleagues.has(doc.id)) ||
         (submitted && doc.status !== 'signed')
       ) {
