@@ -77,14 +77,14 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
-  /** What has arrived for the store and is on no other paper, by where it lies. */
-  async function arrivedFor(document: string): Promise<{ here: number; there: number; coming: number }> {
+  /** What has arrived for the store and is on no other paper than this, by where it lies. */
+  async function arrivedFor(documents: string[]): Promise<{ here: number; there: number; coming: number }> {
     const [sums] = await backend.sql(
       `select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
          coalesce(sum(qty) filter (where status = 'fulfilled' and van_id is null), 0)::float as there,
          coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming
-       from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = $3)`,
-      [store.id, van.id, document],
+       from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = any ($3))`,
+      [store.id, van.id, documents],
     )
     return sums as Awaited<ReturnType<typeof arrivedFor>>
   }
@@ -99,14 +99,14 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
         'select coalesce(sum(qty), 0)::float as qty from rn_invoice_lines where invoice_id = $1 and part_no = $2 and qty > 0',
         [id, special],
       )) as [Row]
-      const { here, there } = await arrivedFor(id)
+      const { here, there } = await arrivedFor([id])
       const most = settings.warehouse !== 'kept' ? here + there : status === 'ordered' ? there : here
       if (qty > most)
         throw new Error(
           `${status} paper bills ${qty} × ${special}, and ${most} can be handed over: ${JSON.stringify(changes)}`,
         )
     }
-    const { here, there, coming } = await arrivedFor(docs[0].id)
+    const { here, there, coming } = await arrivedFor(ids)
     const told = Number(unasked.find((one: string) => one.endsWith(special))?.split(' ')[0] ?? 0)
     if (ordered - billed > here + there + coming + told)
       throw new Error(`${ordered} × ${special} are ordered, ${billed} billed, and nobody has been asked for the rest.`)
@@ -165,7 +165,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   /** A new call, or another order on one that stands. */
   async function sheet(by: Login): Promise<Press> {
     const calls = await sql(
-      `select id, updated_at::text, (select coalesce(jsonb_agg(l order by sort), '[]') from rn_visit_lines l where visit_id = v.id) as lines
+      `select id, status, updated_at::text, (select coalesce(jsonb_agg(l order by sort), '[]') from rn_visit_lines l where visit_id = v.id) as lines
        from rn_visits v where distributor_id = $1 order by created_at`,
     )
     const call = throws() < 0.2 ? undefined : oneOf(calls)
@@ -174,7 +174,9 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     const order: Record<string, number> = {}
     for (const part of parts) {
       const stands = call?.lines.find((line: Row) => line.part_no === part)?.ordered
-      if (times === null && throws() < 0.5) order[part] = throws() < 0.3 ? 0 : below(9) - 2
+      // A finished call counts on what has come in, which another one may bill before it.
+      const isOver = call?.status === 'complete' && isSpecial && part === special
+      if (times === null && !isOver && throws() < 0.5) order[part] = throws() < 0.3 ? 0 : below(9) - 2
       else if (stands !== undefined) order[part] = stands * (times ?? 1)
     }
     const before = call && { p_visit: call.id, p_docs: [], p_save: { visit: call, lines: call.lines } }

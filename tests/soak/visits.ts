@@ -1223,7 +1223,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         !doc ||
         (!doc.lines && !empty) ||
         // It goes along where its call was merged into another one.
-        (doc.visit !== visit && !doc.merged.includes(visit!)) ||
+        (doc.visit !== visit && !doc.merged.includes(visit)) ||
         (signed && doc.signer !== 'Pat' && !colleagues.has(doc.id)) ||
         (submitted && doc.status !== 'signed')
       ) {
