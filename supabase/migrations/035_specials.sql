@@ -208,7 +208,7 @@ begin
             'changes', written -> id::text -> 'changes', 'prices', written -> id::text -> 'prices', 'says', coalesce(says, '[]'))
           order by created_at, id)
         from rn_invoices i left join told on document = id where visit_id = call and status <> 'void'), '[]'),
-      'gone', jsonb_path_query_array(gone, '$[*] ? (@.document_no != @.id)'),
+      'gone', gone,
       'several', to_jsonb(several),
       'missing', (
         select coalesce(jsonb_agg(trim_scale(abs(qty)) || ' × ' || ordered_as), '[]') from unnest(wanted) w

@@ -360,7 +360,7 @@ test('where a delivery brings all that is ordered of a part, nothing is made bes
   await arrived('77A', 2, { van_id: at.van.id })
   await arrived('77A', 3)
   const answer = await ask(at.rep, 'rn_paper_raise', press(at, at.rep, { '002310': 1, '77A': 3 }, sent))
-  expect(answer).toMatchObject({ paper: null, followed: { gone: [], docs: [{ id: sent.docs[0], lines: 2 }] } })
+  expect(answer).toMatchObject({ paper: null, followed: { docs: [{ id: sent.docs[0], lines: 2 }] } })
   expect(await backend.sql('select status from rn_invoices where visit_id = $1', [sent.p_visit])).toEqual([
     { status: 'ordered' },
   ])

@@ -67,7 +67,10 @@ export function wordsOf(followed: Followed | null | undefined): Synced {
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
     ...docs.flatMap(updated),
-    ...gone.map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),
+    // One that was made and emptied in the same press never had a number, and nobody has heard of it.
+    ...gone
+      .filter(doc => doc.document_no !== doc.id)
+      .map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),
   ]
   const [them, kinds] = [missing.length > 1 ? 'them' : 'it', several.map(rnKindWord).join(' and ')]
   const otherwise = [
