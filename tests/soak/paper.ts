@@ -77,7 +77,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
-  /** What has arrived for the store and is on no other paper than this, by where it lies. */
+  /** What has arrived for the store and is on no other call's paper, by where it lies. */
   async function arrivedFor(documents: string[]): Promise<{ here: number; there: number; coming: number }> {
     const [sums] = await backend.sql(
       `select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
@@ -94,19 +94,18 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     // A second set by consent takes what the first one waits for.
     const ids = docs.map(({ id }: Row) => id)
     if ((await backend.sql('select from rn_invoices where id = any ($1) and again', [ids])).length) return
+    const { here, there, coming } = await arrivedFor(ids)
     for (const { id, status, changes } of docs.filter((doc: Row) => doc.changes)) {
       const [{ qty }] = (await backend.sql(
         'select coalesce(sum(qty), 0)::float as qty from rn_invoice_lines where invoice_id = $1 and part_no = $2 and qty > 0',
         [id, special],
       )) as [Row]
-      const { here, there } = await arrivedFor([id])
       const most = settings.warehouse !== 'kept' ? here + there : status === 'ordered' ? there : here
       if (qty > most)
         throw new Error(
           `${status} paper bills ${qty} × ${special}, and ${most} can be handed over: ${JSON.stringify(changes)}`,
         )
     }
-    const { here, there, coming } = await arrivedFor(ids)
     const told = Number(unasked.find((one: string) => one.endsWith(special))?.split(' ')[0] ?? 0)
     if (ordered - billed > here + there + coming + told)
       throw new Error(`${ordered} × ${special} are ordered, ${billed} billed, and nobody has been asked for the rest.`)
