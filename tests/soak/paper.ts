@@ -196,8 +196,10 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     async raise(by) {
       const asked = await sheet(by)
       if (throws() < 0.3)
-        for (const { head } of asked.p_docs)
-          if (head.kind !== 'credit') Object.assign(head, { status: 'ordered', ordered_at: now() })
+        for (const { head, lines } of asked.p_docs)
+          // Nobody sends a driver for nothing but what has yet to come in.
+          if (head.kind !== 'credit' && lines.some(({ part_no }) => !isSpecial || part_no !== special))
+            Object.assign(head, { status: 'ordered', ordered_at: now() })
       if (throws() < 0.2) {
         const standing = await backend.sql(`select id from rn_invoices where visit_id = $1 and status <> 'void'`, [
           asked.p_visit,
