@@ -251,9 +251,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       [store.id],
     )
     const latest = isSent(words) ? newest?.id : undefined
-    // What is counted on once all of a call's paper was handed over begins the next one.
-    const sure = isSent(words) ? (landedOn() ?? begunOn) : (begunOn ?? landedOn())
-    const known = isMerged ? (landedOn() ?? latest ?? begunOn) : sure
+    const known = isMerged ? (landedOn() ?? latest ?? begunOn) : (begunOn ?? landedOn())
     const visit = known ?? latest ?? null
     say(`  on call ${visit}`)
     for (const [box, text] of sent) {
