@@ -10,7 +10,7 @@ export interface OwedCase {
     lines: [part: string, qty: number, asked?: number][]
   }[]
   /** Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it. */
-  requests?: [qty: number, status: string, lies?: 'billed' | 'away'][]
+  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away'][]
   /** As `3 A, ask 2 S`. */
   owes: string
 }
@@ -110,6 +110,12 @@ export const owedCases: Record<string, OwedCase> = {
     order: [['S', 6]],
     requests: [[6, 'fulfilled', 'away']],
     owes: '',
+  },
+  'nothing of what its paper has taken some of, and lies elsewhere': {
+    order: [['S', 6]],
+    paper: [{ lines: [['S', 2]] }],
+    requests: [[4, 'fulfilled', 'billed, away']],
+    owes: 'ask 2 S',
   },
   'what has come since some of it was billed': {
     order: [['S', 5]],

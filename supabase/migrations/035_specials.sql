@@ -18,6 +18,28 @@ begin
       and (delivered is true or private.is_driven_to(special.account_id)));
 end $$;
 
+-- What a finished call orders late, or void paper leaves to it, is billed there, also what came in since it was over.
+create function private.reopen(call uuid) returns void language sql as $$
+  select set_config('fieldhand.reopened', call::text, true) $$;
+
+create function private.order_late() returns trigger language plpgsql as $$
+begin
+  if exists (select from rn_visits where id = new.visit_id and status = 'complete') then perform private.reopen(new.visit_id); end if;
+  return null;
+end $$;
+create trigger rn_visit_lines_50_late_insert after insert on rn_visit_lines
+  for each row when (new.ordered > 0) execute function private.order_late();
+create trigger rn_visit_lines_50_late_update after update of ordered on rn_visit_lines
+  for each row when (new.ordered > greatest(old.ordered, 0)) execute function private.order_late();
+
+create or replace function private.release_special_orders() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.carry_special_orders(new.id);
+  perform private.reopen(new.visit_id);
+  return null;
+end $$;
+
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
 -- others has been asked for, whichever paper had it until now.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
@@ -26,7 +48,7 @@ declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
   -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
-  is_over constant boolean := visit.status = 'complete' or exists (
+  is_over constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text or exists (
     select from rn_invoices i where visit_id = call and i.status <> 'void' and private.is_again(i));
 begin
   return query
@@ -40,10 +62,12 @@ begin
       select s, private.part_of(s.product_id, s.part_no, s.distributor_id) as part from rn_special_orders s
       where s.account_id = visit.account_id and exists (select from ordered where special)
     ), special_order as (
-      select w.part, coalesce(sum((s).qty) filter (where is_here), 0) as here,
+      -- Of what is on paper and lies with others the rest is theirs to bring.
+      select w.part, coalesce(sum((s).qty) filter (where is_here and not is_away), 0) as here,
+        coalesce(sum((s).qty) filter (where is_away), 0) as away,
         case when bool_or((s).status in ('declined', 'revoked')) then 'infinity' else coalesce(sum((s).qty) filter (where is_asked), 0) end as asked
       from (
-        select w.part, w.s, h.is_here,
+        select w.part, w.s, h.is_here, h.is_here and i.id is not null and not private.is_at_hand(w.s, delivered) as is_away,
           not h.is_here and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled' and (w.s).refused_at is null) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
@@ -57,7 +81,8 @@ begin
       -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those
       -- beyond `asked` to be asked for.
       select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
-        case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here, 0)) else 'infinity' end as ready, coalesce(s.asked, 0) as asked
+        case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here + least(s.away, coalesce(b.qty, 0)), 0)) else 'infinity' end as ready,
+        coalesce(s.asked + greatest(0, s.away - coalesce(b.qty, 0)), 0) as asked
       from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
     )
     select s.id, s.part, u.qty, u.awaited
@@ -105,8 +130,6 @@ begin
     return;
   end if;
 
-  -- What a save has added to a finished call opens it again. Only then do arrivals go on its paper, whichever document is asked for first.
-  if exists (select from rn_visits v where v.id = call and v.status = 'complete') then perform private.settle_call(call); end if;
   standing := array(
     select i.id from rn_invoices i
     where i.visit_id = call and i.status <> 'void' and case when made
@@ -302,25 +325,29 @@ end $$;
 create trigger rn_special_order_turndowns_20_order after insert on rn_special_order_turndowns referencing new table as written
   for each statement execute function private.take_off_order();
 
--- A finished call may have ordered more since, counting on what had come in: its next save would ask for that anew.
+-- A finished call counts on what has come in. Where another one bills that, or its store turns it down, it would open again and ask for it anew.
 create function private.take_off_finished() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  gone constant text := (select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where id = new.special_order_id);
+  gone constant text := private.part_of(new.product_id, new.part_no, new.distributor_id);
   call uuid;
 begin
   for call in
     select id from rn_visits v
-    where account_id = new.account_id and status = 'complete' and source = 'app' and exists (
-      select from rn_visit_lines where visit_id = v.id and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone)
+    where account_id = new.account_id and status = 'complete' and source = 'app'
+      and id is distinct from (select visit_id from rn_invoices where id = new.invoice_id)
+      and exists (
+        select from rn_visit_lines where visit_id = v.id and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone)
+      and exists (select from rn_invoices where visit_id = v.id and status <> 'void')
   loop
-    continue when private.status_by_paper(call) is distinct from 'open';
-    update rn_visit_lines l set ordered = ordered - o.qty from private.owed(call) o where id = line and part = gone and awaited;
+    update rn_visit_lines l set ordered = ordered - o.qty from private.owed(call) o where id = line and part = gone and awaited and o.qty > 0;
+    if found then update rn_visits set updated_at = updated_at + interval '1 millisecond' where id = call; end if;
   end loop;
   return null;
 end $$;
-create trigger rn_special_order_turndowns_40_finished after insert or update on rn_special_order_turndowns
-  for each row when (new.status = 'approved') execute function private.take_off_finished();
+create trigger rn_special_orders_70_finished after update on rn_special_orders for each row
+  when (old.invoice_id is null and new.invoice_id is not null or old.refused_at is null and new.refused_at is not null)
+  execute function private.take_off_finished();
 
 -- What the calls ahead need beyond the van and what is coming to it. Of `p_ticket` itself only what comes for stores counts: the rest is proposed anew.
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb

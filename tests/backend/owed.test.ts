@@ -49,8 +49,8 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
       qty,
       ...(status === 'declined' && { declined_at: '2026-03-02' }),
       ...(status === 'fulfilled' && { approved_at: '2026-03-02', fulfilled_at: '2026-03-02' }),
-      ...(lies === 'billed' && { invoice_id: docs[0] }),
-      ...(lies === 'away' && { van_id: otherVan }),
+      ...(lies?.startsWith('billed') && { invoice_id: docs[0] }),
+      ...(lies?.endsWith('away') && { van_id: otherVan }),
     })
   const free = docs.filter((_id, i) => paper[i]!.free)
   await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])

@@ -379,6 +379,28 @@ test('whoever orders more on a call that was finished meanwhile has all of its p
   ])
 })
 
+test('whoever orders more of what lies on his van on a finished call has it billed there', async () => {
+  await arrived('77A', 5, { van_id: at.van.id })
+  const call = await bill({ '77A': 2 }, 'own')
+  await sign(call.p_visit)
+  expect(await statusOf(call.p_visit)).toBe('complete')
+  await bill({ '77A': 3 }, 'own', call)
+  expect(await billed(call.p_visit)).toEqual([
+    { status: 'signed', part_no: '77A', qty: 2 },
+    { status: 'draft', part_no: '77A', qty: 1 },
+  ])
+})
+
+test('a finished call bills again what one of its documents had that is void', async () => {
+  await arrived('77A', 2, { van_id: at.van.id })
+  const call = await bill({ '77A': 2, '500': 1 }, 'own')
+  await sign(call.p_visit)
+  await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1 and kind = 'product'`, [call.p_visit])
+  expect([await statusOf(call.p_visit), await waiting()]).toEqual(['open', [{ part_no: '77A', qty: 2 }]])
+  await bill({ '77A': 2, '500': 1 }, 'own', call)
+  expect(await billed(call.p_visit)).toContainEqual({ status: 'draft', part_no: '77A', qty: 2 })
+})
+
 test('what lies on the van has been asked for, also when the invoice that had it goes to the warehouse', async () => {
   await arrived('77A', 2, { van_id: at.van.id })
   const call = await bill({ '002310': 1, '77A': 2 }, 'own')

@@ -11,14 +11,20 @@ test.each(Object.entries(owedCases))(
       .map(({ kind = 'product', again = false, ...doc }) => ({ ...doc, kind, product_kind: null, again }))
     const counted = docs.filter(doc => !doc.free && !isAgain(doc, docs))
     const isOver = docs.some(doc => isAgain(doc, docs))
-    const units = (isHere: boolean) =>
+    const placeOf = (status: string, lies?: string) =>
+      lies === 'billed' || (status === 'fulfilled' && !lies && !isOver)
+        ? 'here'
+        : lies === 'billed, away'
+          ? 'away'
+          : 'asked'
+    const units = (where: string) =>
       requests
-        .filter(([, status, lies]) => isHere === (lies === 'billed' || (status === 'fulfilled' && !lies && !isOver)))
+        .filter(([, status, lies]) => placeOf(status, lies) === where)
         .reduce((sum, [qty, status]) => sum + (status === 'declined' ? Infinity : qty), 0)
     const left = owed(
       order.map(([part, ordered]) => ({ part, ordered })),
       counted.flatMap(({ lines }) => lines.map(([part, qty, asked]) => ({ part, qty: asked ?? qty }))),
-      new Map([['S', { here: units(true), asked: units(false) }]]),
+      new Map([['S', { here: units('here'), away: units('away'), asked: units('asked') }]]),
     )
     const words = order.flatMap(([part], i) => [
       ...(left[i]!.bill ? [`${left[i]!.bill} ${part}`] : []),

@@ -173,9 +173,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     const order: Record<string, number> = {}
     for (const part of parts) {
       const stands = call?.lines.find((line: Row) => line.part_no === part)?.ordered
-      // A finished call counts on what has come in, which another one may bill before it.
-      const isOver = call?.status === 'complete' && isSpecial && part === special
-      if (times === null && !isOver && throws() < 0.5) order[part] = throws() < 0.3 ? 0 : below(9) - 2
+      if (times === null && throws() < 0.5) order[part] = throws() < 0.3 ? 0 : below(9) - 2
       else if (stands !== undefined) order[part] = stands * (times ?? 1)
     }
     const before = call && { p_visit: call.id, p_docs: [], p_save: { visit: call, lines: call.lines } }
@@ -196,10 +194,8 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     async raise(by) {
       const asked = await sheet(by)
       if (throws() < 0.3)
-        for (const { head, lines } of asked.p_docs)
-          // Nobody sends a driver for nothing but what has yet to come in.
-          if (head.kind !== 'credit' && lines.some(({ part_no }) => !isSpecial || part_no !== special))
-            Object.assign(head, { status: 'ordered', ordered_at: now() })
+        for (const { head } of asked.p_docs)
+          if (head.kind !== 'credit') Object.assign(head, { status: 'ordered', ordered_at: now() })
       if (throws() < 0.2) {
         const standing = await backend.sql(`select id from rn_invoices where visit_id = $1 and status <> 'void'`, [
           asked.p_visit,
@@ -295,7 +291,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       await by.client.from('rn_special_order_turndowns').insert(unwanted).throwOnError()
     },
     async 'delete a product'() {
-      // Without its product nobody would know a special order for one, and calls that wait for it would bill it.
+      // No page does this, and whoever does it by hand leaves what stores wait for.
       const product = products.find(({ oem, part_no }) => !oem && !(isSpecial && part_no === special))
       if (!product) return
       products.splice(products.indexOf(product), 1)

@@ -75,7 +75,8 @@ interface Draft {
   sure: boolean
 }
 
-const isHeld = (words: string) => /^(Saved on this device|Updated the count already saved on this device)/.test(words)
+const isHeld = (words: string) =>
+  /^(Saved on this device|Updated the count already saved on this device)|closed on this device/.test(words)
 const isSent = (words: string) => /^(Saved|Completed)/.test(words) && !isHeld(words)
 const isPar = (box: string) => box.endsWith(' par')
 const isLine = (box: string) => box !== 'notes'
@@ -449,7 +450,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         const [place] = all.get(text) ?? []
         // What is nowhere else and shows has come from a draft, and goes with the next save, or from an old copy without signal. A stock level
         // may be what the list knew last.
-        const isBack = sight.sheet.startsWith('Restored') && !isPar(box)
+        const isBack = sight.sheet.startsWith('Restored') && !isPar(box) && !sight.state.includes('No signal')
         if (!place && isBack && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
@@ -570,12 +571,14 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (draft && (draft.visit ? /^Start/ : /^(Open|Merge)/).test(choice)) draft.sure = false
     await answer(tab.page, choice)
     const after = await done(tab.page)
-    if (choice.startsWith('Merge')) await merged(store, before, after.sheet || after.list)
+    if (choice.startsWith('Merge')) await merged(tab.device, store, before, after.sheet || after.list)
     if (after.view === 'sheet') await arrive(tab, after, false, choice.startsWith('Start a new'))
   }
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
-  async function merged(store: Store, before: Entry[], words: string): Promise<void> {
+  async function merged(device: Device, store: Store, before: Entry[], words: string): Promise<void> {
+    // All that is carried across is saved from here.
+    for (const { box } of before) savedOn.add(`${device.name} ${store.id} ${box}`)
     for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
     // What was typed on one of the calls may have landed unheard before.
     for (const { drafts } of devices) if (drafts.has(store.id)) drafts.get(store.id)!.sure = false
@@ -904,9 +907,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await page.locator('#lostWhy').selectOption('Store closed')
     const part = oneOf(sheet!.store.shelf).part_no
     const lost = `${part} lost`
+    let instead = ''
     if (chance(0.5)) {
       written += 1
       const text = `${written}.5`
+      // The call may have lost a sale before, which stands in the first row.
+      instead = `${await page.locator('#lostRows [data-part]').first().inputValue()} lost`
+      sheet!.typed.set(instead, '')
       await page.locator('#lostRows [data-part]').first().fill(part)
       await page.locator('#lostRows [data-qty]').first().fill(text)
       entries.set(text, {
@@ -928,7 +935,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (sight.view !== 'pick') {
       unheard(sheet!, sheet!.typed, boxes)
       settle(sheet!.typed.get(lost) ?? '', 'either', 'perhaps lost')
-      sheet!.typed.delete(lost)
+      for (const box of [lost, instead]) sheet!.typed.delete(box)
       return press(page, '#lostCancel')
     }
     await heard(tab, sight.list, new Map(sheet!.typed), new Map(), boxes)
@@ -1219,6 +1226,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       // What nobody has signed for gives its order to the paper that another device has raised meanwhile.
       const others = held && !signed ? docs.filter(one => one.visit === visit) : []
       const doc = docs.find(one => one.id === id) ?? others[0]
+      // Held while its call was closed without a sale elsewhere, it was never made.
+      if (!doc && held && !signed && empty) continue
       if (
         !doc ||
         (!doc.lines && !empty) ||

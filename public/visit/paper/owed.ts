@@ -8,9 +8,13 @@ export interface Ordered {
   ordered: number
 }
 
-/** Of a part that no van carries: how many are here for this call, and how many more are on their way; without end where that was declined. */
+/**
+ * Of a part that no van carries: how many are here for this call, how many its paper has that lie with others, who bring the rest of them, and how
+ * many more are on their way; without end where that was declined.
+ */
 export interface Special {
   here: number
+  away: number
   asked: number
 }
 
@@ -49,10 +53,11 @@ export function owed(
     counted.set(key, to)
     const done = onPaper.get(key) ?? 0
     const special = ordered > 0 ? specials.get(part) : undefined
-    const ready = special ? Math.max(done, special.here) : Infinity
+    const brought = Math.min(done, special?.away ?? 0)
+    const ready = special ? Math.max(done, special.here + brought) : Infinity
     return {
       bill: exactly(Math.sign(ordered) * Math.max(0, Math.min(to, ready) - Math.max(from, done))),
-      ask: special ? exactly(Math.max(0, to - Math.max(from, ready + special.asked))) : 0,
+      ask: special ? exactly(Math.max(0, to - Math.max(from, ready + special.asked + special.away - brought))) : 0,
     }
   })
 }

@@ -17,16 +17,24 @@ export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver:
   return { rep: isOnVan || byEither, driver: isInBuilding || byEither }
 }
 
+/** With whoever makes this paper; without `forDelivery` with either. */
+function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
+  const { rep, driver } = handsOf(arrival)
+  return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
+}
+
+/** On this call's paper, but for what is written `anew`. */
+const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
+  !!invoice_id && !anew.some(({ id }) => id === invoice_id)
+
 /**
- * On this call's paper, but for what is written `anew`, or to be billed on it by whoever has it; without `forDelivery` by either.
+ * On this call's paper, or to be billed on it by whoever has it.
  * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
  */
-function isHere(arrival: Arrival, forDelivery?: boolean, anew: Paper[] = []): boolean {
-  const { invoice_id } = arrival
-  if (invoice_id && !anew.some(({ id }) => id === invoice_id)) return true
-  const isOver = !invoice_id && (page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)))
-  const { rep, driver } = handsOf(arrival)
-  return !isOver && (forDelivery === undefined ? rep || driver : forDelivery ? driver : rep)
+function isHere(arrival: Arrival, forDelivery?: boolean, anew?: Paper[]): boolean {
+  if (isBilled(arrival, anew)) return true
+  const isOver = !arrival.invoice_id && (page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)))
+  return !isOver && liesWith(arrival, forDelivery)
 }
 
 /** By part, those of one part together. */
@@ -63,14 +71,21 @@ export function specialsOf(
   forDelivery?: boolean,
   anew?: Paper[],
 ): Map<string, Special> {
-  const here = page.ARRIVED.filter(one => isHere(one, forDelivery, anew))
-  const ids = new Set(here.map(({ id }) => id))
+  const known = page.ARRIVED.filter(one => isHere(one, forDelivery, anew))
+  const ids = new Set(known.map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
-  const [isHereBy, comesBy] = [here, [...coming.values()]].map(all => grouped(all, ({ part_no }) => keyOf(part_no)))
+  const isAway = (one: Arrival) => isBilled(one, anew) && !liesWith(one, forDelivery)
+  const unitsOf = (all: { part_no: string; qty: number }[]) => {
+    const parts = grouped(all, ({ part_no }) => keyOf(part_no))
+    return (key: string) => sum(parts.get(key))
+  }
+  const here = unitsOf(known.filter(one => !isAway(one)))
+  const away = unitsOf(known.filter(isAway))
+  const asked = unitsOf([...coming.values()])
   return new Map(
     lines.filter(isAsked).map(({ part_no }) => {
       const key = keyOf(part_no)
-      return [key, { here: sum(isHereBy!.get(key)), asked: sum(comesBy!.get(key)) }]
+      return [key, { here: here(key), away: away(key), asked: asked(key) }]
     }),
   )
 }
