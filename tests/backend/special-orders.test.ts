@@ -43,11 +43,16 @@ const arrived = (part_no: string, qty: number, lies: Row = {}) =>
     ...lies,
   })
 /** A press: the rep's own invoice, or for a driver. */
-async function bill(order: Record<string, number>, how: 'own' | 'delivered', before?: ReturnType<typeof press>) {
+async function bill(
+  order: Record<string, number>,
+  how: 'own' | 'delivered',
+  before?: ReturnType<typeof press>,
+  p_beside?: string[],
+) {
   const call = press(at, at.rep, order, before)
   if (how === 'delivered')
     for (const { head } of call.p_docs) Object.assign(head, { status: 'ordered', ordered_at: now() })
-  const answer = await ask(at.rep, 'rn_paper_raise', call)
+  const answer = await ask(at.rep, 'rn_paper_raise', { ...call, p_beside })
   expect(answer).not.toHaveProperty('refused')
   if (answer.visit) call.p_save!.visit.updated_at = answer.visit.updated_at
   return { ...call, docs: answer.docs.map(({ id }: Row) => id) as string[] }
@@ -537,6 +542,27 @@ test.each(['approval', 'rep'])('a finished call asks for nothing anew that is tu
     await backend.sql(
       'select ordered::float, private.status_by_paper(visit_id) as status from rn_visit_lines where visit_id = $1 order by sort',
       [visit_id],
+    ),
+  ).toEqual([
+    { ordered: 1, status: 'complete' },
+    { ordered: 0, status: 'complete' },
+  ])
+})
+
+test('a finished call that counted on what came in asks for nothing anew once another one bills that', async () => {
+  const first = await bill({ '002310': 1 }, 'own')
+  await sign(first.p_visit)
+  const again = await bill({ '002310': 1 }, 'own', first, first.docs)
+  await sign(first.p_visit)
+  // After a second set of paper it goes with the next call.
+  await arrived('77A', 2, { van_id: at.van.id })
+  await bill({ '002310': 1, '77A': 2 }, 'own', again)
+  const second = await bill({ '77A': 2 }, 'own')
+  expect(await billed(second.p_visit)).toEqual([{ status: 'draft', part_no: '77A', qty: 2 }])
+  expect(
+    await backend.sql(
+      'select ordered::float, private.status_by_paper(visit_id) as status from rn_visit_lines where visit_id = $1 order by sort',
+      [first.p_visit],
     ),
   ).toEqual([
     { ordered: 1, status: 'complete' },

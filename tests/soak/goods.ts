@@ -394,8 +394,11 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
         else if (lies === store.van) await begin('at last a sale', await sale(false, store, goods))
         // Its load came short.
         else if (lies && has(lies, part_no) < qty) await load(lies, { [part_no]: 20 })
-        else if (lies) await begin('at last a transfer', await transfer(lies, store.van, goods))
-        else await load(store.van, {})
+        else if (lies) {
+          const sent = await transfer(lies, store.van, goods)
+          if (sent) await begin('at last a transfer', sent)
+          else await count(lies)
+        } else await load(store.van, {})
         await findTickets()
         await finish()
       }
