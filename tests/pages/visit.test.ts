@@ -510,7 +510,10 @@ test('a note that was written over stays so where the signal went with the save 
   ])
 })
 
-test('a merge also says that what was never saved is back on its call', async () => {
+test.each([
+  ['that went well', 'Merged 2 saved visits into one', 'msg busy'],
+  ['without signal', 'No signal, so they may not be merged yet.', 'msg'],
+])('a merge %s also says that what was never saved is back on its call', async (_, told, tone) => {
   await called('2026-10-12', { X1: [1, 1] })
   await called('2026-10-13', { 109: [1, 2] })
   await begin()
@@ -524,8 +527,11 @@ test('a merge also says that what was never saved is back on its call', async ()
   await box('109', 'count').fill('4')
   await page.locator('#crumbSheet .toPick').click()
   await page.getByRole('button', { name: 'Leave without saving' }).click()
+  if (tone === 'msg') site.line.by(async ({ path }, pass) => (path.includes('rpc/rn_visit_merge') ? undefined : pass()))
   await resume('Merge the 2 into one')
-  await settles(said).toMatch(/^Restored 1 line you typed here .* Start clean instead\. Merged 2 saved visits into one/)
+  await settles(said).toMatch(/^Restored 1 line you typed here .* Start clean instead\. /)
+  expect(await said()).toContain(told)
+  expect(await page.locator('#sheetMsg').getAttribute('class')).toBe(tone)
   expect(await box('109', 'count').inputValue()).toBe('4')
 })
 

@@ -108,8 +108,10 @@ async function open(account: Account, how: How): Promise<void> {
   goOn()
   if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))
   else if (!call && !how.fresh && !chosen.isLive && !copyAt) sayUnseen(account)
-  if (merged && restored) $('sheetMsg').append(` ${merged.words}`)
-  else if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
+  if (merged && restored) {
+    $('sheetMsg').append(` ${merged.words}`)
+    $('sheetMsg').classList.toggle('busy', merged.isGood)
+  } else if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
 }
 
 /** Fills the sheet, and lays back onto it what was typed there and never saved. */
