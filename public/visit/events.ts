@@ -11,7 +11,7 @@ import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
 import { timeOf } from './figures.ts'
 import { isSigning } from './held/screen.ts'
 import { showMoreHistory } from './history.ts'
-import { wireHeld } from './list/held.ts'
+import { statusHere, wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
 import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
@@ -36,9 +36,9 @@ async function save(): Promise<void> {
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true, tells: true }))
   if (!saved || saved.isHeld) return
-  // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
-  if (!isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox())
-    return void readBehind(visit!)
+  // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile, here or elsewhere, is not to be opened any more.
+  const isOver = !visit?.id || statusHere({ id: visit.id, status: visit.status }) !== 'open'
+  if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readBehind(visit!)
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
   // The list is drawn on the way back to it.

@@ -755,6 +755,36 @@ const signedAndPaid = () =>
     [store.id],
   )
 
+test('whoever counts on after all was handed over without signal stays on his call', async () => {
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await signHeld()
+  await page.locator('#heldBack').click()
+  await site.line.mend()
+  const count = (part: string) => row(part, '#sheetRows').locator('[data-box=count]')
+  for (const [part, figure] of [
+    ['A', '4'],
+    ['B', '7'],
+  ] as const) {
+    await count(part).fill(figure)
+    await page.locator('#saveVisit').click()
+    await settles(() => words('#sheetMsg')).toMatch(/^Saved/)
+    await page.waitForLoadState('networkidle')
+  }
+  expect(await count('A').inputValue()).toBe('4')
+  expect(
+    await site.backend.sql(
+      `select part_no, counted::float from rn_visit_lines l join rn_visits v on v.id = visit_id
+       where v.account_id = $1 and counted is not null order by v.created_at, part_no`,
+      [store.id],
+    ),
+  ).toEqual([
+    { part_no: 'A', counted: 4 },
+    { part_no: 'B', counted: 7 },
+  ])
+  expect(await site.backend.sql('select status from rn_visits where account_id = $1', [store.id])).toHaveLength(1)
+})
+
 test('an invoice that nobody has signed outlasts a short window of signal, and is changed and signed without', async () => {
   const { line } = site
   await invoiceInTheDark()
