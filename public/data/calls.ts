@@ -88,7 +88,7 @@ export const rnPaperCopy = {
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save') {
     if (!('saved' in answer)) return
-    await rnKeepCall(client, answer.saved, job.payload.rows)
+    await rnKeepCall(client, answer.saved, answer.rows)
     return rnPaperCopy.follow(answer.saved.id, answer.followed)
   }
   rnSoldSince.sent(job)

@@ -77,8 +77,9 @@ export interface VisitRefused extends Refused {
 }
 export interface VisitSent {
   ok: true
-  /** The call as it stands. */
+  /** The call as it stands, with its lines. */
   saved: Row<'rn_visits'>
+  rows: VisitJob['rows']
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
   /** What that save and this one say differently. */
@@ -144,6 +145,7 @@ interface CallSaved {
   with?: Raised
 }
 interface CallMerged extends CallSaved {
+  rows: VisitJob['rows']
   merged: boolean
   clashes: Clash[]
 }
@@ -209,7 +211,7 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
     merged = true
     answer = await send()
   }
-  return { ...answer, merged, clashes }
+  return { ...answer, rows: answer.newer ?? job.rows, merged, clashes }
 }
 
 /** `raise`: its paper is raised with it, as one act. */
@@ -234,14 +236,14 @@ const refusedShelf = {
 async function finish(
   client: Client,
   { strays = [] }: VisitJob,
-  { visit: saved, newer, merged, clashes, followed, shelf = [], unshelved, with: raised }: CallMerged,
+  { visit: saved, rows, newer, merged, clashes, followed, shelf = [], unshelved, with: raised }: CallMerged,
 ): Promise<VisitSent> {
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
-  if (newer) return { ok: true, saved, merged, shelf }
+  if (newer) return { ok: true, saved, rows, merged, shelf }
   if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
-  return { ok: true, saved, merged, clashes, followed, shelf, raised }
+  return { ok: true, saved, rows, merged, clashes, followed, shelf, raised }
 }
 
 /** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */
@@ -251,8 +253,8 @@ export const raiseFinished = (
   rows: VisitJob['rows'],
   lost: VisitJob['rows'],
   { paperOf, beside, requests }: Raise,
-): Promise<VisitSent | NoAnswer | Refused> =>
-  outcomeOf<VisitSent>(async () => {
+): Promise<Omit<VisitSent, 'rows'> | NoAnswer | Refused> =>
+  outcomeOf<Omit<VisitSent, 'rows'>>(async () => {
     const { data } = await step(
       client.rpc('rn_paper_raise', {
         p_visit: head.id,

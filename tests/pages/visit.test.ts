@@ -510,6 +510,21 @@ test('a note that was written over stays so where the signal went with the save 
   ])
 })
 
+test('where the signal goes with a save, its call opens with what a colleague had saved before', async () => {
+  await called('2026-10-13', { 109: [1, 2] })
+  await begin(`?a=${store.id}`)
+  await site.backend.sql('update rn_visit_lines set counted = 4 where account_id = $1', [store.id])
+  await site.backend.sql(`update rn_visits set updated_at = updated_at + interval '1 minute' where account_id = $1`, [
+    store.id,
+  ])
+  site.line.by(async ({ path }, pass) => (path.includes('rpc/rn_visit_save') ? pass() : undefined))
+  await box('002310', 'count').fill('3')
+  await save(/^Saved/)
+  await toList()
+  await openStore()
+  expect([await box('109', 'count').inputValue(), await box('002310', 'count').inputValue()]).toEqual(['4', '3'])
+})
+
 test.each([
   ['that went well', 'Merged 2 saved visits into one', 'msg busy'],
   ['without signal', 'No signal, so they may not be merged yet.', 'msg'],

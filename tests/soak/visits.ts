@@ -718,7 +718,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`  “${sight.sheet}”`)
     if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, since, boxes)
     else unheard(sheet, sheet.typed, boxes, sight.sheet)
-    await drawnAgain(tab)
+    await drawnAgain(tab, boxes)
     for (const [box, text] of tab.sheet!.typed) {
       const shows = (await look(page)).boxes[box]
       if (entries.has(text) && shows !== text)
@@ -727,12 +727,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** After a save the sheet is drawn anew, with what has been typed on the call in another tab of the device. */
-  async function drawnAgain({ page, sheet, device }: Tab): Promise<void> {
+  async function drawnAgain({ page, sheet, device }: Tab, before: Sight['boxes']): Promise<void> {
     const { boxes } = await look(page)
     const { store, typed } = sheet!
-    // A draft that was left for the list.
+    // A draft that was left for the list. Without an answer the sheet stays as it was.
     const doubtful = Object.entries(boxes).filter(
-      ([box, text]) => !isPar(box) && entries.get(text)?.why === 'saved since',
+      ([box, text]) => !isPar(box) && entries.get(text)?.why === 'saved since' && before[box] !== text,
     )
     const all = doubtful.length ? await standing() : null
     for (const [, text] of doubtful) if (!all!.has(text)) settle(text, 'typed', 'offered back')
@@ -767,7 +767,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       say(`  “${words}”`)
       if (isSent(words) || isHeld(words)) await heard(tab, words, sent[i]!, new Map(), shown[i]!.boxes)
     }
-    for (const tab of both) await drawnAgain(tab)
+    for (const [i, tab] of both.entries()) await drawnAgain(tab, shown[i]!.boxes)
     for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
   }
 

@@ -206,9 +206,9 @@ async function save(
   settleDraft(visit, taken)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
-  const { saved: call, followed } = answer
+  const { saved: call, rows, followed } = answer
   // Before it is read: the signal may be gone by then, and what was written over would come back with the next save.
-  await rnKeepCall(client, call, job.rows)
+  await rnKeepCall(client, call, rows)
   if (raise) await rnPaperCopy.follow(call.id, followed)
   else if (!reopens) await readBehind(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }
