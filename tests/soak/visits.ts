@@ -77,6 +77,7 @@ interface Draft {
 
 const isHeld = (words: string) =>
   /^(Saved on this device|Updated the count already saved on this device)|closed on this device/.test(words)
+const metElsewhere = 'another device has written there, too'
 const isSent = (words: string) => /^(Saved|Completed)/.test(words) && !isHeld(words)
 const isPar = (box: string) => box.endsWith(' par')
 const isLine = (box: string) => box !== 'notes'
@@ -283,7 +284,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       // Held while another device has written the same box: whose figure is the later one is told by the whole call, not by the box.
       const others = devices.filter(device => device !== tab.device)
       if (isHeld(words) && others.some(({ name }) => savedOn.has(`${name} ${store.id} ${box}`)))
-        settle(text, 'either', 'another device has written there, too')
+        settle(text, 'either', metElsewhere)
       if (isHeld(words) && tab.sheet!.isBereft) settle(text, 'either', 'its line was thrown away in another tab')
       if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
     }
@@ -461,7 +462,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const visit =
       ownFirst(texts)
         .map(([box, text]) => (isPar(box) ? null : entries.get(text)!))
-        .find(entry => entry?.fate === 'saved')?.visit ?? null
+        .find(entry => entry?.fate === 'saved' || entry?.why === metElsewhere)?.visit ?? null
     // A stock level may have landed with its call, but not on the shelf: whoever finds it there has not typed it.
     const isTyped = ([box, text]: [string, string]) =>
       entries.get(text)!.fate === 'typed' && (!isPar(box) || sight.sheet.startsWith('Restored'))
