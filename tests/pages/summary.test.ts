@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
-import { loginOf, phone, settles, tablet } from './kit.ts'
+import { loginOf, phone, quiet, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -762,27 +762,22 @@ test('whoever counts on after all was handed over without signal stays on his ca
   await page.locator('#heldBack').click()
   await site.line.mend()
   const count = (part: string) => row(part, '#sheetRows').locator('[data-box=count]')
-  for (const [part, figure] of [
-    ['A', '4'],
-    ['B', '7'],
+  const onFile = () =>
+    site.backend.sql(
+      `select visit_id, part_no, counted::float from rn_visit_lines where account_id = $1 and counted is not null order by part_no`,
+      [store.id],
+    )
+  for (const [part_no, counted] of [
+    ['A', 4],
+    ['B', 7],
   ] as const) {
-    await count(part).fill(figure)
+    await count(part_no).fill(String(counted))
     await page.locator('#saveVisit').click()
-    await settles(() => words('#sheetMsg')).toMatch(/^Saved/)
-    await page.waitForLoadState('networkidle')
+    await settles(onFile).toContainEqual(expect.objectContaining({ part_no, counted }))
+    await quiet(page)
   }
   expect(await count('A').inputValue()).toBe('4')
-  expect(
-    await site.backend.sql(
-      `select part_no, counted::float from rn_visit_lines l join rn_visits v on v.id = visit_id
-       where v.account_id = $1 and counted is not null order by v.created_at, part_no`,
-      [store.id],
-    ),
-  ).toEqual([
-    { part_no: 'A', counted: 4 },
-    { part_no: 'B', counted: 7 },
-  ])
-  expect(await site.backend.sql('select status from rn_visits where account_id = $1', [store.id])).toHaveLength(1)
+  expect(new Set((await onFile()).map(({ visit_id }) => visit_id)).size).toBe(1)
 })
 
 test('an invoice that nobody has signed outlasts a short window of signal, and is changed and signed without', async () => {

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { fillStorage, settles } from './kit.ts'
+import { fillStorage, quiet, settles } from './kit.ts'
 import { gate, holding, late, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -520,6 +520,7 @@ test('where the signal goes with a save, its call opens with what a colleague ha
   site.line.by(async ({ path }, pass) => (path.includes('rpc/rn_visit_save') ? pass() : undefined))
   await box('002310', 'count').fill('3')
   await save(/^Saved/)
+  await quiet(page)
   await toList()
   await openStore()
   expect([await box('109', 'count').inputValue(), await box('002310', 'count').inputValue()]).toEqual(['4', '3'])
