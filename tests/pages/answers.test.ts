@@ -590,8 +590,9 @@ test.each(shared)('%s, saved by a colleague since it was opened, stays theirs wh
   await settles(isSaved).toBe(false)
   if (form.save) {
     await put(page, form.box, was)
-    const button = page.locator(form.save).first()
-    if ((await button.isVisible()) && (await button.isEnabled())) await button.click()
+    const button = page.locator(form.save).and(page.locator(':enabled')).first()
+    // With nothing left to save it goes, perhaps just now.
+    if (await button.isVisible()) await button.click({ timeout: 2000 }).catch(() => {})
     await page.waitForLoadState('networkidle')
   }
   // A box that is saved as it is left shows what the other one has put there.
