@@ -338,9 +338,10 @@ begin
     select id from rn_visits v
     where account_id = new.account_id and status = 'complete' and source = 'app'
       and id is distinct from (select visit_id from rn_invoices where id = new.invoice_id)
-      and exists (
-        select from rn_visit_lines where visit_id = v.id and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone)
       and exists (select from rn_invoices where visit_id = v.id and status <> 'void')
+      -- After years most have all of it on paper, and owe none.
+      and (select sum(ordered) from rn_visit_lines where visit_id = v.id and ordered > 0 and private.part_of(product_id, part_no, distributor_id) = gone)
+        > (select coalesce(sum(qty), 0) from private.billed_on(v.id, '{}') where part = gone and not back)
   loop
     update rn_visit_lines l set ordered = ordered - o.qty from private.owed(call) o where id = line and part = gone and awaited and o.qty > 0;
     if found then update rn_visits set updated_at = updated_at + interval '1 millisecond' where id = call; end if;
