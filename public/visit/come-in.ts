@@ -8,7 +8,7 @@ import { loadCanon } from './catalogue.ts'
 import { loadHeld } from './list/held.ts'
 import { beginList, loadMarks, loadStock, loadStores } from './list/load.ts'
 import { renderPick } from './list/pick.ts'
-import { loadRules, loadVanRules } from './rules.ts'
+import { loadRules, loadVanRules, renewRules } from './rules.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
 import { warmQuietly } from './warm.ts'
@@ -24,7 +24,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (want && a && !fresh) void beginSheet(a)
   if (want) beginList(want, !!a)
   const week = rnLoadWeekEnd(client, distributor_id)
-  const rules = want ? loadRules(want) : null
+  // They hardly ever change, and a sheet is waited for.
+  const rules = want ? loadRules(want, { fromDevice: !!a }) : null
   void loadCanon()
   const isBarred = want ? isOthers(want, me) : false
   const asked = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
@@ -33,7 +34,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.IS_OTHERS = await isBarred
   const { id } = page.TERR
   void rules?.then(loadStock)
-  void rnRested().then(() => loadVanRules(id))
+  void rnRested().then(() => (a ? renewRules(id) : loadVanRules(id)))
   await Promise.all([loadStores(!a), loadHeld(), rules, week])
   // Asked for once: at the next reload it would throw away what was typed since.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))

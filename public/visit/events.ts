@@ -96,6 +96,10 @@ async function catchUp(): Promise<void> {
     await loadRules(page.TERR.id)
     await loadVanRules(page.TERR.id)
   }
+  await showStock()
+}
+
+async function showStock(): Promise<void> {
   await Promise.all([loadCanon(), loadStock()])
   if (isShowing('sum')) return renderSummary()
   if (isShowing('pick')) return warmQuietly()
@@ -148,6 +152,7 @@ export function wireEvents(): void {
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-again', () => void catchUp())
   whenChanged(['catalogue'], () => void nameAnew())
+  whenChanged(['rules'], () => void showStock())
   addEventListener('rn-data-again', () => {
     if (!isListWhole) void loadAll()
   })

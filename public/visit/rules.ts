@@ -1,26 +1,38 @@
 // What the distributor and the territory have laid down for calls.
+import { rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
-import { page } from './state.ts'
+import { changed, page } from './state.ts'
 
 /** All of it has been read; else it is read again with the signal. */
 export let areRulesRead = false
 
-/** What could not be read stays as it was. */
-export async function loadRules(territory_id: string): Promise<void> {
+/** What could not be read stays as it was. `fromDevice`: as this device has it, if it does. Whoever takes that renews it once there is time. */
+export async function loadRules(territory_id: string, { fromDevice = false } = {}): Promise<void> {
+  const read = async <Answer>(table: string, asked: PromiseLike<Answer>): Promise<Answer> =>
+    (fromDevice && ((await rnFallback(rnKeyFor(asked, table))) as Answer | null)) || asked
   const [territory, distributor, van, warehouse] = await Promise.all([
-    client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
-    client
-      .from('rn_distributor_settings')
-      .select('oem_case_low, oem_case_high, short_van_allowance')
-      .eq('distributor_id', page.ME?.distributor_id ?? '')
-      .maybeSingle(),
-    client
-      .from('rn_stock_locations')
-      .select('id')
-      .eq('territory_id', territory_id)
-      .eq('kind', 'territory')
-      .maybeSingle(),
-    readWarehouse(),
+    read(
+      'rn_territory_settings',
+      client.from('rn_territory_settings').select('*').eq('territory_id', territory_id).maybeSingle(),
+    ),
+    read(
+      'rn_distributor_settings',
+      client
+        .from('rn_distributor_settings')
+        .select('oem_case_low, oem_case_high, short_van_allowance')
+        .eq('distributor_id', page.ME?.distributor_id ?? '')
+        .maybeSingle(),
+    ),
+    read(
+      'rn_stock_locations',
+      client
+        .from('rn_stock_locations')
+        .select('id')
+        .eq('territory_id', territory_id)
+        .eq('kind', 'territory')
+        .maybeSingle(),
+    ),
+    read('rn_stock_locations', readWarehouse()),
   ])
   page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
   page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
@@ -41,4 +53,14 @@ export async function loadVanRules(territory_id: string): Promise<void> {
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
   if (!count.error) page.MAY_COUNT = !!count.data
   areRulesRead &&= !count.error && !seal.error
+}
+
+const known = () =>
+  [page.DELIVERY, page.OEM_LOW, page.OEM_HIGH, page.ALLOW_SHORT, page.STOCK_LOC, page.HAS_WAREHOUSE].join()
+
+export async function renewRules(territory_id: string): Promise<void> {
+  const before = known()
+  await loadRules(territory_id)
+  if (known() !== before) void changed('rules')
+  await loadVanRules(territory_id)
 }

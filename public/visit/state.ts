@@ -198,9 +198,9 @@ export const page = {
 
 /**
  * `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. `work`:
- * another view shows, or what is typed or signed there.
+ * another view shows, or what is typed or signed there. `rules`: they are others than this device had.
  */
-export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work'>()
+export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work' | 'rules'>()
 
 /** What the open store orders a driver brings, unless its rep has taken that over. */
 export const isDriven = (): boolean =>

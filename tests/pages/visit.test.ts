@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aRow, type Row } from '../backend/make.ts'
+import { aCall, aRow, aVan, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { fillStorage, quiet, settles } from './kit.ts'
 import { gate, holding, late, refusing } from './line.ts'
@@ -162,6 +162,27 @@ test('a sheet does not wait for the catalogue that its device has, and goes by w
   await catalogue.asked
   catalogue.land()
   await settles(cases).toBe('10')
+})
+
+test('nor does it wait for what was laid down for its territory, and a van that it has since shows by itself', async () => {
+  await site.backend.sql('delete from rn_stock_locations where territory_id = $1', [territory.id])
+  await begin()
+  await openStore()
+  const van = await aVan(site.backend, territory)
+  await aRow(site.backend, 'rn_stock_moves', {
+    distributor_id: territory.distributor_id,
+    location_id: van.id,
+    part_no: '109',
+    qty: 7,
+    reason: 'count',
+  })
+  const rules = late(site.line, '/rn_stock_locations?select=id&')
+  await page.reload()
+  const notes = () => row('109').locator('.notes').innerText()
+  expect(await notes()).toBe('')
+  await rules.asked
+  rules.land()
+  await settles(notes).toBe('van 7')
 })
 
 test('a store is counted without signal, twice, opened again, and sent when the signal returns', async () => {

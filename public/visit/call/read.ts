@@ -88,14 +88,17 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   }
 }
 
+/** Whichever call is open: its lines are laid onto the store's shelf as it is by now. */
+const readStore = early((account: string) =>
+  Promise.all([readShelf(account), isPriced(account) ? null : readPricing(account)]),
+)
+
 /** All that the sheet of a call is drawn from leaves at once, the longest answers first: a browser asks for six at a time. */
 export const readSheet = early(async (account: string, call: string | null) => {
-  const [unshelved, lines, history, pricing, paper, requests, note] = await Promise.all([
-    // The lines are laid onto the store's shelf as it is by now.
-    readShelf(account),
+  const [[unshelved, pricing], lines, history, paper, requests, note] = await Promise.all([
+    readStore(account),
     call ? readLines(call) : null,
     listed.then(() => readHistory(account, call)),
-    isPriced(account) ? null : readPricing(account),
     readPaper(call),
     readRequests(account, call),
     lastNoteOf(account, call),
@@ -106,10 +109,12 @@ export const readSheet = early(async (account: string, call: string | null) => {
 /** The sheet of the store that the address names is read beside the list. */
 export async function beginSheet(account: string): Promise<void> {
   askOpenVisits.begin(account)
-  const [held, open] = await Promise.all([rnOutbox.count(), askOpenVisits.begun()])
-  // Work that leaves the device just now would be missing in that answer, and here by the time that the sheet is drawn.
-  if (held) askOpenVisits.forget()
-  else if (open?.data) readSheet.begin(account, open.data[0]?.id ?? null)
+  const asked = askOpenVisits.begun()
+  // Work that leaves the device just now would be missing in these answers, and here by the time that the sheet is drawn.
+  if (await rnOutbox.count()) return askOpenVisits.forget()
+  readStore.begin(account)
+  const open = await asked
+  if (open?.data) readSheet.begin(account, open.data[0]?.id ?? null)
 }
 
 interface CallLines {
