@@ -1,6 +1,7 @@
 // What the distributor and the territory have laid down for calls.
 import { rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
+import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
 /** All of it has been read; else it is read again with the signal. */
@@ -34,12 +35,14 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
     ),
     read('rn_stock_locations', readWarehouse()),
   ])
-  page.SALESPERSON = territory.data?.salesperson ?? page.SALESPERSON
-  page.DELIVERY = territory.data?.delivery_mode ?? page.DELIVERY
+  if (!territory.error) {
+    const { salesperson = null, delivery_mode = 'none' } = territory.data ?? {}
+    assign(page, { SALESPERSON: salesperson, DELIVERY: delivery_mode })
+  }
   page.OEM_LOW = Number(distributor.data?.oem_case_low ?? page.OEM_LOW)
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
-  page.STOCK_LOC = van.data?.id ?? page.STOCK_LOC
+  if (!van.error) page.STOCK_LOC = van.data?.id ?? null
   if (!warehouse.error) page.HAS_WAREHOUSE = !!warehouse.data
   areRulesRead = ![territory, distributor, van, warehouse].some(({ error }) => error)
 }

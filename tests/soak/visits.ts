@@ -135,6 +135,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** What a save may have written though nobody heard of it. */
   const arrived = new Set<string>()
+  /** Orders that it may have emptied, by call and part: no figure tells of those. */
+  const blanked = new Set<string>()
   /** The call that somebody asked last to be deleted. */
   let deleted: string | null = null
   const sky = weatherOn(site.line, lineThrows, ({ method, path, body }) => {
@@ -334,7 +336,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       for (const { text, box, tab } of savedOf(store))
         if (!isPar(box) && tab.includes(device.name)) settle(text, 'either', 'its call was perhaps replaced')
     for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
-    for (const text of sent.values()) arrived.add(text)
+    for (const [box, text] of sent) {
+      arrived.add(text)
+      if (!text) blanked.add(`${visit} ${box}`)
+    }
     // The call is on file: another device may write over it before this sheet's shelf is saved, too.
     if (words.startsWith('Visit saved, but'))
       for (const [box, text] of sent) if (!isPar(box)) settle(text, 'either', 'saved without its shelf')
@@ -1259,13 +1264,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       [round.distributor],
     )
     const listed = await Promise.all(last.map(({ page }) => page.locator('#fixedList').innerText()))
-    const unsaid = apart.filter(({ part, ordered, billed }) => {
+    const unsaid = apart.filter(({ visit, part, ordered, billed }) => {
       const agrees = [...billed, billed.reduce((sum, qty) => sum + qty, 0)].includes(ordered)
       const tells = (words: string) =>
         words.includes(part) && /still says|on no document yet|were not raised again|was not raised again/.test(words)
       // Whoever left before the answer finds on the call what it still owes.
       const entry = entries.get(String(ordered))
-      const isUnheard = entry?.why === 'found saved' || (entry?.fate !== 'saved' && arrived.has(String(ordered)))
+      const isUnheard =
+        entry?.why === 'found saved' ||
+        (entry?.fate !== 'saved' && arrived.has(String(ordered))) ||
+        (!ordered && blanked.has(`${visit} ${part} order`))
       return !agrees && !isUnheard && ![...read, ...listed].some(tells)
     })
     if (unsaid.length) fault(`call and paper differ, and nobody was told: ${JSON.stringify(unsaid)}`)
