@@ -307,7 +307,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
     writtenOver(tab.sheet!, [...sent.keys()])
-    Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), met: new Set(), marks: new Map() })
+    // Held, and without a figure that would tell it: what is typed next is for that call, not for a new one.
+    const shares = tab.sheet!.shares || !visit
+    Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), met: new Set(), marks: new Map(), shares })
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
