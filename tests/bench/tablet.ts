@@ -10,7 +10,7 @@ import { serveFiles } from '../../backend/files.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { startBackend } from '../../backend/server.ts'
 import { findChromium } from '../pages/browser.ts'
-import { keep, loginOf, tablet } from '../pages/kit.ts'
+import { keep, loginOf, quiet, tablet, watch } from '../pages/kit.ts'
 import { filled } from './filled.ts'
 import type { Finding, Wanted } from './run.ts'
 import { sign as signed } from './waits.ts'
@@ -40,7 +40,10 @@ interface Opening {
 }
 
 const help = { address: 'help.html', sign: '#sections > *' }
-/** `T`, `S` and `N` stand for the territory, a store with 150 parts on its shelf and one with few. */
+/**
+ * A sign that is there before it shows would have the browser lay out the page at each look.
+ * `T`, `S` and `N` stand for the territory, a store with 150 parts on its shelf and one with few.
+ */
 const openings: Opening[] = [
   { name: 'Visits', address: 'visit.html?t=T', sign: '#pickRows tr.click', atMost: 1.7, inShop: true },
   {
@@ -50,9 +53,9 @@ const openings: Opening[] = [
     atMost: 2,
     inShop: true,
   },
-  { name: 'an account', address: 'accounts.html?t=T&a=S', sign: '#v-detail #shelfCount', atMost: 2, inShop: true },
+  { name: 'an account', address: 'accounts.html?t=T&a=S', sign: '#v-detail.on #shelfCount', atMost: 2, inShop: true },
   { name: 'Accounts', address: 'accounts.html?t=T', sign: '#accountList tbody a', atMost: 1.7 },
-  { name: 'Inventory', address: 'stock.html?t=T', sign: '#handHead', atMost: 1.7 },
+  { name: 'Inventory', address: 'stock.html?t=T', sign: '#v-hand.on #handHead', atMost: 1.7 },
   { name: 'Check-in', address: 'checkin.html', sign: '#coverState:not(:empty)', atMost: 1.7 },
   { name: 'Calendar', address: 'calendar.html?t=T', sign: '#poolList > *', atMost: 1.7 },
 ]
@@ -179,6 +182,7 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
   /** Answers after how many milliseconds it shows. */
   async function open(address: string, sign: string, line: Line): Promise<{ page: Page; ms: number }> {
     const page = await device.newPage()
+    watch(page)
     const session = await device.newCDPSession(page)
     await session.send('Emulation.setCPUThrottlingRate', { rate: slowness })
     const weak = lines[line]
@@ -201,8 +205,9 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
 
   async function opened(address: string, sign: string, line: Line): Promise<number> {
     const { page, ms } = await open(address, sign, line)
-    // The next one is not to wait for what this one reads behind.
+    // The next one is not to wait for what this one reads behind, and goes by the copies that it is still writing.
     await page.waitForLoadState('networkidle')
+    await quiet(page)
     await page.close()
     return ms
   }

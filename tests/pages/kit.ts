@@ -185,7 +185,7 @@ const underway = new WeakMap<Page, Set<Request>>()
 export const requestsOn = (page: Page): string[] =>
   [...(underway.get(page) ?? [])].map(request => `${request.method()} ${request.url()}`)
 
-function watch(page: Page): void {
+export function watch(page: Page): void {
   const asked = new Set<Request>()
   page.on('request', request => asked.add(request))
   for (const end of ['requestfinished', 'requestfailed'] as const)
