@@ -20,7 +20,7 @@ import { loadPaper } from './paper/load.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { loadRequests } from './requests/load.ts'
-import { areRulesRead, loadRules, loadVanRules } from './rules.ts'
+import { areRulesRead, renewRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist, readBehind } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
@@ -92,10 +92,7 @@ function pastClick({ target }: Event): void {
 
 /** The catalogue and the van were not to be read before. */
 async function catchUp(): Promise<void> {
-  if (!areRulesRead && page.TERR) {
-    await loadRules(page.TERR.id)
-    await loadVanRules(page.TERR.id)
-  }
+  if (!areRulesRead() && page.TERR) await renewRules(page.TERR.id)
   await showStock()
 }
 

@@ -4,8 +4,9 @@ import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
+let [areRead, areVansRead] = [false, false]
 /** All of it has been read; else it is read again with the signal. */
-export let areRulesRead = false
+export const areRulesRead = (): boolean => areRead && areVansRead
 
 /** What could not be read stays as it was. `fromDevice`: as this device has it, if it does. Whoever takes that renews it once there is time. */
 export async function loadRules(territory_id: string, { fromDevice = false } = {}): Promise<void> {
@@ -44,7 +45,7 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   if (!van.error) page.STOCK_LOC = van.data?.id ?? null
   if (!warehouse.error) page.HAS_WAREHOUSE = !!warehouse.data
-  areRulesRead = ![territory, distributor, van, warehouse].some(({ error }) => error)
+  areRead = ![territory, distributor, van, warehouse].some(({ error }) => error)
 }
 
 /** What only paper asks for: no list and no sheet waits for it. It comes after the others. */
@@ -55,7 +56,7 @@ export async function loadVanRules(territory_id: string): Promise<void> {
   ])
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
   if (!count.error) page.MAY_COUNT = !!count.data
-  areRulesRead &&= !count.error && !seal.error
+  areVansRead = !count.error && !seal.error
 }
 
 const known = () =>
@@ -63,7 +64,6 @@ const known = () =>
 
 export async function renewRules(territory_id: string): Promise<void> {
   const before = known()
-  await loadRules(territory_id)
+  await Promise.all([loadVanRules(territory_id), loadRules(territory_id)])
   if (known() !== before) void changed('rules')
-  await loadVanRules(territory_id)
 }

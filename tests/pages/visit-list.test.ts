@@ -80,6 +80,7 @@ const isReady = async (stores: number) => {
 }
 /** Everything is on the device, and the signal goes. */
 const goDark = async () => {
+  await quiet(page)
   await isReady(2)
   await copied(page)
   await site.line.cut()
