@@ -4,7 +4,7 @@ import { rnBookedWeek, rnToday, usDay } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
 import { draftSave, markRestored, type Restored } from '../draft.ts'
 import { mdOf, shortDate, timeOf } from '../figures.ts'
-import { callsOf } from '../list/held.ts'
+import { callsOf } from '../held/jobs.ts'
 import { page, type Account } from '../state.ts'
 
 /** A blank sheet would read as though the count were gone. */

@@ -1,6 +1,6 @@
 // Paper that waits on this device was made from the order as it was then: that order stands until the paper is sent or discarded.
 import { keyOf } from '../catalogue.ts'
-import { heldInvoiceFor } from '../list/held.ts'
+import { heldInvoiceFor } from './jobs.ts'
 import type { Line } from '../state.ts'
 
 export const orderSnap = (lines: Line[]): Record<string, number> =>

@@ -5,7 +5,7 @@ import { rnPushView } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { asking, show } from '../views.ts'
 import { warmQuietly } from '../warm.ts'
-import { loadHeld } from './held.ts'
+import { loadHeld } from '../held/jobs.ts'
 import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 

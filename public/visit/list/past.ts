@@ -5,7 +5,7 @@ import { client, tell } from '../../page/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
 import { totalOf, visitsOf } from '../history.ts'
 import { accountWith, page } from '../state.ts'
-import { callsOf } from './held.ts'
+import { callsOf } from '../held/jobs.ts'
 import { asking, crumb, show } from '../views.ts'
 
 export async function showHistory(id: string): Promise<void> {

@@ -8,7 +8,7 @@ import { clockOf, mdOf, shortWhen } from '../figures.ts'
 import { docNamed } from '../paper/standing.ts'
 import { otherwiseWords } from '../paper/sync.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
-import { callsOf, heldOf, renderHeld } from './held.ts'
+import { callsOf, heldOf, renderHeld } from '../held/jobs.ts'
 import { ARRIVED_ALL, LIST_UNREAD, NEWS, type Arrived, type News } from './load.ts'
 
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>

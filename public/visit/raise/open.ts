@@ -2,7 +2,7 @@
 // Nothing is raised or priced, and no line that is signed for is touched; a special order that nobody has asked for goes along.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
-import { raiseOffline } from '../held/make.ts'
+import { raiseOffline } from './offline.ts'
 import { isFree, staysWithRep } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'

@@ -2,7 +2,7 @@
 import { isHanded } from '../../session/index.ts'
 import { client, landed, refusal, removal } from '../../page/index.ts'
 import type { HeldDocuments, Row } from '../../data/index.ts'
-import { heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { heldInvoiceFor, loadHeld } from '../held/jobs.ts'
 import { docNamed } from '../paper/standing.ts'
 
 export type Doc = Pick<

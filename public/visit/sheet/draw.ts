@@ -7,7 +7,7 @@ import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, loadAccountPricing, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
-import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
+import { throwHead, throwRows, throwValueCell, valuedAt } from './throw-away.ts'
 import { drawPastControls, pastCells, pastHeads } from './past.ts'
 import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
 

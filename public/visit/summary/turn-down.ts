@@ -9,10 +9,10 @@ import { noteTurnedDown } from '../list/load.ts'
 import { takenOff, type OrderLine } from '../paper/standing.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
-import { redrawSum } from '../summary/draw.ts'
-import { order as orderInSummary } from '../summary/typed.ts'
+import { redrawSum } from './draw.ts'
+import { order as orderInSummary } from './typed.ts'
 import { isShowing } from '../views.ts'
-import { arrivedFor, awayFor } from './known.ts'
+import { arrivedFor, awayFor } from '../requests/known.ts'
 
 function order(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)

@@ -2,9 +2,9 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { lockedFor } from '../paper/standing.ts'
-import { availLine } from '../sheet/van.ts'
+import { availLine } from './van.ts'
 import { page, type Line } from '../state.ts'
-import { throwValueOf, valuation } from './prices.ts'
+import { throwValueOf, valuation } from '../throw-away/prices.ts'
 
 export function throwValueCell(line: Line): Markup {
   const price = throwValueOf(line)

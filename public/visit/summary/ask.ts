@@ -3,10 +3,10 @@ import { boxOf, client, tell } from '../../page/index.ts'
 import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
-import { renderSummary } from '../summary/draw.ts'
-import { backToSheet } from '../summary/open.ts'
-import { loadRequests } from './load.ts'
-import { wordsFor } from './words.ts'
+import { renderSummary } from './draw.ts'
+import { backToSheet } from './open.ts'
+import { loadRequests } from '../requests/load.ts'
+import { wordsFor } from '../requests/words.ts'
 
 async function redraw(): Promise<void> {
   await loadRequests()
