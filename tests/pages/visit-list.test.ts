@@ -612,7 +612,9 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
     page.evaluate(async () => (await window.rnOutbox!.all()).filter(job => 'asksSince' in job).length),
   ).toBe(3)
 
-  const [shown, right] = [tomorrow, today].map(day => `${day.slice(5, 7)}/${day.slice(8)}`)
+  const said = (day: string) =>
+    `${day.slice(5, 7)}/${day.slice(8)}${day.slice(0, 4) === today.slice(0, 4) ? '' : `/${day.slice(0, 4)}`}`
+  const [shown, right] = [said(tomorrow), said(today)]
   const send = (store: Store) =>
     page.locator('#heldList li', { hasText: new RegExp(`${store.name}.*document`) }).locator('[data-send]')
   expect(await words('#heldList')).toContain('That day is still to come. Press Send and say which day it was.')
