@@ -106,8 +106,8 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
-/** Stores that got no answer in the last pass: one may be turned away before it reaches the backend, and the others go before it. */
-let unanswered = new Set<string | undefined>()
+/** Stores that got no answer, the latest last: some may be turned away before they reach the backend, and all others go before them. */
+const unanswered = new Set<string | undefined>()
 
 /** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
@@ -148,19 +148,22 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     )
     if (outcome === 'no login') goOnAfterSignIn(client)
     if (outcome === 'no answer' || outcome === 'no login') isOver = true
+    unanswered.delete(rnStoreOf(job))
     if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
     if (outcome === 'refused') done.refused += 1
     if (outcome === 'newer') newer = true
     if (outcome === 'busy') busy = true
     if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
     if (outcome !== 'sent') return
+    // Since the line carries work, whoever it had cut off comes in turn again.
+    unanswered.clear()
     done.sent += 1
     if (kind === 'invoice') done.docs += label.docs ?? 1
     else if (label.account) done.names.push(label.account)
   }
-  const isLate = ([job]: Job[]) => Number(unanswered.has(rnStoreOf(job!)))
+  const late = [...unanswered]
+  const isLate = ([job]: Job[]) => late.indexOf(rnStoreOf(job!))
   const stores = inTurn(jobs).sort((a, b) => isLate(a) - isLate(b))
-  unanswered = new Set()
   let others: Promise<void>[] = []
   const sendStores = async (): Promise<void> => {
     for (let store = stores.shift(); store; store = stores.shift())

@@ -1151,14 +1151,21 @@ describe('held work', () => {
   test('that is turned away before it reaches the backend keeps nothing else', async () => {
     const page = await open()
     const [alder, birch] = round.stores as [Store, Store]
+    const cedar = await anotherStore(site.backend, round, 'Cedar')
     site.line.by(async ({ path, body }, go) =>
-      path.includes('rn_visit_save') && String(body).includes(alder.id)
+      path.includes('rn_visit_save') && [alder, birch].some(({ id }) => String(body).includes(id))
         ? { status: 503, headers: { ...json, 'access-control-allow-origin': '*' }, body: Buffer.from('{}') }
         : go(),
     )
-    await hold(page, [aCount(alder, round.rep, day, [4]), aCount(birch, round.rep, day, [5])])
-    await drain(page)
-    await settles(() => jobs(page)).toEqual([['Alder Ford', 'held', 0]])
+    await hold(
+      page,
+      [alder, birch, cedar].map(store => aCount(store, round.rep, day, [4])),
+    )
+    for (let pass = 0; pass < 3; pass++) await drain(page)
+    await settles(() => jobs(page)).toEqual([
+      ['Alder Ford', 'held', 0],
+      ['Birch Auto', 'held', 0],
+    ])
   })
 
   test('that was set aside is tried again once its login may do something else, and not before', async () => {
