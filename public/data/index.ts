@@ -54,7 +54,7 @@ export {
   type Telling,
 } from './known.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { callLine, figuresOf, fillUp, isWritten, type CallLine, type Figures } from './line.ts'
+export { callLine, figuresOf, fillUp, isWritten, toldAs, type CallLine, type Figures } from './line.ts'
 export {
   afterSending,
   laidOntoNewer,

@@ -1,5 +1,5 @@
-// What a line of a call says of its part, in one list: the sheet, its draft, a save and the merge of two saves go by it. What paper takes of that
-// is named in `visit/paper/build.ts`.
+// What a line of a call says of its part, in one list: the sheet, its draft, a save, the merge of two saves and what both are told of that go by it.
+// What paper takes of a line is named in `visit/paper/build.ts`.
 import type { Row } from './types.ts'
 
 const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))
@@ -18,25 +18,33 @@ type Rest =
   | 'delivered'
   | 'lost_week'
 
-const figures = {
-  par_at_visit: numberOf,
-  counted: numberOf,
-  ordered: numberOf,
-  lost_qty: (qty: unknown) => numberOf(qty) || null,
-  lost_unit_value: numberOf,
-  note: textOf,
-} satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, Rest>, (written: unknown) => number | string | null>
+interface Kind {
+  read: (written: unknown) => number | string | null
+  /** What it is called where two who have changed it are told so; null where that says nothing. */
+  told: string | null
+}
 
-type Figure = keyof typeof figures
-export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]> }
+const figures = {
+  par_at_visit: { read: numberOf, told: null },
+  counted: { read: numberOf, told: 'count' },
+  ordered: { read: numberOf, told: 'order' },
+  lost_qty: { read: (qty: unknown) => numberOf(qty) || null, told: 'lost' },
+  lost_unit_value: { read: numberOf, told: null },
+  note: { read: textOf, told: 'note' },
+} satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, Rest>, Kind>
+
+export type Figure = keyof typeof figures
+export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['read']> }
 type Written = { [Name in Figure]?: unknown }
 
-const reads = Object.entries(figures) as [Figure, (written: unknown) => unknown][]
+const kinds = Object.entries(figures) as [Figure, Kind][]
+/** The figures of which two are told, by what they are called there. */
+export const toldAs = new Map(kinds.flatMap(([name, { told }]) => (told ? [[name, told] as const] : [])))
 
 /** As they are written down, wherever they come from: the database may answer numbers as text. A sheet asks for hundreds of lines at once. */
 export function figuresOf(line: Written): Figures {
   const read: Record<string, unknown> = {}
-  for (const [name, of] of reads) read[name] = of(line[name])
+  for (const [name, kind] of kinds) read[name] = kind.read(line[name])
   return read as Figures
 }
 

@@ -1,7 +1,7 @@
 // A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
 import { rnTrueNow } from './clock.ts'
 import { inDoubt, possible } from './known.ts'
-import { emptied, fillUp, isWritten } from './line.ts'
+import { emptied, fillUp, isWritten, toldAs, type Figure } from './line.ts'
 import type { VisitJob } from './replay.ts'
 
 /**
@@ -159,7 +159,7 @@ export function laidOntoNewer(
 /** A figure that two saves have changed without knowing of each other. */
 export interface Clash {
   part_no: string
-  of: (typeof clashing)[number]
+  of: Figure
   /** As it arrived, and as it was on file by then. */
   sent: number | string | null
   met: number | string | null
@@ -170,13 +170,12 @@ export interface Clash {
   /** Who is told that theirs was on file; missing where it is the sender. */
   to?: string
 }
-const clashing = ['counted', 'ordered', 'lost_qty', 'note'] as const
 
 /** Where `job` and the state that it was laid onto, which `by` has saved, say different things. */
 export function clashesOf(job: VisitJob, met: Stand, laid: VisitJob, by: string | null): Clash[] {
   const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
   return [...parts].flatMap(part_no =>
-    clashing.flatMap((of): Clash[] => {
+    [...toldAs.keys()].flatMap((of): Clash[] => {
       const figure = (rows: Fields[]) => (partOf(rows, { part_no })?.[of] ?? null) as Clash['sent']
       const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], laid.rows].map(figure)
       if (isSame(sent, there) || isSame(sent, known) || isKnown(there, known)) return []

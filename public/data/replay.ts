@@ -1,5 +1,5 @@
-// Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every step first asks what exists or
-// names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
+// Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every
+// step first asks what exists or names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { rnTrueNow } from './clock.ts'
 import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised } from './raise.ts'

@@ -1,9 +1,7 @@
 // A call that two have saved without knowing of each other: which figures the other one had.
-import { rnClashes, type Clash, type ClashingCall } from '../data/index.ts'
+import { rnClashes, toldAs, type Clash, type ClashingCall } from '../data/index.ts'
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
-
-const nouns: Record<Clash['of'], string> = { counted: 'count', ordered: 'order', lost_qty: 'lost', note: 'note' }
 
 /** count 4 (Gil had 6) */
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
@@ -12,7 +10,7 @@ function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   // Whoever is told of what was met had saved that; whoever has just sent theirs had not.
   const isOwn = isSent === !!to
   const whose = by === null ? (isOwn ? 'here' : 'elsewhere') : `${isOwn ? 'you' : by} had`
-  return `${nouns[of]} ${stands ?? 'none'} (${whose} ${other})`
+  return `${toldAs.get(of)} ${stands ?? 'none'} (${whose} ${other})`
 }
 
 /** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … It follows other words. */
