@@ -324,20 +324,21 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     return `${stores.indexOf(store)} ${store.isDriven ? 'by drivers' : 'by its rep'} of ${store.van.name}`
   }
 
-  /** Without a warehouse nothing is received: what has been asked for comes to the rep, and his books hear of it when he counts. */
+  /** Without a warehouse nothing is received: what has been asked for comes to the rep. What its maker bills counts where a van has it on its books. */
   async function fill(): Promise<string> {
     const approved = await backend.sql(
-      `select o.id, v.id as van_id, p.part_no, o.qty::float from rn_special_orders o join accounts a on a.id = account_id
+      `select o.id, v.id as van_id, p.part_no, o.qty::float, p.oem is null or private.stock_of(v.id, p.id::text, $1) is not null as counts
+       from rn_special_orders o join accounts a on a.id = account_id
        join rn_stock_locations v on v.territory_id = a.territory_id
        join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id)
        where o.distributor_id = $1 and o.status = 'approved' order by requested_at, o.qty`,
       [distributor_id],
     )
-    for (const { id, van_id, part_no, qty } of approved) {
+    for (const { id, van_id, part_no, qty, counts } of approved) {
       await admin.client.from('rn_special_orders').update({ fulfilled_at: now() }).eq('id', id).throwOnError()
       const van = vans.find(one => one.id === van_id)!
       put(van, { [part_no]: qty })
-      van.missed.add(part_no)
+      if (!counts) van.missed.add(part_no)
     }
     return approved.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', ')
   }
@@ -610,18 +611,28 @@ export async function playGoods(backend: TestBackend, seed: number, steps: numbe
     const takeBack = async () => {
       await of(store.van.by, { status: 'void' })
       put(warehouse, pulled)
-      for (const [van, brought] of offVans) put(van, brought)
+      passVans(1)
     }
     /** Without a warehouse its special orders have been with the rep. */
-    let offVans: [Van, Goods][] = []
+    let offVans: Row[] = []
+    const passVans = (by: number) => {
+      for (const { van_id, part_no, qty, was_short } of offVans) {
+        const van = vans.find(one => one.id === van_id)!
+        put(van, { [part_no]: qty }, by)
+        // Whether a count has missed these or others the next one tells.
+        if (was_short) van.missed.add(part_no)
+      }
+    }
     const leaveVans = async () => {
-      const brought = await backend.sql(
-        `select van_id, p.part_no, o.qty::float from rn_special_orders o
+      offVans = await backend.sql(
+        `select van_id, p.part_no, o.qty::float, exists (
+           select from rn_stock_moves c
+           where c.location_id = van_id and c.product_id = p.id and c.reason = 'count' and c.qty < 0 and c.occurred_at > fulfilled_at) as was_short
+         from rn_special_orders o
          join rn_products p on p.id::text = private.part_of(o.product_id, o.part_no, o.distributor_id) where invoice_id = $1`,
         [id],
       )
-      offVans = brought.map(({ van_id, part_no, qty }) => [vans.find(van => van.id === van_id)!, { [part_no]: qty }])
-      for (const [van, gone] of offVans) put(van, gone, -1)
+      passVans(-1)
     }
     /** The rep brings it himself, while what waits for the store is still on its way to his van. */
     const takeOver = async () => {

@@ -1,0 +1,181 @@
+-- Whatever leaves a van has come there, also where no books of a warehouse are kept.
+set local check_function_bodies = off;
+
+-- What has come straight to a van is on its books from then on. Like its sale it doesn't tell what else there is of the part, and what the maker bills
+-- counts where the van has it on its books.
+create function private.put_on_van(special rn_special_orders) returns void language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by, occurred_at)
+  select special.distributor_id, special.van_id, p.id, coalesce(p.part_no, special.part_no), special.qty, 'return',
+    'Special order for ' || special.account_name, auth.uid(), special.fulfilled_at
+  from private.part_of(special.product_id, special.part_no, special.distributor_id) part left join rn_products p on p.id::text = part
+  where coalesce(p.oem, '') = '' or private.stock_of(special.van_id, part, special.distributor_id) is not null;
+end $$;
+create function private.come_in() returns trigger language plpgsql as $$
+begin
+  perform private.put_on_van(new);
+  return null;
+end $$;
+create trigger rn_special_orders_60_van after update on rn_special_orders for each row
+  when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is not null)
+  execute function private.come_in();
+
+-- So is what came in that way before this file and nobody has billed or counted since. What was billed is missing there until the next count, and what
+-- a load or another van may have brought is on the books.
+select private.put_on_van(o) from (
+  select o from rn_special_orders o
+  where status = 'fulfilled' and van_id is not null
+    and not exists (select from rn_stock_locations where distributor_id = o.distributor_id and kind = 'warehouse' and active)
+    and not exists (select from rn_stock_moves where invoice_id = o.invoice_id)
+    and not exists (
+      select from rn_stock_moves m where location_id = van_id and reason in ('load', 'transfer') and m.qty > 0 and occurred_at > fulfilled_at
+        and private.part_of(m.product_id, m.part_no, m.distributor_id) = private.part_of(o.product_id, o.part_no, o.distributor_id))
+  offset 0) came
+where private.count_after((o).fulfilled_at, (o).van_id, (o).product_id, (o).part_no, (o).distributor_id) is null;
+
+-- As before; and a driver takes nothing off a van that a count has missed there since it came in: that has been in the building all the time.
+create or replace function private.move_stock() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  place uuid;
+  van uuid;
+begin
+  if new.status = 'void' then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+    select distributor_id, location_id, product_id, part_no, -qty, 'return', invoice_id, auth.uid() from rn_stock_moves where invoice_id = new.id;
+    return null;
+  end if;
+  if (old.status, new.status) not in (('draft', 'issued'), ('ordered', 'signed'))
+    -- It may be signed again.
+    or exists (select from rn_stock_moves where invoice_id = new.id) then return null; end if;
+
+  select id into place from rn_stock_locations
+  where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
+  perform private.serve_special_orders(new.id);
+  -- The store has got them off this shelf. What was set aside elsewhere is anybody's.
+  van := case new.status when 'issued' then place end;
+  update rn_special_orders set van_id = van, loaded_at = null
+  where invoice_id = new.id and place is not null and (van_id is distinct from van or van is null and loaded_at is not null);
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+  with moved as (
+    select place as lies, product_id, part_no, part, qty from private.given_by(new.id)
+    union all
+    select coalesce(o.van_id, w.id), p.id, coalesce(p.part_no, o.part_no), part, o.qty
+    from rn_special_orders o
+    left join rn_stock_locations w on w.distributor_id = o.distributor_id and w.kind = 'warehouse' and w.active
+    cross join lateral private.part_of(o.product_id, o.part_no, o.distributor_id) part
+    left join rn_products p on p.id::text = part
+    left join rn_stock_moves c on c.id = private.count_after(o.fulfilled_at, o.van_id, p.id, o.part_no, o.distributor_id)
+    where o.invoice_id = new.id and place is null and (c.qty <= -o.qty) is not true
+  )
+  select new.distributor_id, lies, product_id, part_no, -qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
+  from moved
+  where lies is not null and qty <> 0 and (new.kind <> 'oem' or private.stock_of(lies, part, new.distributor_id) is not null);
+  return null;
+end $$;
+
+-- As before; and what lies on the van for a store that has not ordered it on a call yet is nobody else's.
+create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
+returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
+language sql stable set search_path = public, pg_temp as $$
+  with store as materialized (
+    select a.id, private.is_driven(a.id) as is_driven
+    from accounts a
+    left join rn_account_settings s on s.account_id = a.id
+    where a.territory_id = p_territory and a.archived_at is null and s.internal_kind is null
+  ),
+  call as materialized (
+    select v.account_id, v.id, exists (select from rn_invoices where visit_id = v.id and status not in ('draft', 'void')) as is_billed
+    from store s join rn_visits v on v.account_id = s.id and v.status = 'open' and (s.is_driven and not v.carried_by_rep) = p_driven
+  ),
+  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is
+  -- reckoned only where that makes a difference, because it takes a while.
+  open as materialized (
+    select c.account_id, c.id as visit_id, l.part_no, l.ordered as qty
+    from call c join rn_visit_lines l on l.visit_id = c.id and l.ordered > 0
+    where not c.is_billed
+    union all
+    select c.account_id, c.id, l.part_no, o.qty
+    from (select * from call where is_billed offset 0) c
+    cross join lateral private.owed(c.id, array(select id from rn_invoices where visit_id = c.id and status = 'draft')) o
+    join rn_visit_lines l on l.id = o.line
+    where o.qty > 0 and not o.awaited
+    union all
+    select i.account_id, i.visit_id, l.part_no, l.qty
+    from store s
+    join rn_invoices i on i.account_id = s.id and i.status = 'ordered' and i.delivered_at is null
+    join rn_invoice_lines l on l.invoice_id = i.id
+    where p_driven
+  ),
+  planned as materialized (
+    select c.account_id, count(*) as calls
+    from store s
+    join rn_planned_calls c on c.account_id = s.id and c.status = 'planned' and c.planned_on between p_from and p_from + p_days - 1
+    where s.is_driven = p_driven
+    group by c.account_id
+  ),
+  usual as materialized (
+    select a.account_id, l.part_no, sum(greatest(coalesce(l.delivered, l.ordered), 0)) / v.made as a_call
+    from planned a
+    cross join lateral (
+      select id, least(count(*) over (), 6) as made from rn_visits
+      where account_id = a.account_id and status = 'complete' order by visit_date desc, created_at desc limit 6
+    ) v
+    join rn_visit_lines l on l.visit_id = v.id
+    group by a.account_id, l.part_no, v.made
+  ),
+  shelf as materialized (
+    select a.account_id, l.part_no from planned a join rn_account_products l on l.account_id = a.account_id and l.active
+  ),
+  van as materialized (
+    select m.part_no, m.qty from rn_stock_locations l cross join private.stock_at(l.id) m where l.territory_id = p_territory and not p_driven
+    union all
+    select o.part_no, -o.qty
+    from store s
+    join rn_special_orders o on o.account_id = s.id and o.status = 'fulfilled' and o.invoice_id is null and o.refused_at is null
+    join rn_stock_locations l on l.id = o.van_id and l.territory_id = p_territory
+    where not p_driven and private.part_of(o.product_id, o.part_no, o.distributor_id) not in (
+      select private.part_of(null, part_no, o.distributor_id) from open where account_id = s.id)
+  ),
+  product as materialized (
+    select w.part_no, private.part_name(p.part_no, w.part_no) as part, p.special_order
+    from (select part_no from open union select part_no from usual union select part_no from shelf union select part_no from van) w
+    left join private.product_of(w.part_no) p on true
+  ),
+  ordered as materialized (
+    select account_id, visit_id, part, qty from open join product using (part_no) where special_order is not true
+  ),
+  expected as (
+    select account_id, part, calls, sum(a_call) * p_pct as a_call
+    from planned join usual using (account_id) join product using (part_no)
+    where special_order is not true and (account_id, part) in (select account_id, part from shelf join product using (part_no))
+    group by account_id, part, calls having sum(a_call) > 0
+  ),
+  need as (
+    select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
+    union all
+    -- The first call ahead delivers what is ordered. A single part that somebody phoned for is no whole order: the larger of both counts.
+    select part, 0, null, greatest(0, a_call - already) + (calls - 1) * a_call, calls - (a_call <= already)::integer
+    from expected e
+    cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
+    where calls > 1 or a_call > already
+    union all
+    -- Of what a store has ordered, so much has been bought as is set aside for it.
+    select part, -least(a.qty, o.qty), null, 0, 0
+    from (select account_id, part, sum(qty) as qty from ordered where p_driven group by 1, 2) o
+    join (
+      select o.account_id, private.part_name(p.part_no, o.part_no) as part, sum(o.qty) as qty
+      from rn_special_orders o left join private.product_of(o.part_no) p on true
+      where p_driven and o.account_id in (select account_id from ordered) and o.status = 'fulfilled' and private.is_set_aside(o)
+        and not private.is_carried(o.account_id)
+      group by 1, 2
+    ) a using (account_id, part)
+  )
+  select n.part, p.description, p.case_qty, greatest(0, n.committed), n.orders, round(n.forecast, 3), n.calls, coalesce(v.on_hand, 0)
+  from (
+    select part, sum(committed) as committed, count(distinct visit_id) as orders, sum(forecast) as forecast, sum(calls) as calls
+    from need group by part
+  ) n
+  left join (select part, sum(qty) as on_hand from van join product using (part_no) group by part) v using (part)
+  left join private.product_of(n.part) p on p.part_no = n.part
+  order by n.part $$;
