@@ -1,11 +1,11 @@
 // What the distributor and the territory have laid down for calls.
-import { rnFallback, rnKeyFor } from '../data/index.ts'
+import { isLive, rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
 let [areRead, areVansRead] = [false, false]
-/** All of it has been read; else it is read again with the signal. */
+/** All of it has answered; else it is read again with the signal. */
 export const areRulesRead = (): boolean => areRead && areVansRead
 
 /** What could not be read stays as it was. `fromDevice`: as this device has it, if it does. Whoever takes that renews it once there is time. */
@@ -45,7 +45,7 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   if (!van.error) page.STOCK_LOC = van.data?.id ?? null
   if (!warehouse.error) page.HAS_WAREHOUSE = !!warehouse.data
-  areRead = ![territory, distributor, van, warehouse].some(({ error }) => error)
+  areRead = [territory, distributor, van, warehouse].every(isLive)
 }
 
 /** What only paper asks for: no list and no sheet waits for it. It comes after the others. */
@@ -56,7 +56,7 @@ export async function loadVanRules(territory_id: string): Promise<void> {
   ])
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
   if (!count.error) page.MAY_COUNT = !!count.data
-  areVansRead = !count.error && !seal.error
+  areVansRead = isLive(count) && isLive(seal)
 }
 
 const known = () =>
