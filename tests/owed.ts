@@ -9,8 +9,11 @@ export interface OwedCase {
     free?: boolean
     lines: [part: string, qty: number, asked?: number][]
   }[]
-  /** Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it. */
-  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away'][]
+  /**
+   * Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it, `unwanted`: its store has
+   * turned them down since.
+   */
+  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted'][]
   /** As `3 A, ask 2 S`. */
   owes: string
 }
@@ -125,6 +128,18 @@ export const owedCases: Record<string, OwedCase> = {
       [3, 'fulfilled'],
     ],
     owes: '3 S',
+  },
+  'nothing of what its store has turned down, but what it orders beyond that': {
+    order: [
+      ['A', 2],
+      ['S', 9],
+    ],
+    requests: [
+      [3, 'fulfilled', 'unwanted'],
+      [2, 'fulfilled'],
+      [2, 'requested'],
+    ],
+    owes: '2 A, 2 S, ask 2 S',
   },
   'nothing that has arrived before its second set of paper': {
     order: [

@@ -7,6 +7,8 @@ interface Sold {
   qty: number
   /** The territory whose van it was on: several people may work on a device. */
   from?: string | null
+  /** The store that has it. */
+  to?: string
 }
 
 const key = 'rn.soldSince'
@@ -16,7 +18,12 @@ export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
   docs
     .filter(({ submit }) => submit)
     .flatMap(({ head, lines }) =>
-      lines.map(({ part_no, qty }) => ({ part_no, qty: Number(qty), from: head.territory_id })),
+      lines.map(({ part_no, qty }) => ({
+        part_no,
+        qty: Number(qty),
+        from: head.territory_id,
+        to: head.account_id,
+      })),
     )
 
 /** By the job that it went with: that may be sent twice. */

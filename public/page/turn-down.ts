@@ -15,6 +15,7 @@ interface Unwanted {
 export interface TurnDown {
   special_order_id: string
   status: string
+  requested_at: string
 }
 
 /** `first`: what else happens at once. Answers null where the person thought better of it, or where it was refused, which they have been told. */
@@ -40,12 +41,12 @@ export async function turnDown(
           reason: reason.trim() || null,
         })),
       )
-      .select('special_order_id, status')
+      .select('special_order_id, status, requested_at')
   let made = await file(ids)
   // One that is turned down already, by a first try whose answer was lost or on another device, keeps the others from being filed.
   if (made.error && made.status) {
     const there = await table()
-      .select('special_order_id, status')
+      .select('special_order_id, status, requested_at')
       .in('special_order_id', ids)
       .in('status', ['requested', 'approved'])
     const known = new Set(there.data?.map(({ special_order_id }) => special_order_id))

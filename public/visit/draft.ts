@@ -38,7 +38,7 @@ let DRAFT_T: number | undefined
 /** Off while a call is being opened: its boxes are filled by the page then. */
 let DRAFT_ARMED = false
 /** The draft that this sheet has written or brought back, and how the sheet read then: the store's may be another tab's. */
-let DRAFT_OWN: { at: string; sheet: string } | null = null
+let DRAFT_OWN: { at: string; sheet: string; text: string } | null = null
 /** How the sheet read when it was last filled or saved. */
 let SHEET_SAVED: string | null = null
 
@@ -62,6 +62,7 @@ export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')
 function drop(account: string, at: string | undefined): void {
   const draft = draftOf(account)
   if (draft && momentOf(draft) === at) device.remove(keyFor(account))
+  if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
 function write(): void {
@@ -73,13 +74,14 @@ function write(): void {
   const account = accountWith(visit?.account_id)
   if (!visit || !account) return
   if (!sheetChanged()) return drop(account.id, DRAFT_OWN?.at)
-  // Also asked for when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
+  // A box that is left is no typing: yesterday's counts stay yesterday's, and what another tab has saved since stays as it is.
   const sheet = sheetSnapshot()
-  if (DRAFT_OWN?.sheet === sheet && draftOf(account.id)?.head.updated_at === DRAFT_OWN.at) return
+  if (DRAFT_OWN?.sheet === sheet && device.holds(keyFor(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
   const draft = { ...job, waited: true, label: labelOf(account, job) }
-  DRAFT_OWN = { at: momentOf(draft), sheet }
-  sayKept(device.write(keyFor(account.id), JSON.stringify(draft)))
+  const text = JSON.stringify(draft)
+  DRAFT_OWN = { at: momentOf(draft), sheet, text }
+  sayKept(device.write(keyFor(account.id), text))
 }
 
 const FULL = 'This device has no room left to keep what you type. Save it before you close this page.'
@@ -90,6 +92,7 @@ function sayKept(isKept: boolean): void {
   else if ($(line).textContent === FULL) tell(line, '')
 }
 
+/** After each change that somebody makes. What is only drawn writes nothing: its call may be over. */
 export function draftSave(): void {
   if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)
@@ -101,6 +104,14 @@ export function draftFlush(): string | undefined {
   if (DRAFT_T !== undefined) write()
   return DRAFT_OWN?.at
 }
+
+/** Whoever leaves without saving is promised it, though another tab has thrown it away or put its own there. */
+export function draftKeep(): void {
+  if (DRAFT_OWN && page.VISIT) device.write(keyFor(page.VISIT.account_id), DRAFT_OWN.text)
+}
+
+/** Whether somebody has typed what is not saved. The sheet also changes when the page learns what its store has turned down elsewhere. */
+export const isTyped = (): boolean => draftFlush() !== undefined
 
 export function armDraft(on: boolean): void {
   if (!on) {
@@ -187,7 +198,8 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
 
 /** What came back is unsaved, whatever its boxes say. */
 export function markRestored({ at }: Restored): void {
-  DRAFT_OWN = { at, sheet: sheetSnapshot() }
+  const text = device.read(keyFor(page.VISIT!.account_id)) ?? ''
+  DRAFT_OWN = { at, sheet: sheetSnapshot(), text }
   markSheetSaved('restored')
 }
 

@@ -3,15 +3,15 @@ import { rnClashes, rnFixedPaper, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, inTime, pressed, tell } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { loadCanon } from './catalogue.ts'
-import { toldOf } from './clashes.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
+import { loadCanon } from './catalogue.ts'
+import { toldOf } from './clashes.ts'
 import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
 import { timeOf } from './figures.ts'
+import { statusHere, wireHeld } from './held/jobs.ts'
 import { isSigning } from './held/screen.ts'
 import { showMoreHistory } from './history.ts'
-import { statusHere, wireHeld } from './held/jobs.ts'
 import { loadAll, showPick } from './list/list.ts'
 import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
@@ -124,7 +124,9 @@ function followAddress(): void {
   if (isShowing('sheet') && !page.READONLY && a === page.ACCOUNT?.id) return
   // What was typed is in the draft.
   draftFlush()
-  if (accountWith(a)) void openAccount(a!, { fromHistory: true })
+  // Of several open calls the one that showed there.
+  const resumes = page.VISIT?.account_id === a ? page.VISIT?.id : null
+  if (accountWith(a)) void openAccount(a!, { fromHistory: true, resumes })
   else showPick()
 }
 

@@ -12,7 +12,7 @@ const untouched = {
   parChanged: false,
   deactivate: false,
   newShelf: false,
-  arrivedFill: false,
+  arrivedFill: 0,
 }
 
 export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line => ({

@@ -1,22 +1,25 @@
 // What a unit costs the open account, and what its settings say of its calls. The warm pass sends these very requests.
-import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
-import { toCents } from '../session/index.ts'
+import { RN_CANON_ROWS, toCents } from '../session/index.ts'
 import { isOem, keyOf, loadCanon } from './catalogue.ts'
 import { listed } from './list/load.ts'
-import { isThrowCall, page, type Line } from './state.ts'
-import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts'
+import { readList } from './price-list.ts'
+import { page, type Line } from './state.ts'
 
-/** The account whose pricing the page holds. */
+/** The account whose pricing the page holds, and whether that is not to be read anew. */
 let PRICES_ACC: string | null = null
+let isCurrent = false
 /** The price list of that store. */
 let LIST: string | null = null
+/** And by name the one at which everything is valued that a territory throws away. */
+export let VALUED_AT = ''
 
 export const forgetPrices = (): void => {
-  PRICES_ACC = null
+  isCurrent = false
 }
 
-export const isPriced = (account: string): boolean => PRICES_ACC === account
+export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC === account
 
 export async function readPricing(account: string) {
   const [prices, settings] = await Promise.all([
@@ -36,60 +39,81 @@ export async function readPricing(account: string) {
     loadCanon(),
     listed,
   ])
-  if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
-  const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account
+  const isThrow = page.THROW.has(account)
+  const list = isThrow ? await readList(account, settings.data?.price_list_id ?? null) : null
   return {
     account,
     prices: prices.data,
     settings: settings.data,
-    isWhole: !prices.error && !settings.error && isValued,
+    list,
+    isWhole: !prices.error && !settings.error && (!isThrow || !!list),
+    isOld: !isLive(prices) || (isThrow && !list),
     /** Anything was there to answer. */
     isAnswered: [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL),
   }
 }
 
-export function keepPricing({ account, prices, settings, isWhole }: Awaited<ReturnType<typeof readPricing>>): void {
+const priced = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
+
+export function keepPricing({
+  account,
+  prices,
+  settings,
+  list,
+  isWhole,
+  isOld,
+}: Awaited<ReturnType<typeof readPricing>>): void {
+  // What the sheet has shown stays where the device's copy says nothing: a part may have joined the shelf since.
+  const stays = isOld && PRICES_ACC === account
   page.ACCT_DELIVERS = !!settings?.is_delivery
   LIST = settings?.price_list_id ?? null
+  VALUED_AT = list?.name ?? (stays ? VALUED_AT : '')
   page.CALL_WEEKS = Number(settings?.call_frequency_weeks) || null
-  page.SUMPRICE = new Map(
-    prices.flatMap(({ part_no, container_cost, incentive_per_container }) => {
-      if (container_cost === null) return []
-      const cost = Number(container_cost)
-      return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
-    }),
-  )
-  PRICES_ACC = isWhole ? account : null
+  page.SUMPRICE = new Map(stays ? page.SUMPRICE : [])
+  for (const { id, part_no } of list ? (RN_CANON_ROWS ?? []) : []) {
+    const cost = list!.prices.get(id)
+    if (cost !== undefined) page.SUMPRICE.set(keyOf(part_no), priced(cost))
+  }
+  for (const { part_no, container_cost, incentive_per_container } of prices) {
+    if (container_cost !== null)
+      page.SUMPRICE.set(keyOf(part_no), priced(Number(container_cost), incentive_per_container))
+  }
+  PRICES_ACC = account
+  isCurrent = isWhole
 }
 
 const isUnpriced = (line: Line): boolean => !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
 
-/** What the page has of the open account stays; what it lacks is read again. `lost`: lines that are worth something without being ordered. */
+/** What the page has of the open account stays; what it lacks is read. `lost`: lines that are worth something without being ordered. */
 export async function loadAccountPricing(account: string, lost: Line[] = []): Promise<void> {
   if (!isPriced(account)) {
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
   // Most calls order only what is on the shelf.
-  const wanted = [...page.LINES.filter(({ ordered }) => ordered), ...lost]
-  if (LIST && page.ACCOUNT?.id === account && wanted.some(isUnpriced))
-    await loadThrowPrices(account, LIST).catch(() => {})
+  const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
+  if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
+  // By the time of the answer the page may have another store's.
+  const { SUMPRICE } = page
+  const list = await readList(account, LIST, others)
+  for (const { part_no, product_id } of list ? others : []) {
+    const cost = list!.prices.get(product_id!)
+    SUMPRICE.set(keyOf(part_no), cost === undefined ? null : priced(cost))
+  }
 }
 
-const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {
-  if (isOem(line)) return null
-  const own = page.SUMPRICE.get(keyOf(line.part_no))
-  const isListed = isThrowCall() || valuation.LISTPRICE_ACC === page.ACCOUNT?.id
-  const listed = own || !isListed ? null : throwValueOf(line)
-  return own ?? (listed === null ? null : { cost: listed, gross: listed })
-}
+type Part = Pick<Line, 'part_no'>
+const priceOf = ({ part_no }: Part) => page.SUMPRICE.get(keyOf(part_no)) ?? null
 
 /** What a unit bills at here, and the same without the incentive; null where the manufacturer bills it, or nobody has a price. */
-export const eachOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.gross ?? null
-export const netOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.cost ?? null
+export const eachOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.gross ?? null))
+export const netOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.cost ?? null))
+
+/** What one was worth that is thrown away. */
+export const throwValueOf = (line: Part): number | null => priceOf(line)?.cost ?? null
 
 /** What a lost sale of one would have billed at. */
-export function unitValueOf(line: Pick<Line, 'part_no' | 'product_id'>): number | null {
-  const gross = page.SUMPRICE.get(keyOf(line.part_no))?.gross ?? eachOf(line)
-  return gross === null ? null : toCents(gross)
+export function unitValueOf(line: Part): number | null {
+  const price = priceOf(line)
+  return price && toCents(price.gross)
 }

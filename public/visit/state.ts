@@ -65,8 +65,8 @@ export interface Line extends Figures {
   deactivate: boolean
   /** Joins the shelf with the next save. */
   newShelf: boolean
-  /** Ordered by the page, because a special order of it has arrived. */
-  arrivedFill: boolean
+  /** How many the page has ordered, because a special order of them has arrived. */
+  arrivedFill: number
 }
 
 /** A document of the call that is not void. The view's totals are the paper's. */
@@ -104,11 +104,16 @@ export type SpecialOrder = Pick<
   | 'note'
   | 'account_name'
 >
+export interface Turndown {
+  status: string
+  requested_at: string
+}
+
 export type Arrival = Pick<
   Row<'rn_special_orders'>,
   'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'loaded_at' | 'van_id'
 > & {
-  turndown: { status: string } | null
+  turndown: Turndown | null
   /** The store has it, with paper of this call. */
   isHanded: boolean
 }
@@ -192,8 +197,8 @@ export const page = {
   CALL_WEEKS: null as number | null,
   /** A driver serves the open account. */
   ACCT_DELIVERS: false,
-  /** What a unit costs the store, by the part's key, without and with the incentive. */
-  SUMPRICE: new Map<string, { cost: number; gross: number }>(),
+  /** What a unit costs the store, by the part's key, without and with the incentive; null where its price list has none, either. */
+  SUMPRICE: new Map<string, { cost: number; gross: number } | null>(),
 }
 
 /**

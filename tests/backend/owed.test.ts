@@ -40,8 +40,8 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
     await backend.sql('update rn_invoices set status = $2 where id = $1', [id, status])
     docs.push(id)
   }
-  for (const [qty, status, lies] of requests)
-    await aRow(backend, 'rn_special_orders', {
+  for (const [qty, status, lies] of requests) {
+    const { id: special_order_id } = await aRow(backend, 'rn_special_orders', {
       ...line('S'),
       account_id: store.id,
       visit_id: call.id,
@@ -52,6 +52,14 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
       ...(lies?.startsWith('billed') && { invoice_id: docs[0] }),
       ...(lies?.endsWith('away') && { van_id: otherVan }),
     })
+    if (lies === 'unwanted')
+      await aRow(backend, 'rn_special_order_turndowns', {
+        distributor_id,
+        account_id: store.id,
+        special_order_id,
+        requested_by: rep.id,
+      })
+  }
   const free = docs.filter((_id, i) => paper[i]!.free)
   await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
   const left = await backend.sql(

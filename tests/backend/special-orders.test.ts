@@ -432,49 +432,88 @@ test('a load brings a store what it has asked for, and the van whatever came wit
   ).toEqual([{ ordered: 4 }])
 })
 
+/** What a call has still to bill, and to ask for. */
+const owes = async (call: string) =>
+  (
+    await backend.sql(
+      `select case when awaited then 'ask ' else '' end || trim_scale(qty) || ' × ' || part_no as words
+       from private.owed($1) o join rn_visit_lines l on l.id = o.line where qty <> 0 order by sort, awaited`,
+      [call],
+    )
+  ).map(({ words }) => words)
+/** By somebody who isn't on the call's sheet. */
+const turnDown = async (...orders: Row[]): Promise<string[]> => {
+  const { distributor_id, store, rep } = at
+  const own = { distributor_id, account_id: store.id, requested_by: rep.id }
+  const { data } = await rep.client
+    .from('rn_special_order_turndowns')
+    .insert(orders.map(({ id }) => ({ ...own, special_order_id: id })))
+    .select('id')
+    .throwOnError()
+  return data.map(({ id }) => id)
+}
+const decide = (id: string, how: string) =>
+  backend.sql(`update rn_special_order_turndowns set ${how}_at = now() where id = $1`, [id])
+const orders = (call: string) =>
+  backend
+    .sql('select ordered::float from rn_visit_lines where visit_id = $1 order by sort', [call])
+    .then(lines => lines.map(({ ordered }) => ordered))
+
 test.each(['nobody', 'its rep'])(
-  'what a store turns down comes off the order of its call, on which %s has worked',
+  'what a store turns down its call neither bills nor asks for anew, unless that is declined or withdrawn: %s has worked on it',
   async who => {
-    const { distributor_id, store, rep, van } = at
-    const { id } = await arrived('77A', 3, { van_id: van.id })
-    await backend.sql(`select private.open_calls(jsonb_build_array(jsonb_build_object('id', $1::uuid, 'qty', 3)))`, [
-      id,
-    ])
+    const { store, rep, van } = at
+    const special = await arrived('77A', 3, { van_id: van.id })
+    await backend.sql('select private.open_calls($1)', [JSON.stringify([{ id: special.id }])])
     if (who === 'its rep')
       await backend.sql('update rn_visits set visited_by = $2 where account_id = $1', [store.id, rep.id])
-    const turnDown = { distributor_id, account_id: store.id, special_order_id: id, requested_by: rep.id }
-    const calls = () =>
-      backend.sql(
-        'select v.id, ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1',
-        [store.id],
-      )
-    const before = await calls()
-    expect(before).toMatchObject([{ ordered: 3 }])
-    const { id: asked } = await aRow(backend, 'rn_special_order_turndowns', turnDown)
-    expect(await calls()).toMatchObject([{ ordered: 0 }])
-    await backend.sql('update rn_special_order_turndowns set approved_at = now() where id = $1', [asked])
-    expect(await calls()).toMatchObject(who === 'nobody' ? [] : [{ ordered: 0 }])
-    expect(await backend.sql('select from private.owed($1) where qty <> 0', [before[0]!.id])).toEqual([])
+    const calls = () => backend.sql('select id from rn_visits where account_id = $1', [store.id])
+    const call = (await calls())[0]!.id
+    const withdraw = (id: string) => backend.sql('delete from rn_special_order_turndowns where id = $1', [id])
+    for (const end of [withdraw, (id: string) => decide(id, 'declined')]) {
+      const [asked] = await turnDown(special)
+      expect(await owes(call)).toEqual([])
+      await end(asked!)
+      expect(await owes(call)).toEqual(['3 × 77A'])
+    }
+    await decide((await turnDown(special))[0]!, 'approved')
+    expect([await owes(call), await calls()]).toEqual([[], who === 'nobody' ? [] : [{ id: call }]])
   },
 )
 
-test.each(['approval', 'rep'])('one of two arrivals is turned down, by %s, and its store gets the other', async how => {
-  const { distributor_id, store, rep, van } = at
-  await backend.sql('update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1', [
-    distributor_id,
-    how,
+test('one of two arrivals is turned down, and its store gets the other', async () => {
+  const lies = { van_id: at.van.id }
+  const [unwanted] = [await arrived('77A', 3, lies), await arrived('77A', 2, lies)]
+  const call = await bill({ '002310': 1, '77A': 5 }, 'own')
+  const [asked] = await turnDown(unwanted)
+  await bill({ '002310': 2, '77A': 2 }, 'own', call)
+  expect(await billed(call.p_visit)).toEqual([
+    { status: 'draft', part_no: '002310', qty: 2 },
+    { status: 'draft', part_no: '77A', qty: 2 },
   ])
-  const [one, other] = [await arrived('77A', 3, { van_id: van.id }), await arrived('77A', 2, { van_id: van.id })]
-  await backend.sql('select private.open_calls($1)', [JSON.stringify([{ id: one.id }, { id: other.id }])])
-  const turnDown = { distributor_id, account_id: store.id, special_order_id: one.id, requested_by: rep.id }
-  const { data } = await rep.client.from('rn_special_order_turndowns').insert(turnDown).select('status').throwOnError()
-  expect(data).toEqual([{ status: how === 'rep' ? 'approved' : 'requested' }])
-  expect(
-    await backend.sql('select ordered::float from rn_visit_lines where distributor_id = $1', [distributor_id]),
-  ).toEqual([{ ordered: 2 }])
+  await sign(call.p_visit)
+  expect([await statusOf(call.p_visit), await waiting()]).toEqual(['complete', [{ part_no: '77A', qty: 3 }]])
+  await decide(asked!, 'approved')
+  expect([await statusOf(call.p_visit), await waiting()]).toEqual(['complete', []])
 })
 
-test('what is turned down at once comes off once, on however many lines it is ordered', async () => {
+test('what is turned down of a call that has asked for its own leaves that to it', async () => {
+  const { distributor_id, store, rep, van, products } = at
+  const { id: visit_id } = await aCall(backend, store, { status: 'open', visited_by: rep.id })
+  const line = { distributor_id, visit_id, part_no: '77A', product_id: products[1]!.id, ordered: 3 }
+  await aRow(backend, 'rn_visit_lines', line)
+  const own = { distributor_id, account_id: store.id, part_no: '77A', qty: 3, requested_by: rep.id, visit_id }
+  const { id } = await aRow(backend, 'rn_special_orders', own)
+  await decide((await turnDown(await arrived('77A', 3, { van_id: van.id })))[0]!, 'approved')
+  expect([await orders(visit_id), await owes(visit_id)]).toEqual([[3], []])
+  await backend.sql(
+    'update rn_special_orders set approved_at = now(), fulfilled_at = now(), van_id = $2 where id = $1',
+    [id, van.id],
+  )
+  expect(await owes(visit_id)).toEqual(['3 × 77A'])
+})
+
+test('what is turned down counts once, on however many lines it is ordered, and what the shelf wants stays', async () => {
   const { distributor_id, store, rep, van, products } = at
   const { id: visit_id } = await aCall(backend, store, { status: 'open', visited_by: rep.id })
   const [ordinary, special] = products
@@ -485,28 +524,22 @@ test('what is turned down at once comes off once, on however many lines it is or
     ['077A', special!, 3] as const,
   ].entries())
     await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id, part_no, product_id: product.id, ordered, sort })
-  const orders = []
-  for (const [part_no, qty] of [
-    ['002310', 2],
-    ['002310', 1],
-    ['77A', 4],
-  ] as const)
-    orders.push((await arrived(part_no, qty, { van_id: van.id })).id)
-  await rep.client
-    .from('rn_special_order_turndowns')
-    .insert(
-      orders.map(special_order_id => ({
-        special_order_id,
-        account_id: store.id,
-        distributor_id,
-        requested_by: rep.id,
-      })),
-    )
-    .throwOnError()
-  const left = await backend.sql('select ordered::float from rn_visit_lines where visit_id = $1 order by sort', [
-    visit_id,
-  ])
-  expect(left.map(({ ordered }) => ordered)).toEqual([0, 0, 0, 2])
+  const lies = { van_id: van.id }
+  await turnDown(await arrived('002310', 2, lies), await arrived('002310', 1, lies), await arrived('77A', 4, lies))
+  expect(await owes(visit_id)).toEqual(['2 × 002310', '1 × 2310', 'ask 2 × 077A'])
+})
+
+test.each([
+  ['off the van while that waits', 'nobody', '3 × 77A'],
+  ['by asking for it anew once that is closed', 'approved', 'ask 3 × 77A'],
+])('whoever orders after all what was turned down gets it, %s', async (_, decided, owed) => {
+  const call = await bill({ '002310': 1, '77A': 3 }, 'own')
+  const special = await arrived('77A', 3, { van_id: at.van.id, visit_id: call.p_visit })
+  const [asked] = await turnDown(special)
+  if (decided === 'approved') await decide(asked!, decided)
+  expect(await owes(call.p_visit)).toEqual([])
+  await backend.sql('update rn_visits set updated_at = now() where id = $1', [call.p_visit])
+  expect(await owes(call.p_visit)).toEqual([owed])
 })
 
 test('turning down what is new takes nothing off what is billed already', async () => {
@@ -523,30 +556,27 @@ test('turning down what is new takes nothing off what is billed already', async 
   ).toEqual([{ ordered: 5 }])
 })
 
-test.each(['approval', 'rep'])('a finished call asks for nothing anew that is turned down, by %s', async how => {
-  const { distributor_id, store, rep, van, products } = at
+test.each(['approval', 'rep'])('a call is over once all that it still owed is turned down, by %s', async how => {
   const settings = 'update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1'
-  await backend.sql(settings, [distributor_id, how])
-  const { p_visit: visit_id } = await bill({ '002310': 1 }, 'own')
-  await sign(visit_id)
-  const { id: special_order_id } = await arrived('77A', 2, { van_id: van.id })
-  const late = { distributor_id, visit_id, part_no: '77A', product_id: products[1]!.id, ordered: 2, sort: 9 }
-  await aRow(backend, 'rn_visit_lines', late)
-  const turnDown = { distributor_id, account_id: store.id, special_order_id, requested_by: rep.id }
-  await rep.client.from('rn_special_order_turndowns').insert(turnDown).throwOnError()
-  await backend.sql(
-    `update rn_special_order_turndowns set status = 'approved', approved_at = now() where special_order_id = $1`,
-    [special_order_id],
-  )
-  expect(
-    await backend.sql(
-      'select ordered::float, private.status_by_paper(visit_id) as status from rn_visit_lines where visit_id = $1 order by sort',
-      [visit_id],
-    ),
-  ).toEqual([
-    { ordered: 1, status: 'complete' },
-    { ordered: 0, status: 'complete' },
-  ])
+  await backend.sql(settings, [at.distributor_id, how])
+  const { p_visit: call } = await bill({ '002310': 1, '77A': 2 }, 'own')
+  const special = await arrived('77A', 2, { van_id: at.van.id })
+  await sign(call)
+  expect([await statusOf(call), await owes(call)]).toEqual(['open', ['2 × 77A']])
+  const [asked] = await turnDown(special)
+  expect(await statusOf(call)).toBe('complete')
+  if (how === 'approval') await decide(asked!, 'approved')
+  expect([await statusOf(call), await owes(call)]).toEqual(['complete', []])
+})
+
+test('a finished call asks for nothing anew that was turned down, though its date is put right later', async () => {
+  const special = await arrived('77A', 2)
+  const { p_visit: call } = await bill({ '002310': 1, '77A': 2 }, 'own')
+  await sign(call)
+  await decide((await turnDown(special))[0]!, 'approved')
+  await backend.sql('update rn_visits set visit_date = visit_date - 1, updated_at = now() where id = $1', [call])
+  await backend.sql('update rn_visits set unread = null where id = $1', [call])
+  expect([await statusOf(call), await owes(call)]).toEqual(['complete', []])
 })
 
 test('a finished call that counted on what came in asks for nothing anew once another one bills that', async () => {
@@ -559,13 +589,5 @@ test('a finished call that counted on what came in asks for nothing anew once an
   await bill({ '002310': 1, '77A': 2 }, 'own', again)
   const second = await bill({ '77A': 2 }, 'own')
   expect(await billed(second.p_visit)).toEqual([{ status: 'draft', part_no: '77A', qty: 2 }])
-  expect(
-    await backend.sql(
-      'select ordered::float, private.status_by_paper(visit_id) as status from rn_visit_lines where visit_id = $1 order by sort',
-      [first.p_visit],
-    ),
-  ).toEqual([
-    { ordered: 1, status: 'complete' },
-    { ordered: 0, status: 'complete' },
-  ])
+  expect(await statusOf(first.p_visit)).toBe('complete')
 })

@@ -341,12 +341,8 @@ describe('a territory’s day', () => {
     const retired = await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-01T12:00:00Z' })
     await aCall(backend, retired, { visit_date: '2026-09-01', status: 'open' })
     const arrived = { status: 'fulfilled', fulfilled_at: '2026-09-23T12:00:00Z' }
-    for (const [store, refused_at] of [
-      [cedar, null],
-      [cedar, '2026-09-24T12:00:00Z'],
-      [retired, null],
-    ] as const)
-      await aRow(backend, 'rn_special_orders', {
+    const order = (store: Row, refused_at: string | null = null) =>
+      aRow(backend, 'rn_special_orders', {
         distributor_id: store.distributor_id,
         account_id: store.id,
         part_no: 'X-1',
@@ -355,6 +351,13 @@ describe('a territory’s day', () => {
         ...arrived,
         refused_at,
       })
+    await order(cedar)
+    await order(cedar, '2026-09-24T12:00:00Z')
+    await order(retired)
+    const { id: special_order_id, ...turned } = await order(cedar)
+    const { distributor_id, account_id, part_no, qty } = turned
+    const asked = { distributor_id, account_id, part_no, qty, special_order_id, requested_by: rep.id }
+    await aRow(backend, 'rn_special_order_turndowns', asked)
 
     const page = await enter(rep, 'app.html', { now: '2026-09-25T08:00', ...tablet })
     await soon(() => heading(page)).toBe('Territory 12')

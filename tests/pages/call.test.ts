@@ -308,6 +308,27 @@ test('a call that is thrown away while its save runs does not come back', async 
   expect(await stored()).toEqual([])
 })
 
+test('nor does one that is thrown away from the list', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  await openStore()
+  const landed = gate()
+  site.line.by(async ({ path, method }, pass) => {
+    if (method !== 'POST' || !path.includes('rn_visit_save')) return pass()
+    await new Promise(done => setTimeout(done, 2000))
+    return pass().finally(landed.open)
+  })
+  await box('A1').fill('1')
+  await save('Saving…')
+  await page.locator('#crumbSheet .toPick').click()
+  await answer('Leave without saving')
+  await page.locator('#openList [data-cancel]').click()
+  await answer('Discard the visit')
+  await settles(() => words('#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  await landed.opened
+  expect(await stored()).toEqual([])
+})
+
 test('whoever is at another store by then keeps what they do there', async () => {
   await called({ A1: 9 })
   await page.reload()
@@ -655,7 +676,7 @@ test('what was typed on a new call beside a saved one is found again', async () 
   await box('B2').fill('2')
   await page.reload()
   await settles(() => words('#mAsk')).toMatch(
-    /^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit\./,
+    /^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit, until you type on another one\./,
   )
   await answer('Start a new visit alongside')
   await settles(said).toMatch(/^Restored 1 line/)
@@ -690,16 +711,38 @@ test('a new call takes the place of what was typed on an open one only when some
   expect([await said(), await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '', ''])
 })
 
-test('of several calls a new one is said to take the place of what was typed', async () => {
+test('of several calls another one takes the place of what was typed only when somebody knows', async () => {
   await called({ A1: 9 })
   await page.reload()
   await openStore()
   await box('B2').fill('2')
-  await called({ A1: 3 })
+  await called({ A1: 3 }, { visit_date: '2026-10-12' })
   await page.reload()
   await settles(() => words('#mAsk')).toContain(
-    'A new visit takes the place of what you typed here on 10/13 and never saved.',
+    'What you typed here on 10/13 was never saved. It is on the visit of 2026-10-13, until you type on another one.',
   )
+  await answer('Go back')
+  await page.locator('#v-pick.on').waitFor()
+  await page.locator('#openList [data-open]').nth(1).click()
+  await settles(() => words('#rnConfirm')).toMatch(
+    /^Open the visit of 2026-10-12 at Main St\. Motors\? What you typed there on 10\/13 was never saved, and is thrown away once you type on this one\./,
+  )
+  await page.locator('#rnConfNo').click()
+  await page.locator('#openList [data-open]').first().click()
+  await answer('Open the most recent')
+  await settles(said).toMatch(/^Restored 1 line/)
+})
+
+test('of several calls Forward leads back to the one that Back has left', async () => {
+  await called({ A1: 9 })
+  await called({ A1: 3 }, { visit_date: '2026-10-12' })
+  await page.reload()
+  await page.locator('#openList [data-open]').nth(1).click()
+  await page.locator('#v-sheet.on').waitFor()
+  await back()
+  await page.goForward()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await box('A1').inputValue()).toBe('3')
 })
 
 test('a saved call that can’t be seen is not passed over in silence', async () => {

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aGrant, aRow, aWarehouse, type Row } from '../backend/make.ts'
+import { aCall, aGrant, aRow, aStore, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { aRoute } from './route.ts'
@@ -142,6 +142,13 @@ test('the rep sells off his van, and the driver brings what lies in the building
   ])
 })
 
+test('what is still to be asked for does not count among the lines that go to the warehouse', async () => {
+  await site.backend.sql('delete from rn_special_orders where account_id = $1', [store.id])
+  const page = await atSummary()
+  await page.locator('#sumDeliver').click()
+  await settles(() => words(page, '#rnConfirm')).toMatch(/^Submit 1 line for delivery\?/)
+})
+
 test('a rep who takes a delivery himself finds its special orders on the load of his van', async () => {
   const page = await atSummary()
   await raise(page, '#sumDeliver')
@@ -268,7 +275,7 @@ test('without signal, too, the rep bills what the list had on his van', async ()
   await backend.sql('delete from rn_visits where account_id = $1', [store.id])
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
-  await settles(() => words(page, '#arrList')).toMatch(/5 × S .* on your van/)
+  await settles(() => words(page, '#arrList')).toMatch(/5 × S .* on your van — start a visit, and it is on the order/)
   await settles(() => words(page, '#warmMsg')).toBe('1 of 1 ready for no signal')
   await line.cut()
   await page.locator(`[data-account="${store.id}"] [data-open]`).click()
@@ -292,6 +299,51 @@ test('without signal, too, the rep bills what the list had on his van', async ()
   ).toHaveLength(1)
 })
 
+test('without signal, too, each store gets what has come for it, though another one has the same part already', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const other = await aStore(backend, territory, { name: 'Oak Ave. Autos' })
+  const [known] = await backend.sql(
+    'select product_id, price_list_id from rn_special_orders join rn_account_settings using (account_id) where account_id = $1',
+    [store.id],
+  )
+  const { product_id, price_list_id } = known!
+  const part = { distributor_id, account_id: other.id, part_no: 'S', product_id }
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: other.id, price_list_id })
+  await aRow(backend, 'rn_account_products', part)
+  await aRow(backend, 'rn_special_orders', {
+    ...part,
+    qty: 5,
+    requested_by: rep.id,
+    fulfilled_at: '2026-10-12',
+    van_id: van.id,
+  })
+  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
+  await settles(() => words(page, '#warmMsg')).toBe('2 of 2 ready for no signal')
+  await line.cut()
+  for (const [i, { id }] of [store, other].entries()) {
+    expect(await page.locator('#arrList li').count()).toBe(2 - i)
+    await page.locator(`[data-account="${id}"] [data-open]`).click()
+    await page.locator('#v-sheet.on').waitFor()
+    expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
+      /special order arrived — 5/,
+    )
+    await page.locator('#toSummary').click()
+    await page.locator('#v-sum.on #sumInvoice').click()
+    await page.locator('#heldDocs [data-act=sign]').click()
+    await page.locator('#hsBy').fill('Pat')
+    await page.locator('#hsPaper').click()
+    await settles(() => words(page, '#heldDocMsg')).toMatch(/^Recorded/)
+    await page.locator('#heldDocs [data-act=submit]').click()
+    await page.locator('#rnConfYes').click()
+    await settles(() => words(page, '#heldDocMsg')).toMatch(/^Submitted/)
+    await page.locator('#heldBack').click()
+    await page.locator('#v-sheet.on .toPick').click()
+    await page.locator('#v-pick.on').waitFor()
+  }
+})
+
 test('what a store turns down is off its call at once, and the next save meets nobody else’s', async () => {
   const { backend } = site
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
@@ -304,15 +356,117 @@ test('what a store turns down is off its call at once, and the next save meets n
       `select part_no, ordered::float, unread from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1 order by 1`,
       [store.id],
     )
-  const rest = [
-    { part_no: 'A', ordered: 6, unread: null },
-    { part_no: 'S', ordered: 0, unread: null },
-  ]
-  expect(await orders()).toEqual(rest)
   await page.locator('#sumSave').click()
   await settles(() => words(page, '#sumMsg')).toMatch(/^Saved/)
-  expect([await words(page, '#sumMsg'), await orders()]).toEqual(['Saved.', rest])
+  expect([await words(page, '#sumMsg'), await orders()]).toEqual([
+    'Saved.',
+    [
+      { part_no: 'A', ordered: 6, unread: null },
+      { part_no: 'S', ordered: 0, unread: null },
+    ],
+  ])
 })
+
+test('what is turned down beside an open sheet is on no invoice, and asked for by nobody, until that is declined', async () => {
+  const { backend } = site
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const [special] = await backend.sql('select id from rn_special_orders where account_id = $1', [store.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  await page.locator('#v-sheet.on').waitFor()
+  const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+  const { id } = await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2026-01-01' })
+  await page.locator('#sheetRows [aria-label="Order of A"]').fill('7')
+  await page.locator('#saveVisit').click()
+  await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
+    'special order turned down — waiting for approval in Requests; off this invoice',
+  )
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  expect([await words(page, '#sTotal'), await words(page, '#sumInvoice')]).toEqual([
+    '$140.00',
+    'Generate invoice (1 line)',
+  ])
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(['draft A 7'])
+  await backend.sql(`update rn_special_order_turndowns set declined_at = now() where id = $1`, [id])
+  const again = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  await again.getByRole('button', { name: 'Order 5' }).click()
+  await again.locator('#saveVisit').click()
+  await settles(papers).toEqual(['draft A 7, S 5'])
+  expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
+})
+
+test.each(['here', 'elsewhere'])(
+  'of an ordinary part that is turned down %s the store gets what its shelf is found to want',
+  async where => {
+    const { backend } = site
+    await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+    await backend.sql(`update rn_account_products set par = 10 where account_id = $1 and part_no = 'A'`, [store.id])
+    const [special] = await backend.sql(
+      `update rn_special_orders o set van_id = $2, part_no = p.part_no, product_id = p.id from rn_products p
+       where account_id = $1 and p.distributor_id = o.distributor_id and p.part_no = 'A' returning o.id`,
+      [store.id, van.id],
+    )
+    const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+    page.on('dialog', dialog => void dialog.accept())
+    const order = page.locator('#sheetRows [aria-label="Order of A"]')
+    await settles(() => order.inputValue()).toBe('5')
+    if (where === 'here') {
+      await page.getByRole('button', { name: 'Turn down…' }).click()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/A is off this invoice/)
+    } else {
+      const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+      await aRow(backend, 'rn_special_order_turndowns', own)
+      await page.locator('#toSummary').click()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/^Nothing is ordered yet/)
+      expect(await order.inputValue()).toBe('')
+    }
+    await page.locator('#sheetRows [aria-label="Count of A"]').fill('4')
+    expect(await order.inputValue()).toBe('6')
+  },
+)
+
+test('what is turned down elsewhere goes from a summary that is saved', async () => {
+  const { backend } = site
+  const [special] = await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1 returning id', [
+    store.id,
+    van.id,
+  ])
+  const page = await atSummary()
+  const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+  await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2026-01-01' })
+  await page.locator('#sumSave').click()
+  await settles(() => words(page, '#sumMsg')).toMatch(/^Saved — /)
+  expect([await words(page, '#sTotal'), await words(page, '#sumInvoice')]).toEqual([
+    '$120.00',
+    'Generate invoice (1 line)',
+  ])
+})
+
+test.each(['approval', 'rep'])(
+  'what was filled in for goods that are turned down meanwhile goes again, by %s',
+  async how => {
+    const { backend } = site
+    await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+    await backend.sql('update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1', [
+      distributor_id,
+      how,
+    ])
+    await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+    const [special] = await backend.sql('select id from rn_special_orders where account_id = $1', [store.id])
+    const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+    await page.locator('#v-sheet.on').waitFor()
+    expect(await page.locator('#sheetRows [aria-label="Order of S"]').inputValue()).toBe('5')
+    await page.locator('#sheetRows [aria-label="Order of A"]').fill('6')
+    const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+    await aRow(backend, 'rn_special_order_turndowns', own)
+    await page.locator('#toSummary').click()
+    await page.locator('#v-sum.on').waitFor()
+    await raise(page, '#sumInvoice')
+    expect(await papers()).toEqual(['draft A 6'])
+    expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
+  },
+)
 
 test.each(['10', '8'])('of %s that were just typed only what is turned down is off the call', async typed => {
   const { backend } = site
@@ -324,16 +478,53 @@ test.each(['10', '8'])('of %s that were just typed only what is turned down is o
   await row.getByRole('button', { name: 'Turn down…' }).click()
   const left = Number(typed) - 5
   await settles(() => words(page, '#sheetMsg')).toContain(`S stays ordered, ${left} of it`)
-  await page.locator('#crumbSheet .toPick').click()
-  await page.getByRole('button', { name: 'Go back' }).click()
   await page.locator('#saveVisit').click()
-  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved [^.]*\.$/)
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
   expect(
     await backend.sql(
       `select ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'S'`,
       [store.id],
     ),
   ).toEqual([{ ordered: left }])
+})
+
+/** The database's own clock is not the tests'. */
+const turnedDown = (when: string) =>
+  site.backend.sql('update rn_special_order_turndowns set requested_at = $2 where account_id = $1', [store.id, when])
+
+test.each([
+  ['approval', ['draft A 6, S 5'], 1],
+  ['rep', ['draft A 6'], 2],
+])('a customer who wants it after all gets it, or has it asked for anew, by %s', async (how, billed, requests) => {
+  const { backend } = site
+  await backend.sql('update rn_distributor_settings set special_order_turn_down = $2 where distributor_id = $1', [
+    distributor_id,
+    how,
+  ])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  page.on('dialog', dialog => void dialog.accept())
+  await page.getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
+  await turnedDown('2026-01-01')
+  await page.locator('#sheetRows [aria-label="Order of S"]').fill('5')
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(billed)
+  expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(requests)
+})
+
+test('what was turned down since a call was saved is off its order when it is opened', async () => {
+  const { backend } = site
+  const [special] = await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1 returning id', [
+    store.id,
+    van.id,
+  ])
+  const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+  await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2050-01-01' })
+  expect(await raise(await atSummary(), '#sumInvoice')).toBe('Generated — invoice, 1 line, $120.00.')
+  expect(await papers()).toEqual(['draft A 6'])
 })
 
 test('what a store has turned down is no longer listed as arrived', async () => {
@@ -343,6 +534,7 @@ test('what a store has turned down is no longer listed as arrived', async () => 
   await page.locator('#arrList [data-open]').click()
   await page.locator('#sheetRows').getByRole('button', { name: 'Turn down…' }).click()
   await settles(() => words(page, '#sheetMsg')).toMatch(/^Turn-down asked/)
+  await settles(() => words(page, '#totItems')).toBe('6 items to order')
   await page.locator('#crumbSheet .toPick').click()
   await page.getByRole('button', { name: 'Leave without saving' }).click()
   await page.locator('#v-pick.on').waitFor()

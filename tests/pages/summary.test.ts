@@ -1,6 +1,7 @@
 // From the order summary of a call to its paper. The day is Tuesday 2026-10-13, weeks end on Friday.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { figuresOf } from '../../public/data/line.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
@@ -197,7 +198,9 @@ test.each([null, 'writeoff'])(
     await backend.sql(`update rn_products set kind = 'equipment' where id = $1`, [products.B!.id])
     await onVan({ A: 10, B: 10, R: 10 })
     const call = await aSavedCall({ A: 6, B: 3, R: -1, Q: 24 })
-    await backend.sql(`update rn_visit_lines set note = 'by the door' where visit_id = $1 and part_no = 'A'`, [call.id])
+    // Whatever lines say: what one of the two forgets is missing there.
+    for (const figure of Object.keys(figuresOf({})))
+      await backend.sql(`update rn_visit_lines set ${figure} = coalesce(${figure}, '7') where visit_id = $1`, [call.id])
     const lines = () =>
       backend.sql(
         `select kind, product_kind, l - '{id,created_at,sort}'::text[] as line from rn_invoices i
@@ -235,6 +238,41 @@ test('a part that is new to the store is billed at its price, though its call wa
   expect(await raised()).toBe('Generated — invoice, 2 lines, $42.50.')
 })
 
+test.each([
+  ['its price changes', 'update rn_price_list_items set price = 8 where product_id = $1'],
+  [
+    'its store pays by another list',
+    `with list as (insert into rn_price_lists (distributor_id, name) select distributor_id, 'East' from rn_products where id = $1 returning *),
+      priced as (insert into rn_price_list_items (distributor_id, price_list_id, product_id, price, effective_from)
+        select distributor_id, id, $1, 8, '2026-01-01' from list)
+    update rn_account_settings s set price_list_id = list.id from list where s.distributor_id = list.distributor_id`,
+  ],
+])('what has come for a store off its shelf is billed at no new price without a word: %s', async (_, change) => {
+  const { backend } = site
+  const { id: product_id } = products.S!
+  await backend.sql('delete from rn_account_products where product_id = $1', [product_id])
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: store.id,
+    product_id,
+    part_no: 'S',
+    qty: 5,
+    requested_by: rep.id,
+    fulfilled_at: '2026-10-12',
+    van_id: van.id,
+  })
+  await onSheet()
+  await settles(() => words('#totSale')).toBe('$25.00 sale')
+  await backend.sql(change, [product_id])
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#rnConfirm')).toMatch(
+    /^The price changed since this screen was loaded: S: \$5\.00 → \$8\.00 /,
+  )
+  await page.locator('#rnConfYes').click()
+  expect(await raised()).toMatch(/^Generated — invoice, 1 line, \$40\.00\./)
+})
+
 test('without signal nobody gives away by mistake what only the price list of its store has a price for', async () => {
   const { backend, line } = site
   await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
@@ -256,6 +294,40 @@ test('without signal nobody gives away by mistake what only the price list of it
   await page.locator('#heldSendNow').click()
   await raised()
   expect(await papers()).toMatchObject([{ status: 'draft', part_no: 'B', amount: 20 }])
+})
+
+test('a part off the shelf keeps the price that its sheet has shown when the signal goes', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
+  await onVan({ A: 10, B: 10 })
+  await aSavedCall({ A: 1, B: 2 })
+  await onSheet()
+  await settles(() => words('#totSale')).toBe('$42.50 sale')
+  await quiet(page)
+  await line.cut()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
+  expect(await words('#heldDocs')).toContain('$42.50')
+})
+
+test('so does one that has joined the shelf with the save that the signal went with', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
+  await onVan({ A: 10, B: 10 })
+  await onSheet({ A: 1 })
+  await page.locator('#addPart').fill('B')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  await settles(() => words('#totSale')).toBe('$42.50 sale')
+  line.by(async ({ path }, pass) => (path.includes('rpc/rn_visit_save') ? pass() : undefined))
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
+  await line.cut()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
+  expect(await words('#heldDocs')).toContain('$42.50')
 })
 
 test('what a past call has sold is what its paper bills, whatever the prices are by now', async () => {
@@ -952,6 +1024,7 @@ test('what has arrived is taken along while only the OEM slip is being pulled, a
   await settles(() => row('S', '#sheetRows').innerText()).toMatch(/left at 0, it stays waiting for them/)
   await row('S', '#sheetRows').getByRole('button', { name: 'Order 15' }).click()
   expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('15')
+  expect(await words('#totItems')).toBe('45 items to order')
 
   await backend.sql('update rn_invoices set warehouse_confirmed_at = null where id = $1', [slip.id])
   await summary()

@@ -185,6 +185,30 @@ test('nor does it wait for what was laid down for its territory, and a van that 
   await settles(notes).toBe('van 7')
 })
 
+test('what was laid down since is asked for again where its first answer was lost', async () => {
+  await site.backend.sql('delete from rn_stock_locations where territory_id = $1', [territory.id])
+  await begin()
+  await openStore()
+  const van = await aVan(site.backend, territory)
+  const { distributor_id } = territory
+  await aRow(site.backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: van.id,
+    part_no: '109',
+    qty: 7,
+    reason: 'count',
+  })
+  let lost = 0
+  site.line.by(async ({ path }, pass) => (/rn_stock_locations.*territory/.test(path) ? void (lost += 1) : pass()))
+  await page.reload()
+  const notes = () => row('109').locator('.notes').innerText()
+  await settles(() => lost).toBeGreaterThan(0)
+  await quiet(page)
+  site.line.by()
+  await page.clock.runFor(10_000)
+  await settles(notes).toBe('van 7')
+})
+
 test('a store is counted without signal, twice, opened again, and sent when the signal returns', async () => {
   await begin()
   await openStore()
@@ -405,6 +429,64 @@ test('what was typed on one call outlives a look at another', async () => {
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
   expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
+test('counts that were thrown away stay so, though a price list answers late', async () => {
+  const { backend, line } = site
+  await backend.sql(`delete from rn_account_products where part_no = '109' and account_id = $1`, [store.id])
+  const { id } = await called('2026-10-13', { 109: [1, 2] })
+  await backend.sql(
+    `update rn_visit_lines l set product_id = p.id from rn_products p where visit_id = $1 and p.part_no = l.part_no and p.distributor_id = l.distributor_id`,
+    [id],
+  )
+  const prices = late(line, '/rn_current_prices')
+  await begin(`?a=${store.id}`)
+  await prices.asked
+  await box('002310', 'count').fill('4')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
+  await page.locator('#openList [data-cancel]').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Discard the visit' }).click()
+  await settles(() => words('#pickMsg')).toMatch(/^Discarded/)
+  prices.land()
+  await quiet(page)
+  await page.clock.runFor(1000)
+  await openStore()
+  expect([await said(), await box('002310', 'count').inputValue()]).toEqual(['', ''])
+})
+
+test('a box that is left in one tab writes over nothing that another one has saved since', async () => {
+  await begin(`?a=${store.id}`)
+  const first = page
+  await box('109', 'count').fill('5')
+  await first.clock.runFor(1000)
+  page = await open(`visit.html?a=${store.id}`, first.context())
+  await settles(said).toMatch(/^Restored 1 line/)
+  await box('109', 'count').fill('7')
+  await save(/^Saved \d/)
+  await first.locator('#visitNotes').focus()
+  await first.clock.runFor(1000)
+  await first.close({ runBeforeUnload: false })
+  await page.reload()
+  await page.locator('#v-sheet.on').waitFor()
+  expect([await said(), await box('109', 'count').inputValue()]).toEqual(['', '7'])
+})
+
+test('whoever leaves without saving finds what they typed, though another tab has begun anew', async () => {
+  await begin(`?a=${store.id}`)
+  const first = page
+  await box('109', 'count').fill('5')
+  await first.clock.runFor(1000)
+  page = await open(`visit.html?a=${store.id}`, first.context())
+  await page.locator('#sheetMsg a', { hasText: 'Start clean instead' }).click()
+  await settles(said).toBe('')
+  page = first
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
+  await page.locator('#v-pick.on').waitFor()
+  await openStore()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect(await box('109', 'count').inputValue()).toBe('5')
 })
 
 test('a device without room promises nothing back, and whoever is told so may stay', async () => {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { quiet, settles } from './kit.ts'
+import { late, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -28,10 +28,15 @@ test('what is thrown away is valued at the price that most stores pay, and stays
       effective_from: '2020-01-01',
     })
   }
+  const stores: Row[] = []
   for (const name of ['East', 'West', 'West']) {
-    const { id: account_id } = await aStore(backend, territory)
-    await aRow(backend, 'rn_account_settings', { distributor_id, account_id, price_list_id: lists[name] })
+    const store = await aStore(backend, territory)
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: lists[name] })
+    stores.push(store)
   }
+  const [elsewhere] = stores as [Row]
+  const { id: visit_id } = await aCall(backend, elsewhere, { visit_date: '2026-10-13', week_ending: '2026-10-16' })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: '109', product_id, ordered: 1 })
   const own = await aStore(backend, territory, { name: 'North Throw-away' })
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: own.id, internal_kind: 'writeoff' })
 
@@ -58,8 +63,15 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   )
   site.line.by()
   await page.locator('#crumbSum .toPick').click()
+  // The call before this one is at a store that pays another price, whose list is still on its way.
+  const prices = late(site.line, '/rn_current_prices')
+  await page.locator(`#openList [data-open="${elsewhere.id}"]`).click()
+  await prices.asked
+  await page.locator('#v-sheet.on .toPick').first().click()
   await page.locator('#throwBtn').click()
-  await page.locator('#v-sheet.on').waitFor()
+  await page.locator('#v-sheet.on', { hasText: 'North Throw-away' }).waitFor()
+  prices.land()
+  await quiet(page)
   await qty.fill('2.5')
   await qty.blur()
   expect([await qty.inputValue(), await words('#sheetRows .value'), await words('#historyControls')]).toEqual([
@@ -78,9 +90,10 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
   expect(
-    await backend.sql('select part_no, ordered::float, note from rn_visit_lines where distributor_id = $1', [
-      distributor_id,
-    ]),
+    await backend.sql(
+      'select part_no, ordered::float, note from rn_visit_lines where distributor_id = $1 and visit_id <> $2',
+      [distributor_id, visit_id],
+    ),
   ).toEqual([{ part_no: '109', ordered: 3, note: 'dropped in the van' }])
 
   // What happened is known before how many it were.

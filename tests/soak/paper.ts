@@ -77,12 +77,17 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
-  /** What has arrived for the store and is on no other call's paper, by where it lies. */
-  async function arrivedFor(documents: string[]): Promise<{ here: number; there: number; coming: number }> {
+  /** What has arrived for the store and is on no other call's paper, by where it lies; `off`: what it has turned down since the call was saved. */
+  async function arrivedFor(
+    documents: string[],
+  ): Promise<{ here: number; there: number; coming: number; off: number }> {
     const [sums] = await backend.sql(
       `select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
          coalesce(sum(qty) filter (where status = 'fulfilled' and van_id is null), 0)::float as there,
-         coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming
+         coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming, (
+           select coalesce(sum(qty), 0)::float from rn_special_order_turndowns
+           where account_id = $1 and status = 'approved'
+             and requested_at > (select v.updated_at from rn_invoices i join rn_visits v on v.id = visit_id where i.id = any ($3) limit 1)) as off
        from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = any ($3))`,
       [store.id, van.id, documents],
     )
@@ -94,7 +99,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     // A second set by consent takes what the first one waits for.
     const ids = docs.map(({ id }: Row) => id)
     if ((await backend.sql('select from rn_invoices where id = any ($1) and again', [ids])).length) return
-    const { here, there, coming } = await arrivedFor(ids)
+    const { here, there, coming, off } = await arrivedFor(ids)
     for (const { id, status, changes } of docs.filter((doc: Row) => doc.changes)) {
       const [{ qty }] = (await backend.sql(
         'select coalesce(sum(qty), 0)::float as qty from rn_invoice_lines where invoice_id = $1 and part_no = $2 and qty > 0',
@@ -107,7 +112,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
         )
     }
     const told = Number(unasked.find((one: string) => one.endsWith(special))?.split(' ')[0] ?? 0)
-    if (ordered - billed > here + there + coming + told)
+    if (ordered - billed > here + there + coming + off + told)
       throw new Error(`${ordered} × ${special} are ordered, ${billed} billed, and nobody has been asked for the rest.`)
   }
 

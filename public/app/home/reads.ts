@@ -104,12 +104,13 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       sheets().eq('week_ending', week).maybeSingle(),
       sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
-      // Special orders that have come in and stand on no invoice yet.
+      // Special orders that have come in and stand on no invoice yet, with what waits of having turned them down.
       forIds(onRoute, some =>
         rnFetchAll(() =>
           client
             .from('rn_special_orders')
-            .select('id')
+            .select('id, rn_special_order_turndowns(status)')
+            .eq('rn_special_order_turndowns.status', 'requested')
             .in('account_id', some)
             .eq('status', 'fulfilled')
             .is('refused_at', null)

@@ -93,7 +93,13 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
       badge: 'quota & bonus',
       text: 'The year against quota, sales by week, this week’s incentives and the check-in.',
     },
-    { key: 'settings', title: 'Settings', badge: 'yours', text: 'Theme and colours, and your password — yours alone.' },
+    {
+      key: 'settings',
+      // An admin's Home has the distributor's own by that name.
+      title: rnIsAdmin(page.ME?.role) ? 'Appearance' : 'Settings',
+      badge: 'yours',
+      text: 'Theme and colours, and your password — yours alone.',
+    },
     {
       key: 'help',
       title: 'Help & training',
@@ -115,7 +121,8 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
   }
   if (!visits.error && !arrived.error) {
     const away = withWarehouse(papers.error ? [] : papers.data)
-    write('visits', callsOpen(visits.data.filter(({ id }) => !away.has(id)).length, arrived.data.length))
+    const wanted = arrived.data.filter(order => !order.rn_special_order_turndowns.length)
+    write('visits', callsOpen(visits.data.filter(({ id }) => !away.has(id)).length, wanted.length))
   }
   if (!documents.error) {
     write('invoices', unsigned(documents.data.length))

@@ -55,7 +55,7 @@ export interface How {
   /** The call that is wanted: it was just saved. */
   visit?: string | null
   /** The row that was pressed. Of several the latest one's asks, an older one's opens its own call. */
-  resumes?: string
+  resumes?: string | null
   /** The list is being read meanwhile, and with it the store's shelf. */
   list?: Promise<unknown>
 }
@@ -81,18 +81,12 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
 
 const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_at))
 
-/** What becomes of it beside several calls. */
-const fateOf = (draft: VisitJob, isNew: boolean): string =>
-  isNew
-    ? `What you typed here on ${typedOn(draft)} was never saved. It is on the new visit.`
-    : `A new visit takes the place of what you typed here on ${typedOn(draft)} and never saved.`
-
-/** A store has one draft on each device, and a blank call takes its place. */
-function mayDiscard({ name }: Account, draft: VisitJob): Promise<boolean> {
+/** A store has one draft on each device. A blank call takes its place, and another one as soon as somebody types on it. */
+function mayDiscard(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
-    `Start new at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and is thrown away. To keep it, open the visit and save it first.`,
-    { ok: 'Start new', cancel: 'Back', danger: true },
+    `${act} at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and is thrown away${when}. To keep it, open its visit and save it first.`,
+    { ok: act, cancel: 'Back', danger: true },
   )
 }
 
@@ -101,13 +95,18 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
   const { calls, copyAt, isLive, refused } = await openCalls(account.id)
   if (fresh) {
     const typed = !fromHistory && draftOf(account.id)
-    if (typed && !(await mayDiscard(account, typed))) return null
+    if (typed && !(await mayDiscard(typed, 'Start new', account))) return null
     return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   }
   const older = calls.slice(1).find(call => call.visit.id === resumes)
   const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
+  const its = draft && calls.find(call => isOf(draft, call.visit))
+  if (older && its && its !== older) {
+    const act = `Open the visit of ${older.visit.visit_date}`
+    if (!(await mayDiscard(draft, act, account, ' once you type on this one'))) return null
+  }
   const isNew = !visit && !older && (await isForNew(draft, calls))
   const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
   if (fromHistory || visit || older || calls.length + Number(isNew) < 2) {
@@ -116,7 +115,10 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
   }
   // No bar runs behind a question.
   rnBarFinish()
-  const answer = await severalVisits(account, calls, draft && fateOf(draft, isNew))
+  const on = isNew ? 'the new visit' : its ? `the visit of ${its.visit.visit_date}` : null
+  const typed =
+    on && `What you typed here on ${typedOn(draft!)} was never saved. It is on ${on}, until you type on another one.`
+  const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.

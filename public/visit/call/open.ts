@@ -3,18 +3,19 @@ import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
 import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, rnRested } from '../../theme/index.ts'
+import { keyOf, loadCanon } from '../catalogue.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
+import { callsOf, soldHere } from '../held/jobs.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
-import { keyOf, loadCanon } from '../catalogue.ts'
-import { callsOf, soldHere } from '../held/jobs.ts'
 import { backToPick, showPick } from '../list/list.ts'
 import { arrivedAt, stock } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
-import { arrivedFill } from '../requests/fill.ts'
-import { keepRequests } from '../requests/load.ts'
+import { arrivedFill, takeOff } from '../requests/fill.ts'
+import { isOff } from '../requests/known.ts'
+import { keepRequests, wantedHere } from '../requests/load.ts'
 import { knownOf, shelfOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
@@ -126,14 +127,15 @@ function lay(
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
+  const wanted = visit.id && page.VISIT?.id === visit.id ? wantedHere() : new Set<string>()
   assign(page, {
     VISIT: visit,
     LINES: lines,
     READONLY: false,
     OPEN_FROM_COPY: copyAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    // But for what this device has sold since.
-    ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id)),
+    // But for what this device has sold it since.
+    ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
   })
@@ -145,17 +147,20 @@ function lay(
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
   keepPaper(read.paper)
-  keepRequests(read.requests)
+  const gone = keepRequests(read.requests, wanted)
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
   if (fresh) draftClear(account.id)
   const restored = draft ? restoreDraft(draft, visit, lines, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
+  takeOff(page.ARRIVED.filter(isOff))
   arrivedFill()
   markEdited(page.LINES)
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   markSheetSaved()
+  // A save has just written that once more, so it takes another one.
+  takeOff(gone.filter(one => !isOff(one)))
   renderSheet({ comesIn: !isShowing('sheet') })
   void changed('paper')
   void sayHeldDocs()

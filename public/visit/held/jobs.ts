@@ -62,14 +62,19 @@ export function statusHere({ id, status }: { id: string; status: string }): stri
 export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
-/** What has left the van and its stock doesn't tell: with documents that wait here, but for those of this call, and with those that have only just gone. */
-export const soldHere = (key: string, call: string | null): number =>
+/**
+ * What has left the van and its stock doesn't tell: with documents that wait here, but for those of this call, and with those that have only just gone.
+ * `account`: only what that store has got.
+ */
+export const soldHere = (key: string, call: string | null, account?: string): number =>
   [
     ...HELD.filter(isPaper)
       .filter(({ payload }) => payload.visitId !== call)
       .flatMap(rnSoldWith),
     ...rnSoldSince.all(),
-  ].reduce((sum, { part_no, qty, from }) => sum + (keyOf(part_no) === key && from === page.TERR?.id ? qty : 0), 0)
+  ]
+    .filter(({ part_no, from, to }) => keyOf(part_no) === key && from === page.TERR?.id && (account ?? to) === to)
+    .reduce((sum, { qty }) => sum + qty, 0)
 
 /** All that was made without signal at a store, in the order in which it is sent. */
 export const heldDocsOf = (account: string): HeldDocument[] =>

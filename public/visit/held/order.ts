@@ -1,7 +1,7 @@
 // Paper that waits on this device was made from the order as it was then: that order stands until the paper is sent or discarded.
 import { keyOf } from '../catalogue.ts'
-import { heldInvoiceFor } from './jobs.ts'
 import type { Line } from '../state.ts'
+import { heldInvoiceFor } from './jobs.ts'
 
 export const orderSnap = (lines: Line[]): Record<string, number> =>
   Object.fromEntries(lines.flatMap(({ part_no, ordered }) => (ordered ? [[keyOf(part_no), ordered]] : [])))

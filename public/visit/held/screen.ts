@@ -13,12 +13,12 @@ import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from './jobs.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { told } from '../raise/outcome.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
 import { isShowing, show } from '../views.ts'
+import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null

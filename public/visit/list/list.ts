@@ -2,10 +2,10 @@
 import { rnOutboxDrain } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnPushView } from '../../session/index.ts'
+import { loadHeld } from '../held/jobs.ts'
 import { page } from '../state.ts'
 import { asking, show } from '../views.ts'
 import { warmQuietly } from '../warm.ts'
-import { loadHeld } from '../held/jobs.ts'
 import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 

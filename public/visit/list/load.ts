@@ -4,7 +4,7 @@ import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
 import { device, grouped, rnRested } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
-import { page, type Arrival, type PastVisit, type ShelfRow } from '../state.ts'
+import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
 export type Arrived = Pick<
   Row<'rn_special_orders'>,
@@ -18,7 +18,7 @@ export type Arrived = Pick<
   | 'van_id'
   | 'invoiced_at'
   | 'invoice_id'
-> & { doc: Doc | null; turndown: { status: string } | null }
+> & { doc: Doc | null; turndown: Turndown | null }
 type Doc = Pick<
   Row<'rn_invoices'>,
   'id' | 'document_no' | 'kind' | 'status' | 'signed_at' | 'signed_on_paper' | 'delivered_at'
@@ -112,7 +112,8 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
         .from('rn_special_orders')
         .select(
           `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, invoiced_at, invoice_id,
-          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at), rn_special_order_turndowns(status)`,
+          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at),
+          rn_special_order_turndowns(status, requested_at)`,
         )
         .eq('rn_special_order_turndowns.status', 'requested')
         .in('account_id', some)

@@ -1,11 +1,11 @@
 // One account's calls, to read or to go on with.
 import { lots, rnFetchAll } from '../../data/index.ts'
-import { tidy } from '../../session/index.ts'
 import { client, tell } from '../../page/index.ts'
+import { tidy } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
+import { callsOf } from '../held/jobs.ts'
 import { totalOf, visitsOf } from '../history.ts'
 import { accountWith, page } from '../state.ts'
-import { callsOf } from '../held/jobs.ts'
 import { asking, crumb, show } from '../views.ts'
 
 export async function showHistory(id: string): Promise<void> {

@@ -3,12 +3,13 @@ import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
 import { metWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
+import { callsOf, heldOf, renderHeld, soldHere } from '../held/jobs.ts'
 import { docNamed } from '../paper/standing.ts'
 import { otherwiseWords } from '../paper/sync.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
-import { callsOf, heldOf, renderHeld } from '../held/jobs.ts'
 import { ARRIVED_ALL, LIST_UNREAD, NEWS, type Arrived, type News } from './load.ts'
 
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
@@ -39,9 +40,11 @@ function arrivedRow(order: Arrived): Markup {
         : 'in the warehouse'
   const next = doc
     ? ` — ${rnDocName(doc)} has it`
-    : isOpen && isHere
-      ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
-      : ''
+    : !isHere
+      ? ''
+      : isOpen
+        ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
+        : ' — start a visit, and it is on the order'
   const where = isHere ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
@@ -145,7 +148,8 @@ export function renderPick(): void {
     )}`,
   )
   const arrived = ARRIVED_ALL.filter(
-    ({ account_id, turndown }) => !turndown && page.ACCTS.some(({ id }) => id === account_id),
+    ({ account_id, part_no, turndown }) =>
+      !turndown && page.ACCTS.some(({ id }) => id === account_id) && !soldHere(keyOf(part_no), null, account_id),
   )
   $('arrCard').hidden = !arrived.length
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)

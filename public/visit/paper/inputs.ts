@@ -2,8 +2,8 @@
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { page, type Account, type Line } from '../state.ts'
-import { loadThrowPrices, throwValueOf, valuation } from '../throw-away/prices.ts'
+import { readList } from '../price-list.ts'
+import type { Account, Line } from '../state.ts'
 import type { PaperInputs, Price } from './build.ts'
 
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
@@ -31,11 +31,16 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
   const prodBy = new Map(products.data.map(product => [product.id, product]))
-  const list = settings.data?.price_list_id ?? null
-  const isListed = ({ part_no, product_id }: Wanted) =>
-    !!list && !!product_id && !prodBy.get(product_id)?.oem && !priceBy.has(keyOf(part_no))
-  const isValued =
-    !(page.THROW.has(account.id) || lines.some(isListed)) || (await withListPrices(account.id, priceBy, lines, list))
+  // What isn't on the shelf costs what the store's list says.
+  const others = lines.filter(
+    ({ part_no, product_id }) => product_id && !prodBy.get(product_id)?.oem && !priceBy.has(keyOf(part_no)),
+  )
+  const list = others.length ? await readList(account.id, settings.data?.price_list_id ?? null, others) : null
+  for (const { part_no, product_id } of others) {
+    const container_cost = list?.prices.get(product_id!)
+    if (container_cost !== undefined)
+      priceBy.set(keyOf(part_no), { part_no, container_cost, incentive_per_container: null })
+  }
   return {
     account,
     priceBy,
@@ -43,23 +48,6 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
     st: settings.data,
     error:
       (prices.error ?? settings.error ?? products.error)?.message ??
-      (isValued ? null : 'the price list did not answer'),
+      (others.length && !list ? 'the price list did not answer' : null),
   }
-}
-
-/** What isn't on the shelf costs what the store's list says. Answers whether all of the list is known. */
-async function withListPrices(
-  account: string,
-  priceBy: Map<string, Price>,
-  lines: Wanted[],
-  list: string | null,
-): Promise<boolean> {
-  await loadThrowPrices(account, list).catch(() => {})
-  for (const line of lines) {
-    const price = throwValueOf(line)
-    const key = keyOf(line.part_no)
-    if (price !== null && !priceBy.has(key))
-      priceBy.set(key, { part_no: line.part_no, container_cost: price, incentive_per_container: null })
-  }
-  return valuation.LISTPRICE_ACC === account
 }

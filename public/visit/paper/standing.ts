@@ -11,7 +11,7 @@ import {
 } from '../../session/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { specialsOf } from '../requests/known.ts'
-import { isThrowCall, page, type Arrival, type Line, type Paper } from '../state.ts'
+import { isThrowCall, page, type Line, type Paper } from '../state.ts'
 import { isAgain, isSameKind, owed } from './owed.ts'
 
 /** Somebody else works against it: who stocks, who drives, who has signed, or has the goods. */
@@ -88,10 +88,8 @@ export interface Owed {
   isAwaited: boolean
 }
 
-export type OrderLine = Pick<Line, 'id' | 'part_no' | 'ordered'>
-
 /** Of each line what no paper bills, but for paper that is written `anew`. `specials`: of parts that no van carries only what is here is to be billed. */
-function beyondPaper(lines: OrderLine[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
+function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
   const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
   // A part may be billed under another number than the sheet's.
   const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
@@ -103,17 +101,6 @@ function beyondPaper(lines: OrderLine[], anew: Paper[] = [], specials?: ReturnTy
     })),
     specials,
   )
-}
-
-/** How many of each of these lines, all of one part, come off the order with what has arrived of it. What other paper bills stays. */
-export function takenOff(lines: OrderLine[], { qty, invoice_id }: Arrival): number[] {
-  let rest = Number(qty)
-  const its = page.PAPER.filter(({ id }) => id === invoice_id)
-  return beyondPaper(lines, its).map(({ bill }) => {
-    const off = Math.min(rest, bill)
-    rest -= off
-    return off
-  })
 }
 
 /**

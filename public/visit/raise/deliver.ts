@@ -11,7 +11,8 @@ import { declined, refuse } from './outcome.ts'
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
-  const due = new Set(owedOf(page.LINES, ownPaper(), true).map(({ line }) => line))
+  const owed = owedOf(page.LINES, ownPaper(), true)
+  const due = new Set(owed.map(({ line }) => line))
   const rest = all.filter(line => due.has(line))
   const orders = rest.length ? rest : all
   const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
@@ -41,8 +42,11 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
     fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
-  const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
-  const product = orders.length - oem
+  // What is only to be asked for doesn't go along.
+  const going = orders === rest ? rest.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
+  if (!going.length && !own.length) return
+  const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
+  const product = going.length - oem
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
   if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
     const isDraft = own.some(({ status }) => status === 'draft')
@@ -64,7 +68,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const isTwo = oem > 0 && product > 0
   const goes = await rnConfirm(
     [
-      `Submit ${counted(orders.length, 'line')} for delivery?`,
+      `Submit ${counted(going.length, 'line')} for delivery?`,
       isTwo
         ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
         : 'This raises a document and hands it to the warehouse.',

@@ -5,19 +5,19 @@ import { rnCanonRow, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { heldVisitJob, loadHeld } from '../held/jobs.ts'
+import { orderSnap } from '../held/order.ts'
+import { openHeldDocs, stopAtHeld } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { docNamed, leftTo } from '../paper/standing.ts'
 import { loadAccountPricing } from '../pricing.ts'
+import { isAwaited } from '../requests/known.ts'
+import { persist } from '../save/persist.ts'
+import { page, type Line } from '../state.ts'
 import { refuse, type Outcome } from './outcome.ts'
 import { papers } from './papers.ts'
 import { settleShort } from './short.ts'
 import { otherNote } from './specials.ts'
-import { isAwaited } from '../requests/known.ts'
-import { persist } from '../save/persist.ts'
-import { page, type Line } from '../state.ts'
-import { orderSnap } from '../held/order.ts'
-import { openHeldDocs, stopAtHeld } from '../held/screen.ts'
 
 /** The count that is held, where paper may be made from it. */
 function heldCount(visit: string | null): HeldVisit {
@@ -44,13 +44,15 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
     if (product && product_id && !inputs.prodBy.has(product_id))
       inputs.prodBy.set(product_id, { ...product, special_order: !!product.special_order })
   }
-  if (!inputs.priceBy.size) {
-    await loadAccountPricing(page.ACCOUNT!.id)
-    for (const [key, { cost, gross }] of page.SUMPRICE) {
-      inputs.priceBy.set(key, {
-        part_no: key,
-        container_cost: cost,
-        incentive_per_container: toCents(gross - cost),
+  const unpriced = lines.filter(({ part_no }) => !inputs.priceBy.has(keyOf(part_no)))
+  if (unpriced.length) await loadAccountPricing(page.ACCOUNT!.id)
+  for (const { part_no } of unpriced) {
+    const price = page.SUMPRICE.get(keyOf(part_no))
+    if (price) {
+      inputs.priceBy.set(keyOf(part_no), {
+        part_no,
+        container_cost: price.cost,
+        incentive_per_container: toCents(price.gross - price.cost),
       })
     }
   }

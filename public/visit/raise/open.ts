@@ -2,10 +2,10 @@
 // Nothing is raised or priced, and no line that is signed for is touched; a special order that nobody has asked for goes along.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
-import { raiseOffline } from './offline.ts'
 import { isFree, staysWithRep } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
+import { raiseOffline } from './offline.ts'
 import { refuse, told } from './outcome.ts'
 
 /** Of several of a kind only the first goes: they may well bill the same goods. */

@@ -2,6 +2,7 @@
 import { callLine, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
+import { owed } from '../paper/owed.ts'
 import { specialsOf } from '../requests/known.ts'
 import { page } from '../state.ts'
 
@@ -26,17 +27,14 @@ export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDo
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
     const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
-    // Of what no van carries only what is here is billed.
-    const left = new Map([...specials].map(([key, { here }]) => [key, here]))
-    const goes = ({ ordered, part_no }: Saved['rows'][number]): number => {
-      const [qty, key] = [Number(ordered), keyOf(part_no)]
-      const most = left.get(key)
-      if (qty <= 0 || most === undefined) return qty
-      left.set(key, Math.max(0, most - qty))
-      return Math.min(qty, most)
-    }
+    // All of the order: what older paper bills of it the database takes off.
+    const due = owed(
+      rows.map(({ part_no, ordered }) => ({ part: keyOf(part_no), ordered: Number(ordered) })),
+      [],
+      specials,
+    )
     const lines = rows
-      .map(row => ({ ...callLine(row), ordered: goes(row) }))
+      .map((row, i) => ({ ...callLine(row), ordered: due[i]!.bill }))
       .filter(({ ordered }) => ordered)
       .map((line, i) => docLineOf(line, i, inputs))
     const shared = docHeadOf({ id: visit_id, visit_date, week_ending }, inputs)

@@ -3,16 +3,16 @@ import { rnConfirm } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { forgetPrices } from '../pricing.ts'
-import { page, type Line } from '../state.ts'
+import { eachOf, forgetPrices } from '../pricing.ts'
+import type { Line } from '../state.ts'
 import { told } from './outcome.ts'
 
 export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
-  const moved = billable.flatMap(({ part_no, product_id }) => {
+  const moved = billable.flatMap(line => {
+    const { part_no, product_id } = line
+    const [shown, now] = [eachOf(line), priceBy.get(keyOf(part_no))]
     // The manufacturer bills it.
-    if (prodBy.get(product_id ?? '')?.oem) return []
-    const [shown, now] = [page.SUMPRICE.get(keyOf(part_no))?.gross, priceBy.get(keyOf(part_no))]
-    if (shown === undefined) return []
+    if (shown === null || prodBy.get(product_id ?? '')?.oem) return []
     if ((now?.container_cost ?? null) === null) return `  ${part_no}: ${usd(shown)} → no price, so it goes out free`
     const gross = Number(now!.container_cost) + Number(now!.incentive_per_container ?? 0)
     return Math.abs(gross - shown) > 0.005 ? `  ${part_no}: ${usd(shown)} → ${usd(gross)}` : []

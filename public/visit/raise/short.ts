@@ -2,6 +2,7 @@
 import { closeModal, exactly, openModal, tidy } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
+import { draftSave } from '../draft.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
 import { isTooShort, toCount } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
@@ -71,5 +72,6 @@ export async function settleShort(
       edited: true,
     })
   }
+  if (lost.length) draftSave()
   return { lost, accepted: accepted.map(({ part_no }) => keyOf(part_no)) }
 }

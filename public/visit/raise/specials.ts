@@ -1,8 +1,8 @@
 // Parts that no van carries are asked for, not billed, until they have arrived.
 import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
-import type { PaperInputs } from '../paper/build.ts'
 import { keyOf } from '../catalogue.ts'
+import type { PaperInputs } from '../paper/build.ts'
 import { leftTo, type Owed } from '../paper/standing.ts'
 import { wordsFor } from '../requests/words.ts'
 import { distributorOf, page, type Line, type Visit } from '../state.ts'

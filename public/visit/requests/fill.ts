@@ -1,10 +1,10 @@
 // What has arrived for the store goes out with this call, unless somebody says otherwise.
-import { rnCanonRow } from '../../session/index.ts'
-import { assign } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
-import { looseLine } from '../lines.ts'
-import { isLocked } from '../paper/standing.ts'
-import { page } from '../state.ts'
+import { exactly, rnCanonRow } from '../../session/index.ts'
+import { assign, grouped } from '../../theme/index.ts'
+import { isSpecial, keyOf } from '../catalogue.ts'
+import { looseLine, suggestedOrder } from '../lines.ts'
+import { isLocked, owedOf } from '../paper/standing.ts'
+import { page, type Arrival, type Line } from '../state.ts'
 import { arrivals } from './known.ts'
 
 /** Orders arrived parts where nothing is ordered yet; a 0 that was saved is an answer. Runs before the sheet counts as unchanged. */
@@ -13,7 +13,7 @@ export function arrivedFill(): void {
   for (const [key, { part_no, description, qty, turndown }] of arrivals()) {
     const line = page.LINES.find(one => keyOf(one.part_no) === key)
     if (turndown || (line && line.ordered !== null)) continue
-    const filled = { ordered: Number(qty), arrivedFill: true }
+    const filled = { ordered: Number(qty), arrivedFill: Number(qty) }
     if (line) {
       assign(line, filled)
       continue
@@ -26,4 +26,45 @@ export function arrivedFill(): void {
       edited: true,
     })
   }
+}
+
+const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) => sum + Number(qty), 0)
+
+/** What a store has turned down comes off its order, as far as nothing else serves that. Of any other part the shelf keeps what it wants. */
+export function takeOff(
+  gone: Arrival[],
+  order = (line: Line, ordered: number): void =>
+    void assign(line, isSpecial(line) ? { ordered, edited: true } : { ordered: ordered || null, edited: false }),
+): void {
+  const arrived = page.ARRIVED
+  for (const [key, its] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
+    const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
+    for (const line of lines) line.arrivedFill = 0
+    const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
+    let rest = lines.some(isSpecial) || (ordered === unitsOf(its) && !lines.some(suggestedOrder)) ? unitsOf(its) : 0
+    // As though it were closed already.
+    page.ARRIVED = arrived.map(one =>
+      its.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
+    )
+    const left = owedOf(
+      lines,
+      page.PAPER.filter(({ id }) => its.some(({ invoice_id }) => invoice_id === id)),
+    )
+    page.ARRIVED = arrived
+    for (const { line, qty, isAwaited } of left) {
+      const off = isAwaited === isSpecial(line) ? Math.min(rest, qty) : 0
+      rest -= off
+      if (off) order(line, exactly(line.ordered! - off))
+    }
+  }
+}
+
+/** Turned down while the sheet is open. What was filled in for it leaves the order to the shelf again. */
+export function arrivedLeave(gone: Arrival[]): void {
+  const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
+  const filled = page.LINES.filter(
+    line => line.arrivedFill && line.ordered === line.arrivedFill && !wanted.has(keyOf(line.part_no)),
+  )
+  for (const line of filled) assign(line, { ordered: suggestedOrder(line), arrivedFill: 0, edited: false })
+  takeOff(gone.filter(({ part_no }) => !filled.some(line => keyOf(line.part_no) === keyOf(part_no))))
 }

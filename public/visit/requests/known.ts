@@ -23,6 +23,12 @@ function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
 }
 
+const isClosed = ({ turndown }: Arrival): boolean => turndown?.status === 'approved'
+
+/** Turned down since the call was saved: that order doesn't mean it any more. */
+export const isOff = ({ turndown }: Arrival): boolean =>
+  !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.updated_at ?? '')
+
 /** On this call's paper, but for what is written `anew`. */
 const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
   !!invoice_id && !anew.some(({ id }) => id === invoice_id)
@@ -34,7 +40,7 @@ const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
 function isHere(arrival: Arrival, forDelivery?: boolean, anew?: Paper[]): boolean {
   if (isBilled(arrival, anew)) return true
   const isOver = !arrival.invoice_id && (page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)))
-  return !isOver && liesWith(arrival, forDelivery)
+  return !isOver && !isClosed(arrival) && liesWith(arrival, forDelivery)
 }
 
 /** By part, those of one part together. */
@@ -72,7 +78,9 @@ export function specialsOf(
   anew?: Paper[],
 ): Map<string, Special> {
   const known = page.ARRIVED.filter(one => isHere(one, forDelivery, anew))
-  const ids = new Set(known.map(({ id }) => id))
+  // Whoever orders anew what is closed asks for it. A finished call orders nothing anew.
+  const closed = page.READONLY ? [] : page.ARRIVED.filter(isClosed)
+  const ids = new Set([...known, ...closed].map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const isAway = (one: Arrival) => isBilled(one, anew) && !liesWith(one, forDelivery)
   const unitsOf = (all: { part_no: string; qty: number }[]) => {

@@ -5,6 +5,8 @@ import { isHanded } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
+import { arrivedLeave } from './fill.ts'
+import { isOff } from './known.ts'
 
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
@@ -22,19 +24,19 @@ export async function readRequests(account: string, visit: string | null): Promi
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
       refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
-      rn_special_order_turndowns(status)`,
+      rn_special_order_turndowns(status, requested_at)`,
     )
     .eq('account_id', account)
-    .eq('rn_special_order_turndowns.status', 'requested')
+    .in('rn_special_order_turndowns.status', ['requested', 'approved'])
     .order('fulfilled_at')
     .order('id')
   const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
   // An arrival on another call's paper is billed there.
   const arrived = (all.data ?? []).filter(
-    ({ status, refused_at, rn_invoices: doc }) =>
-      status === 'fulfilled' && !refused_at && (!doc || doc.visit_id === visit),
+    ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
+      status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
   )
-  const own = (all.data ?? []).filter(({ visit_id }) => visit && visit_id === visit)
+  const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
     arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
       ...order,
@@ -51,15 +53,29 @@ export async function readRequests(account: string, visit: string | null): Promi
   }
 }
 
-/** What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. */
-export function keepRequests({ arrived, requests, asked, error }: Requests): void {
+/** What has arrived and, as far as the sheet knows, was not turned down. */
+export const wantedHere = (): Set<string> =>
+  new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
+
+/**
+ * What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. `wanted`: what the sheet had so far.
+ * Answers what of it was turned down meanwhile.
+ */
+export function keepRequests({ arrived, requests, asked, error }: Requests, wanted: Set<string>): Arrival[] {
   page.REQS_ERROR = error
-  if (!error) assign(page, { ARRIVED: arrived, REQS: byPart(requests), ASKED: asked })
+  if (error) return []
+  const told = new Set([...wanted, ...page.ARRIVED.map(({ id }) => id)])
+  // What is closed is spoken of on the sheet that had it.
+  const isTold = (one: Arrival) => one.turndown?.status !== 'approved' || isOff(one) || told.has(one.id)
+  assign(page, { ARRIVED: arrived.filter(isTold), REQS: byPart(requests), ASKED: asked })
+  return page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id))
 }
 
 export async function loadRequests(): Promise<void> {
   const { ACCOUNT: account, VISIT: visit } = page
   if (!account || !visit) return
   const requests = await readRequests(account.id, visit.id)
-  if (page.VISIT === visit) keepRequests(requests)
+  if (page.VISIT !== visit) return
+  const gone = keepRequests(requests, wantedHere())
+  if (!requests.error && !page.READONLY) arrivedLeave(gone)
 }

@@ -22,7 +22,9 @@ export function reqLine(line: Line): Markup {
         title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`
       }`
   }
-  if (awayFor(line) || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
+  const away = awayFor(line)
+  const isOnItsWay = away && (page.READONLY || away.turndown?.status !== 'approved')
+  if (isOnItsWay || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
     line.ordered,
   )} as a special order</button>`

@@ -1,14 +1,14 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
 import { rnDropCall, rnKeepGone } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
-import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
+import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { clockOf, laterThan, mdOf } from '../figures.ts'
-import { openHeldDocs } from '../held/screen.ts'
 import { forgetHeld, heldVisitJob } from '../held/jobs.ts'
+import { openHeldDocs } from '../held/screen.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { loadPaper } from '../paper/load.ts'
@@ -207,6 +207,8 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
 
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
   const place = { fromSheet, isThere: asking() }
+  // It would bring the call back.
+  await saving()
   const paper = await visitPaper(visit.id)
   // The question does not name the store.
   if (!place.isThere()) return

@@ -1,7 +1,7 @@
 // Every way off a sheet with unsaved work asks first.
 import { askChoice, guard, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, device, html } from '../../theme/index.ts'
-import { draftFlush, sheetDirty } from '../draft.ts'
+import { draftFlush, draftKeep, sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
 import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
@@ -32,7 +32,9 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   await rnBackLayerLeft()
   if (answer === 'save')
     return !!(await persist('open', isShowing('sum') ? 'sumMsg' : 'sheetMsg', { noReload: !toPick }))
-  return answer === 'leave'
+  if (answer !== 'leave') return false
+  draftKeep()
+  return true
 }
 
 /** The same, unless the screen has become another one meanwhile. */

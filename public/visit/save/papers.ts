@@ -1,7 +1,7 @@
 // The documents that a call stands on, and what may become of them when it goes.
-import { isHanded } from '../../session/index.ts'
-import { client, landed, refusal, removal } from '../../page/index.ts'
 import type { HeldDocuments, Row } from '../../data/index.ts'
+import { client, landed, refusal, removal } from '../../page/index.ts'
+import { isHanded } from '../../session/index.ts'
 import { heldInvoiceFor, loadHeld } from '../held/jobs.ts'
 import { docNamed } from '../paper/standing.ts'
 

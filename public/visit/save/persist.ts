@@ -22,8 +22,8 @@ import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { metWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
-import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../held/jobs.ts'
+import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
 import { wordsOf, type Synced } from '../paper/sync.ts'
@@ -199,7 +199,6 @@ async function save(
     rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
     if (isHere() && tells) paper.note += metWords(answer.clashes)
     else rnClashes.note(answer.saved, answer.clashes)
-    say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   nameReopened(visit, !!answer.offline)
   if (isHere()) markSheetSaved(saved)
@@ -209,6 +208,7 @@ async function save(
   const { saved: call, rows, followed } = answer
   // Before it is read: the signal may be gone by then, and what was written over would come back with the next save.
   await rnKeepCall(client, call, rows)
+  say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   if (raise) await rnPaperCopy.follow(call.id, followed)
   else if (!reopens) await readBehind(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }

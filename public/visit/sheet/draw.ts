@@ -2,14 +2,13 @@
 import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad, tidy, totOf } from '../../session/index.ts'
 import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
-import { draftSave } from '../draft.ts'
 import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, loadAccountPricing, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
-import { throwHead, throwRows, throwValueCell, valuedAt } from './throw-away.ts'
 import { drawPastControls, pastCells, pastHeads } from './past.ts'
 import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
+import { throwHead, throwRows, throwValueCell, valuedAt } from './throw-away.ts'
 
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
 
@@ -146,9 +145,7 @@ function billed() {
   return { sale, net: sale - on('product', 'incentive_total'), credit: -on('credit', 'invoice_total') }
 }
 
-/** Every change of a count, a stock level or an order ends here. */
 export function totals(): void {
-  draftSave()
   const isThrow = isThrowCall()
   const { sale, net, returning, credit, items, ordered, isBilled } = sums()
   const known = page.LINES.filter(line => line.counted !== null).length

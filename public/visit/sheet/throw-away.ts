@@ -2,9 +2,9 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { lockedFor } from '../paper/standing.ts'
-import { availLine } from './van.ts'
+import { throwValueOf, VALUED_AT } from '../pricing.ts'
 import { page, type Line } from '../state.ts'
-import { throwValueOf, valuation } from '../throw-away/prices.ts'
+import { availLine } from './van.ts'
 
 export function throwValueCell(line: Line): Markup {
   const price = throwValueOf(line)
@@ -28,6 +28,6 @@ export const throwHead = (): Markup =>
 export const throwRows = (): Markup => html`${page.LINES.map(row)}`
 
 export const valuedAt = (): string =>
-  valuation.LISTPRICE_NAME
-    ? `Valued at the ${valuation.LISTPRICE_NAME} price, without spiff.`
+  VALUED_AT
+    ? `Valued at the ${VALUED_AT} price, without spiff.`
     : 'No price list found for this territory, so the items carry no value.'

@@ -3,6 +3,7 @@ import { boxOf, enterPresses, grid, numberIn, tell, typedIn } from '../../page/i
 import { rnCanonRow } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
+import { draftSave } from '../draft.ts'
 import { looseLine, refusedReturn, settleOrder, suggestedOrder } from '../lines.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
@@ -28,6 +29,7 @@ function follow(line: Line): void {
 
 function drop(i: number): void {
   const line = page.LINES[i]!
+  draftSave()
   if (line.newShelf) {
     page.LINES = page.LINES.filter(one => one !== line)
     for (const [sort, one] of page.LINES.entries()) one.sort = sort
@@ -85,6 +87,7 @@ function addPartLine(): void {
     )
   }
   boxOf('addPart').value = boxOf('addQty').value = ''
+  draftSave()
   renderSheet()
   rowOf(there ? page.LINES.indexOf(there) : page.LINES.length - 1)?.scrollIntoView({ block: 'nearest' })
   boxOf('addPart').focus()
@@ -110,6 +113,7 @@ export function wireTyped(): void {
     const note = settleOrder(line)
     if (note) tell('sheetMsg', note, line.ordered === null ? 'bad' : 'busy')
     box.value = String(line.ordered ?? '')
+    draftSave()
     redrawRow(i)
     totals()
   }

@@ -47,7 +47,9 @@ function arrivalLine(line: Line): Markup | null {
   const arrival = here ?? awayFor(line)
   if (!arrival) return null
   if (arrival.turndown) {
-    return html`special order turned down — ${arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'}; off this invoice`
+    const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
+    // Whoever orders it all the same gets it.
+    return html`special order turned down — ${state}${!line.ordered && '; off this invoice'}`
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)

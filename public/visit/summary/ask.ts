@@ -1,12 +1,12 @@
 // On the summary: asks the distributor for a part that no van carries, and changes or withdraws what still waits.
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
+import { loadRequests } from '../requests/load.ts'
+import { wordsFor } from '../requests/words.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from './draw.ts'
 import { backToSheet } from './open.ts'
-import { loadRequests } from '../requests/load.ts'
-import { wordsFor } from '../requests/words.ts'
 
 async function redraw(): Promise<void> {
   await loadRequests()

@@ -1,11 +1,11 @@
 // The last look at a call's order before it becomes paper.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
-import { sheetChanged } from '../draft.ts'
+import { isTyped } from '../draft.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
-import { renderSheet } from '../sheet/draw.ts'
+import { redrawRows, renderSheet, totals } from '../sheet/draw.ts'
 import { isDriven, isThrowCall, page } from '../state.ts'
 import { asking, crumb, isShowing, show } from '../views.ts'
 import { renderSummary } from './draw.ts'
@@ -59,8 +59,14 @@ async function open(): Promise<void> {
   await typedOut(askedAt)
   if (!isWanted()) return
   // A summary that is typed in shows what is typed.
-  if (isThere && sheetChanged()) return
-  if (!sortOrder()) return tell('sheetMsg', nothingYet)
+  if (isThere && isTyped()) return
+  if (!sortOrder()) {
+    // All of it may have been turned down elsewhere.
+    redrawRows()
+    totals()
+    if (isThere) show('sheet')
+    return tell('sheetMsg', nothingYet)
+  }
   takeBack()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw(

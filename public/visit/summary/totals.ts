@@ -1,6 +1,6 @@
 // What the order comes to, recounted after every change, and whether the van can carry it.
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { loadPaper } from '../paper/load.ts'

@@ -1,28 +1,25 @@
 // On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
-import { inDoubt } from '../../data/index.ts'
 import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { markSheetSaved } from '../draft.ts'
+import { draftSave } from '../draft.ts'
 import { noteTurnedDown } from '../list/load.ts'
-import { takenOff, type OrderLine } from '../paper/standing.ts'
-import { redrawRow, rowOf } from '../sheet/draw.ts'
+import { takeOff } from '../requests/fill.ts'
+import { arrivedFor, awayFor } from '../requests/known.ts'
+import { redrawRow, totals } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
+import { isShowing } from '../views.ts'
 import { redrawSum } from './draw.ts'
 import { order as orderInSummary } from './typed.ts'
-import { isShowing } from '../views.ts'
-import { arrivedFor, awayFor } from '../requests/known.ts'
 
 function order(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   if (isShowing('sum')) return orderInSummary(i, qty)
   assign(line, { ordered: qty, edited: true })
+  draftSave()
   redrawRow(i)
-  // As though it had been typed and left.
-  rowOf(i)
-    ?.querySelector('[data-box=order]')
-    ?.dispatchEvent(new Event('change', { bubbles: true }))
+  totals()
 }
 
 async function refuse(line: Line): Promise<void> {
@@ -46,22 +43,14 @@ async function refuse(line: Line): Promise<void> {
   for (const one of arrival.all) one.turndown = turndown
   noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
-  const isIts = ({ part_no, ordered }: OrderLine) => keyOf(part_no) === keyOf(line.part_no) && ordered! > 0
-  const lines = page.LINES.filter(isIts)
-  const unitsOf = (all: OrderLine[]) => exactly(all.reduce((sum, { ordered }) => sum + (ordered ?? 0), 0))
-  // What the shelf wants of an ordinary part stays ordered.
-  const offOf = (all: OrderLine[]) =>
-    isSpecial(line) || unitsOf(all) === Number(arrival.qty) ? takenOff(all, arrival) : []
-  // The database takes the same off the call as it was saved. What stays ordered here is no less typed for that.
-  const saved = ((page.VISIT?.known?.rows ?? []) as unknown as OrderLine[]).filter(isIts)
-  const goneThere = offOf(saved)
-  for (const [i, qty] of goneThere.entries())
-    saved[i]!.ordered = inDoubt(saved[i]!.ordered, exactly(saved[i]!.ordered! - qty))
-  if (goneThere.some(Boolean)) markSheetSaved('turned down')
-  const gone = offOf(lines)
-  for (const [i, qty] of gone.entries()) if (qty) order(lines[i]!, exactly(lines[i]!.ordered! - qty))
-  if (!gone.some(Boolean)) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
-  const left = unitsOf(lines)
+  const itsLines = page.LINES.filter(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
+  const units = () => exactly(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
+  const stood = units()
+  takeOff(arrival.all, order)
+  // What the shelf wants of an ordinary part its count says from then on.
+  for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
+  const left = units()
+  if (left === stood) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
   const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
   // With its last line at 0 the summary is left for the sheet.
   tell(

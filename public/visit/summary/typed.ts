@@ -2,9 +2,10 @@
 import { grid, numberIn, tell } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
+import { draftSave } from '../draft.ts'
 import { settleOrder } from '../lines.ts'
-import { editRequest, raiseRequest } from './ask.ts'
 import { page } from '../state.ts'
+import { editRequest, raiseRequest } from './ask.ts'
 import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
 import { backToSheet } from './open.ts'
 import { sayBlock, sumTotals } from './totals.ts'
@@ -22,6 +23,7 @@ function dropSumRow(i: number): void {
 /** Another quantity at one press. */
 export function order(i: number, qty: number): void {
   assign(page.LINES[i]!, { ordered: qty, edited: true })
+  draftSave()
   if (!qty) return dropSumRow(i)
   sumRowOf(i)!.querySelector<HTMLInputElement>('[data-box]')!.value = String(qty)
   redrawSum(i)
@@ -33,6 +35,7 @@ function left(i: number, box: HTMLInputElement): void {
   const typed = line.ordered
   const note = settleOrder(line)
   if (line.ordered === typed) return
+  draftSave()
   box.value = String(line.ordered ?? '')
   redrawSum(i)
   // In the place of what the recount has just written there.

@@ -1,7 +1,7 @@
 // What is pressed around the summary's rows.
 import { boxOf, pressed, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
-import { sheetChanged } from '../draft.ts'
+import { isTyped } from '../draft.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
@@ -20,7 +20,7 @@ async function save(): Promise<void> {
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
   const saved = await pressed('sumSave', null, () => persist('open', msg, { tells: true }))
   // Whoever has typed on or gone elsewhere is left alone.
-  const isLeft = () => page.VISIT !== visit || !isShowing('sum') || sheetChanged()
+  const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
   if (isLeft()) return

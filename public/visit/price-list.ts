@@ -1,0 +1,58 @@
+// What the store's price list says: the price of what isn't on its shelf. The territory's own account has neither: what is written off is valued
+// from the list that most of its stores use.
+import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { page, type Line } from './state.ts'
+
+/** The list that most of the other stores point at; of two the one met first. */
+async function usualList(account: string): Promise<string | null> {
+  const stores = page.ACCTS.map(({ id }) => id).filter(id => id !== account && !page.THROW.has(id))
+  const tally = new Map<string, number>()
+  for (const some of lots(stores)) {
+    const answer = await rnFetchAll(
+      () => client.from('rn_account_settings').select('account_id, price_list_id').in('account_id', some),
+      'account_id',
+    )
+    if (answer.error) throw new Error(answer.error.message)
+    for (const { price_list_id: list } of answer.data) if (list) tally.set(list, (tally.get(list) ?? 0) + 1)
+  }
+  const most = Math.max(0, ...tally.values())
+  return [...tally].find(([, count]) => count === most)?.[0] ?? null
+}
+
+interface PriceList {
+  name: string
+  /** By product. */
+  prices: Map<string, number>
+}
+
+const none: PriceList = { name: '', prices: new Map() }
+
+/** As it is by now; null where it can't be read. `lines`: only what these ask for. */
+export async function readList(
+  account: string,
+  ownList: string | null,
+  lines?: Pick<Line, 'product_id'>[],
+): Promise<PriceList | null> {
+  const products = lines && [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
+  try {
+    const list = ownList ?? (page.THROW.has(account) ? await usualList(account) : null)
+    if (!list) return none
+    const read = (some?: string[]) =>
+      rnFetchAll(() => {
+        const all = client.from('rn_current_prices').select('id, product_id, price').eq('price_list_id', list)
+        return some ? all.in('product_id', some) : all
+      })
+    const [prices, named] = await Promise.all([
+      products ? forIds(products, read) : read(),
+      products ? null : client.from('rn_price_lists').select('name').eq('id', list).maybeSingle(),
+    ])
+    if (!isLive(prices) || (named && !isLive(named))) return null
+    const priced = prices.data.flatMap(({ product_id, price }) =>
+      product_id && price !== null ? [[product_id, Number(price)] as const] : [],
+    )
+    return { name: named?.data?.name ?? '', prices: new Map(priced) }
+  } catch {
+    return null
+  }
+}

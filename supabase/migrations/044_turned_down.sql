@@ -1,0 +1,140 @@
+-- What a store has turned down is reckoned as calls are asked what they owe: nobody writes other people's orders for that.
+set local check_function_bodies = off;
+
+drop trigger rn_special_order_turndowns_20_order on rn_special_order_turndowns;
+drop trigger rn_special_orders_70_finished on rn_special_orders;
+drop function private.take_off_order();
+drop function private.take_off_finished();
+
+-- With what it was still to have its call may be over. Calls are locked before the special orders that follow.
+create function private.settle_turned_down() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.settle_call(id) from (select id from rn_visits where account_id = new.account_id and status = 'open' order by id) v;
+  return null;
+end $$;
+create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
+  for each row execute function private.settle_turned_down();
+
+-- As before. What its store has turned down since the call was saved is off its order: it is neither billed nor asked for anew. Whoever orders it after
+-- that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
+create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
+language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
+declare
+  visit constant rn_visits := (select v from rn_visits v where v.id = call);
+  -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
+  driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
+  is_over constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text or exists (
+    select from rn_invoices i where visit_id = call and i.status <> 'void' and private.is_again(i));
+begin
+  return query
+    with ordered as materialized (
+      select l.id, l.sort, l.ordered, private.part_of(l.product_id, l.part_no, l.distributor_id) as part,
+        l.ordered > 0 and coalesce(p.special_order, false) and not private.is_thrown_away(visit.account_id) as special,
+        (driven ->> case when coalesce(p.oem, '') <> '' then 'oem' else 'product' end)::boolean as delivered
+      from rn_visit_lines l left join rn_products p on p.id = l.product_id
+      where l.visit_id = call and l.ordered <> 0
+    ), wanted as materialized (
+      select s, private.part_of(s.product_id, s.part_no, s.distributor_id) as part from rn_special_orders s
+      where s.account_id = visit.account_id and exists (select from ordered where special)
+    ), special_order as (
+      -- Of what is on paper and lies with others the rest is theirs to bring.
+      select w.part, coalesce(sum((s).qty) filter (where is_here and not is_away), 0) as here,
+        coalesce(sum((s).qty) filter (where is_away), 0) as away,
+        case when bool_or((s).status in ('declined', 'revoked')) then 'infinity' else coalesce(sum((s).qty) filter (where is_asked), 0) end as asked
+      from (
+        select w.part, w.s, h.is_here, h.is_here and i.id is not null and not private.is_at_hand(w.s, delivered) as is_away,
+          not h.is_here and (t.id is not null or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled'
+            or is_over and (w.s).invoiced_at > visit.updated_at)) as is_asked
+        from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
+        left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
+        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > visit.updated_at
+        cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
+          else t.id is null and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
+          as is_here offset 0) h) w
+      where is_here or is_asked
+      group by w.part
+    ), billed as (
+      select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
+    ), settled as (
+      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those
+      -- beyond `asked` to be asked for.
+      select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
+        case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here + least(s.away, coalesce(b.qty, 0)), 0)) else 'infinity' end as ready,
+        coalesce(s.asked + greatest(0, s.away - coalesce(b.qty, 0)), 0) as asked
+      from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
+    )
+    select s.id, s.part, u.qty, u.awaited
+    from settled s
+    cross join lateral (values
+      (sign(s.ordered) * greatest(0, least(s.upto, s.ready) - greatest(s.upto - abs(s.ordered), s.billed)), false),
+      (greatest(0, s.upto - greatest(s.upto - abs(s.ordered), s.ready + s.asked)), true)) u (qty, awaited)
+    where s.special or not u.awaited;
+end $$;
+
+-- As before, without what its store has turned down since.
+create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
+begin
+  return exists (
+    select from private.order_of(call) o left join rn_products p on p.id = o.product_id
+    where (o.kind, o.product_kind) = (paper.kind, coalesce(paper.product_kind, 'product'))
+      and case when p.special_order is not true or o.qty < 0 or private.is_thrown_away(paper.account_id) then not beside else exists (
+        select from rn_special_orders s
+        where s.account_id = paper.account_id and s.invoice_id is null and private.is_at_hand(s, paper.status is not distinct from 'ordered')
+          and not exists (
+            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > v.updated_at
+            where special_order_id = s.id and t.status = 'requested')
+          and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
+end $$;
+
+-- As before; and what its store is about to turn down comes last.
+create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  d record;
+begin
+  select i.distributor_id, i.account_id, visit_id, i.status = 'ordered' as delivered, coalesce(carried_by_rep, false) as carried into d
+  from rn_invoices i left join rn_visits v on v.id = visit_id where i.id = document;
+  if not exists (select from rn_special_orders where account_id = d.account_id
+                 and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
+
+  with line as (
+    select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty,
+      case when i.status in ('issued', 'signed') or i.delivered_at is not null then coalesce(i.delivered_at, i.created_at) end as gone_at
+    from rn_invoices i
+    join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
+    cross join lateral (select private.part_of(l.product_id, l.part_no, l.distributor_id) as part) p
+    where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
+    group by i.id, p.part
+  ), waiting as (
+    select o.id, o.invoice_id, o.qty, o.fulfilled_at, p.part, lies_there, coalesce(sum(o.qty) over (
+             partition by p.part order by lies_there desc, o.invoice_id is null, o.fulfilled_at, o.id
+             rows between unbounded preceding and 1 preceding), 0) as before
+    from rn_special_orders o
+    cross join lateral (select private.part_of(o.product_id, o.part_no, o.distributor_id) as part) p
+    left join rn_special_order_turndowns t on special_order_id = o.id and t.status = 'requested'
+    cross join lateral (select private.is_at_hand(o, d.delivered) as is_with_him offset 0) h
+    cross join lateral (select is_with_him and t.id is null as lies_there) w
+    where o.account_id = d.account_id and (o.invoice_id = document
+      -- Its store's calls have it on their order once it lies on a van, whichever that is, and those that were taken over from a driver, too.
+      or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null
+        and (is_with_him or o.van_id is not null or d.carried or private.is_at_hand(o)))
+  ), settled as (
+    select w.id, case
+      when here.part is not null then case when w.invoice_id = document and lies_there or w.before < here.qty then document end
+      when w.invoice_id = document then (
+        select carrier from line l
+        where l.part = w.part and (gone_at is null or w.fulfilled_at < gone_at and w.before + w.qty <= l.qty - (
+          select coalesce(sum(o.qty), 0) from rn_special_orders o
+          where o.invoice_id = carrier and private.part_of(o.product_id, o.part_no, o.distributor_id) = w.part))
+        order by created_at, carrier limit 1)
+    end as carrier
+    from waiting w left join line here on here.carrier = document and here.part = w.part
+  )
+  update rn_special_orders o set invoice_id = s.carrier, invoiced_at = case when s.carrier is not null then now() end
+  from settled s
+  where o.id = s.id and o.invoice_id is distinct from s.carrier and (o.invoice_id is null or o.invoice_id = document);
+
+  perform private.trim_opened_calls(d.account_id, array(
+    select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where invoice_id = document), d.visit_id);
+end $$;
