@@ -6776,6 +6776,10 @@ Functions: {
 "territory_id": string
 }[]
 },
+"rn_payouts_told":
+{ Args: { "p_territory"?: string,
+"p_week": string }; Returns: Json
+},
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
 },

@@ -43,7 +43,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ACCTS,
     INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
-    COPIES: copies.error ? [] : copies.data,
+    COPIES: copies.error ? [] : (copies.data as never),
     CASH: cash.error ? [] : cash.data,
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
@@ -65,7 +65,7 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
   return {
     ACCTS: answer.error ? page.ACCTS : accounts,
     LINES: lines,
-    COPIES: copies.error ? [] : copies.data,
+    COPIES: copies.error ? [] : (copies.data as never),
     FAILED: answer.error?.message ?? null,
     UNREAD: [
       ...(isLive(answer) ? [] : ['the payouts']),

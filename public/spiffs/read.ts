@@ -35,11 +35,9 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** What of it was copied for the bank, by the territory that each account is on now. */
-export async function readCopies(client: Client, week: string, territory?: string) {
-  const answer = await client.rpc('rn_payouts_had', { p_week: week }, { get: true })
-  return { ...answer, data: (answer.data ?? []).filter(({ territory_id }) => !territory || territory_id === territory) }
-}
+/** Who has copied it for the bank, by the territory that each account is on now. */
+export const readCopies = (client: Client, p_week: string, p_territory?: string) =>
+  client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
 
 /** The cash that is claimed with this week's check-in: its own, and what was counted after an earlier one had been turned in. */
 export function readCash(client: Client, week: string, accounts: string[]) {

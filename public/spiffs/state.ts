@@ -41,6 +41,23 @@ export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
+/** A list that somebody has copied for the bank; and each payee of whom it has something else than stands there now, or who was on another list. */
+export interface Copied {
+  /** None: nobody wrote that down then. */
+  by: string | null
+  is_own: boolean
+  at: string | null
+  /** With this very list; else with another one, of `list_week` where that was another week's. */
+  is_here: boolean
+  list_week: string | null
+  territory_id: string | null
+  /** None: the list as a whole. */
+  name: string | null
+  account_id: string | null
+  was: number
+  now: number
+}
+
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
@@ -61,8 +78,8 @@ export const page = {
   /** What is claimed back with this week's check-in. */
   CASH: [] as Cash[],
   RUNS: [] as Run[],
-  /** As somebody has copied them for the bank, and what other lists had of stores that have come to a territory since. */
-  COPIES: [] as { territory_id: string | null; payouts: unknown; copied: boolean }[],
+  /** What somebody has copied for the bank. */
+  COPIES: [] as Copied[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */

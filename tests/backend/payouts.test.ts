@@ -10,6 +10,7 @@ import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
 import { readCopies, readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
+import type { Copied } from '../../public/spiffs/state.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
 
@@ -117,9 +118,10 @@ describe('what the bank has had', () => {
     const { id: distributor_id } = await aDistributor(backend)
     north = await aTerritory(backend, distributor_id)
     south = await aTerritory(backend, distributor_id)
-    const rep = (territory_id: string) => backend.login({ role: 'fieldhand', distributor_id, territory_id })
-    const admin = () => backend.login({ role: 'distributor_admin', distributor_id })
-    ;[rae, sam, ann, bob] = await Promise.all([rep(north.id), rep(south.id), admin(), admin()])
+    const rep = (name: string, territory_id: string) =>
+      backend.login({ role: 'fieldhand', distributor_id, territory_id, name })
+    const admin = (name: string) => backend.login({ role: 'distributor_admin', distributor_id, name })
+    ;[rae, sam, ann, bob] = await Promise.all([rep('Rae', north.id), rep('Sam', south.id), admin('Ann'), admin('Bob')])
     alder = await aStore(backend, north, { name: 'Alder' })
     pat = await aPerson(alder, 'Pat')
     bo = await aPerson(await aStore(backend, south, { name: 'Birch' }), 'Bo')
@@ -163,53 +165,59 @@ describe('what the bank has had', () => {
   }
   const copies = ({ client }: Login, territories: (Row | null)[], p_week: string = week) =>
     client.rpc('rn_payouts_copied', { p_week, p_lists: territories.map(one => ({ territory_id: one && one.id })) })
-  /** What somebody is told that the bank has had, with a territory's list and with others. */
+  /** Who has copied a list, as somebody is told it, and whom otherwise than they stand there now; those of other lists with the week of that list. */
   async function told({ client }: Login, { id }: Row, of: string = week) {
     const { data } = await readCopies(client, of, id)
-    const words = (isOwn: boolean) =>
-      data
-        .filter(({ copied }) => copied === isOwn)
-        .flatMap(({ payouts }) => (payouts as { name: string; amt: number }[]).map(({ name, amt }) => `${name} ${amt}`))
-        .sort()
-        .join()
-    return [words(true), words(false)]
+    return (data as unknown as Copied[])
+      .map(({ by, is_here, list_week, name, was, now }) =>
+        [by, ...(name ? [name, was, is_here ? `now ${now}` : `with ${list_week ?? 'another'}`] : [])].join(' '),
+      )
+      .sort()
   }
 
-  test('is told until the same person copies it again, whoever else has', async () => {
+  test('is told as each has copied it, whoever reads it', async () => {
     await pays(pat, 79)
     await copies(ann, [north, south, null]).throwOnError()
+    // Whoever pasted it now would pay everybody twice.
+    expect(await told(rae, north)).toEqual(['Ann'])
     await pays(pat, 129)
     await pays(await aPerson(alder, 'Late'), 5)
-    const all = () => Promise.all([rae, ann, bob].map(async one => (await told(one, north))[0]))
-    expect(await all()).toEqual(['Pat 79', 'Pat 79', 'Pat 79'])
+    await pays(await aPerson(alder, 'No card', null), 6)
+    const all = () => Promise.all([rae, ann, bob].map(one => told(one, north)))
+    const anns = ['Ann', 'Ann Late 0 now 5', 'Ann Pat 79 now 129']
+    expect(await all()).toEqual([anns, anns, anns])
     await copies(rae, [north]).throwOnError()
-    expect(await all()).toEqual(['Late 5,Pat 129', 'Pat 79', 'Pat 79'])
+    const both = [...anns, 'Rae']
+    expect(await all()).toEqual([both, both, both])
     await copies(ann, [north, south]).throwOnError()
     await copies(ann, [north, south]).throwOnError()
-    expect(await all()).toEqual(['Late 5,Pat 129', 'Late 5,Pat 129', 'Late 5,Pat 129'])
+    const same = ['Ann', 'Rae']
+    expect(await all()).toEqual([same, same, same])
+    // Whom the bank can't pay any more it has had all the same, also when the list is copied without them.
+    const card = 'update rn_account_employees set account_number = $2 where id = $1'
+    await backend.sql(card, [pat.id, null])
+    await copies(ann, [north]).throwOnError()
+    expect(await all()).toEqual([same, same, same])
+    await backend.sql(card, [pat.id, '4444 5555'])
+    expect(await all()).toEqual([same, same, same])
   })
 
   test('goes along with payouts that are moved to another week, and back, corrected or not', async () => {
     await pays(pat, 10)
-    await copies(ann, [north]).throwOnError()
+    await copies(rae, [north]).throwOnError()
     await pays(pat, 12)
     await moves(pat, week, next)
-    expect([await told(ann, north), await told(rae, north, next)]).toEqual([
-      ['', ''],
-      ['', 'Pat 10'],
-    ])
-    // Her own copy tells nobody else that it was paid before.
-    await copies(rae, [north], next).throwOnError()
-    expect([await told(rae, north, next), await told(ann, north, next)]).toEqual([
-      ['Pat 12', ''],
-      ['Pat 12', 'Pat 10'],
-    ])
+    // The office has copied neither list, and only it knows whether the bank has had the rep's.
+    expect([await told(rae, north), await told(ann, north, next)]).toEqual([[], [`Rae Pat 10 with ${week}`]])
+    await copies(ann, [north], next).throwOnError()
+    const both = ['Ann', `Rae Pat 10 with ${week}`]
+    expect([await told(ann, north, next), await told(rae, north, next)]).toEqual([both, both])
     await pays(pat, 3, last)
-    await copies(ann, [north], last).throwOnError()
+    await copies(rae, [north], last).throwOnError()
     await moves(pat, next, last)
-    expect([await told(ann, north, last), await told(ann, north, next)]).toEqual([
-      ['Pat 13', ''],
-      ['', ''],
+    expect([await told(rae, north, last), await told(rae, north, next)]).toEqual([
+      [`Ann Pat 12 with ${next}`, 'Rae', 'Rae Pat 13 now 15'],
+      [],
     ])
   })
 
@@ -217,32 +225,15 @@ describe('what the bank has had', () => {
     await pays(pat, 10)
     await copies(ann, [north]).throwOnError()
     await pays(pat, 7, next)
+    await copies(rae, [north], next).throwOnError()
     await moves(pat, next, week)
+    expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 10 now 17', `Rae Pat 7 with ${next}`])
     await moves(pat, week, next, 7)
-    expect([await told(ann, north), await told(ann, north, next)]).toEqual([
-      ['Pat 10', ''],
-      ['', ''],
-    ])
+    expect([await told(bob, north), await told(bob, north, next)]).toEqual([['Ann'], ['Rae']])
     await copies(ann, [north], next).throwOnError()
     await moves(pat, next, week)
     await moves(pat, week, next, 7)
-    expect([await told(ann, north), await told(ann, north, next)]).toEqual([
-      ['Pat 10', ''],
-      ['Pat 7', ''],
-    ])
-  })
-
-  test('is told once of each, as whoever reads it has copied it', async () => {
-    await pays(pat, 79)
-    await copies(ann, [north]).throwOnError()
-    await pays(pat, 129)
-    await copies(rae, [north]).throwOnError()
-    await moves(pat, week, next)
-    expect(await Promise.all([ann, rae, bob].map(one => told(one, north, next)))).toEqual([
-      ['', 'Pat 79'],
-      ['', 'Pat 129'],
-      ['', 'Pat 129'],
-    ])
+    expect([await told(bob, north), await told(bob, north, next)]).toEqual([['Ann'], ['Ann', 'Rae']])
   })
 
   test('is told also when its person has been taken off the store’s people', async () => {
@@ -250,7 +241,7 @@ describe('what the bank has had', () => {
     await copies(ann, [north]).throwOnError()
     await pays(pat, 0)
     await rae.client.from('rn_account_employees').delete().eq('id', pat.id).throwOnError()
-    expect(await told(ann, north)).toEqual(['Pat 10', ''])
+    expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 10 now 0'])
   })
 
   test('goes along with a store that is moved', async () => {
@@ -258,15 +249,10 @@ describe('what the bank has had', () => {
     await pays(bo, 5)
     await copies(rae, [north]).throwOnError()
     await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
-    expect([await told(sam, south), await told(rae, north)]).toEqual([
-      ['', 'Pat 20'],
-      ['', ''],
-    ])
+    const raes = ['Rae Pat 20 with another']
+    expect([await told(sam, south), await told(ann, south), await told(rae, north)]).toEqual([raes, raes, []])
     await copies(sam, [south]).throwOnError()
-    expect([await told(sam, south), await told(rae, north)]).toEqual([
-      ['Bo 5,Pat 20', ''],
-      ['', ''],
-    ])
+    expect([await told(sam, south), await told(rae, north)]).toEqual([[...raes, 'Sam'], []])
   })
 
   test('is what the database knows, whatever a page sends', async () => {
@@ -283,9 +269,8 @@ describe('what the bank has had', () => {
       await send(rae, { territory_id: null, payouts: [null] }),
       await send(rae, { territory_id: north.id, total: 17, payouts: [{ key: 'Bo', payee: bo.id, amt: 5 }] }),
     ]).toEqual(['That territory is outside your reach.', changed, undefined, undefined, undefined])
-    expect(await readCopies(ann.client, '2027-01-01')).toMatchObject({ error: null, data: [{ payouts: [] }] })
-    expect((await readCopies(ann.client, week)).data).toMatchObject([
-      { territory_id: north.id, copied: true, payouts: [{ payee: pat.id, amt: 10 }] },
-    ])
+    expect(await readCopies(ann.client, '2027-01-01')).toMatchObject({ error: null, data: [] })
+    await pays(pat, 11)
+    expect(await told(ann, north)).toEqual(['Rae', 'Rae Pat 10 now 11'])
   })
 })

@@ -32,10 +32,10 @@ beforeEach(async () => {
   await pays(run, cy, 0.75, { method: 'cash', paid_for: 'token', colour: 'orange', qty: 3 })
 })
 
-const aPerson = (name: string, kind: string, account_number: string | null) =>
+const aPerson = (name: string, kind: string, account_number: string | null, store = alder) =>
   aRow(site.backend, 'rn_account_employees', {
     distributor_id,
-    account_id: alder.id,
+    account_id: store.id,
     name,
     kind,
     account_number,
@@ -63,6 +63,9 @@ const rows = (selector: string) =>
     .locator(`${selector} > tr:visible`)
     .allInnerTexts()
     .then(texts => texts.map(text => text.replace(/\s+/g, ' ').trim()))
+/** What the list says, whatever day the database had when it was copied. */
+const told = async (on: Page = page, card = '#cPaste') =>
+  (await wordsOn(on, card)).replace(/ on \w+day, [\d/]+/g, ' on Friday')
 const submitted = () => words('#cPaste .totals .figures:last-child')
 const enter = async (device = {}) => {
   page = await open('spiffs.html', { who: rep, now, permissions: ['clipboard-read', 'clipboard-write'], ...device })
@@ -206,10 +209,23 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await site.backend.sql('update rn_spiff_lines set paid = 7.5 where employee_id = $1', [amy.id])
   await site.backend.sql('delete from rn_spiff_lines where employee_id = $1', [bo.id])
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  const changed = 'Changed since this list was copied: Amy Lee at Alder Ford from $6.00 to $7.50, Bo Ray at Alder Ford'
-  await settles(() => words('#cPaste')).toContain(`${changed} from $19.00 to $0.00.`)
+  const copied = 'You copied this list on Friday.'
+  const changed = `${copied} Changed since: Amy Lee at Alder Ford $6.00 (now $7.50), Bo Ray at Alder Ford $19.00 (now $0.00).`
+  await settles(told).toContain(`${changed} If the bank has had such a list`)
+  // It is needed while they paste, also when they come back to look.
   await button.click()
-  await settles(() => words('#cPaste')).not.toContain('Changed since')
+  await settles(() => button.innerText()).toBe('Copied')
+  expect(await told()).toContain(changed)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const had = 'If the bank has had such a list, paste only what it has not had.'
+  await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
+  await page.reload()
+  await settles(told).toContain(`${copied} ${had}`)
+  expect(await told()).not.toContain('Changed since')
 })
 
 test('what the bank gets is what is noted of it: changed in the same moment, the list is not copied', async () => {
@@ -240,54 +256,68 @@ test('payouts that were moved or taken off after their list was copied are no ne
   await page.locator('#rnConfYes').click()
   await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/09/2026')
   await page.getByTitle('The week after').click()
-  await settles(() => words('#cPaste')).toContain('Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.')
+  await settles(told).toContain(
+    'You copied the list of the week ending 10/09/2026 on Friday: Amy Lee at Alder Ford $8.00, Bo Ray at Alder Ford $15.00.',
+  )
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
   await site.backend.sql('delete from rn_spiff_lines where run_id = $1', [run.id])
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await settles(() => words('#cPaste')).toMatch(
-    /Amy Lee at Alder Ford from \$8.00 to \$0.00.*Nothing was paid in the week/,
+    /Amy Lee at Alder Ford \$8.00 \(now \$0.00\).*Nothing was paid in the week/,
   )
 })
 
-test('the office is told what has changed since it copied the list, also when the rep has copied it meanwhile', async () => {
+test('the office is told what has changed since it copied the list, and whether the rep has copied it meanwhile', async () => {
   await enter()
-  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann Day' })
   const office = await open('spiffs.html', { who: admin, now, permissions: ['clipboard-read', 'clipboard-write'] })
   const copied = async (on: Page) => {
     await on.locator('.go:visible').click()
     await settles(() => on.locator('.go:visible').innerText()).toMatch(/^Copied/)
   }
   const comesBack = (on: Page) => on.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  const changed = 'Changed since this list was copied: Amy Lee at Alder Ford from $8.00 to $129.00.'
+  const changed = 'copied this list on Friday. Changed since: Amy Lee at Alder Ford $8.00 (now $129.00).'
   await copied(office)
+  await comesBack(page)
+  await settles(told).toContain('Ann Day copied this list on Friday. If the bank has had such a list')
   await site.backend.sql('update rn_spiff_lines set paid = 129 where employee_id = $1', [amy.id])
   await comesBack(page)
-  await settles(() => words('#cPaste')).toContain(changed)
+  await settles(told).toContain(`Ann Day ${changed}`)
   await copied(page)
   await comesBack(page)
   await comesBack(office)
-  await settles(() => wordsOn(office, '#cOrgPay')).toContain(changed)
-  expect(await words('#cPaste')).not.toContain('Changed since')
+  await settles(() => told(office, '#cOrgPay')).toContain(`You ${changed} Rae Lund copied this list on Friday. If`)
+  const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
+  const birch = await aStore(site.backend, south, { name: 'Birch Kia' })
+  await pays(await aRun(week, birch), await aPerson('Di Poe', 'advisor', '1111', birch), 4)
+  await office.reload()
+  await settles(() => told(office, '#cOrgPay')).toContain('Rae Lund copied the list of North on Friday. If')
+  // Most of a week is counted after somebody has looked it over: that hides nothing else.
+  for (let i = 0; i < 12; i++) await pays(run, await aPerson(`New ${i}`, 'advisor', '2222'), 3)
+  await office.reload()
+  await settles(() => told(office, '#cOrgPay')).toContain(
+    'Rae Lund copied the list of North on Friday. Changed since: 12 payouts',
+  )
 })
 
-test('whoever takes a store over reads whom the bank has had with the list of its old territory', async () => {
+test('whoever takes a store over reads who has copied its people with the list of its old territory', async () => {
   await enter()
   const button = page.locator('#cPaste .go')
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
   const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
   const sam = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
-  // As they have been with the bank, they are none that are new since this one was copied.
   await sam.client
     .rpc('rn_payouts_copied', { p_week: week, p_lists: [{ territory_id: south.id, total: 0 }] })
     .throwOnError()
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   page = await open('spiffs.html', { who: sam, now })
-  await settles(() => words('#cPaste')).toContain(
-    'Copied already with another list, of the week or the territory where they were then: Amy Lee at Alder Ford, $8.00, Bo Ray at Alder Ford, $15.00.',
+  // Whether that list went to the bank, and so whether these are still to be paid, is for him to find out.
+  await settles(told).toContain(
+    'Rae Lund copied another list on Friday: Amy Lee at Alder Ford $8.00, Bo Ray at Alder Ford $15.00. ' +
+      'You copied this list on Friday. Changed since: Amy Lee at Alder Ford $0.00 (now $8.00), Bo Ray at Alder Ford $0.00 (now $15.00).',
   )
-  expect(await words('#cPaste')).not.toContain('Changed since')
 })
 
 test('a run moves whole, unless somebody has changed it since it was read', async () => {

@@ -2,14 +2,13 @@
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
-import { changedNote, setLists } from './copies.ts'
+import { copiedNote, setLists } from './copies.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
 import { filedNote, heldNote, pasteTable } from './table.ts'
 
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
-  const lists = [{ territory_id: page.TERR!.id, rows }]
-  setLists(lists)
+  setLists([{ territory_id: page.TERR!.id, rows }])
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   const figure = (words: string, amount: number) => html`<span>${words} <b>${money(amount)}</b></span>`
   return html`<div class="head">
@@ -18,7 +17,7 @@ function pasteCard(week: string): Markup {
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
       <p class="sub">One line per person per type. Copies as tab-separated, ready to paste.</p>
     </div>
-    ${filedNote(page.LINES, week)}${changedNote(lists)}
+    ${filedNote(page.LINES, week)}${copiedNote()}
     <div class="scroll">${pasteTable(rows, week)}</div>
     <div class="totals">
       <div class="figures">
@@ -35,7 +34,7 @@ function noneWords(week: string): Markup {
   if (!page.ACCTS.length && !page.MYTERRS.some(({ id }) => id === page.TERR?.id))
     return html`<p>Your login sees no accounts of this territory.</p>`
   if (page.UNREAD.includes('the accounts')) return html`<p>No payouts of the accounts known here.</p>`
-  return html`${changedNote([{ territory_id: page.TERR!.id, rows: [] }])}
+  return html`${copiedNote()}
     <p>Nothing was paid in the week ending <b>${usDate(week)}</b>.</p>
     <p class="muted">Counts are entered on an account's Incentives card and appear here once they are saved.</p>`
 }

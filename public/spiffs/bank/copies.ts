@@ -1,12 +1,9 @@
-// What of a week somebody has copied for the bank, and what has become of it since.
+// Who has copied a week's payouts for the bank before, and what has changed since.
 import { client } from '../../page/index.ts'
-import { money, sum, toCents } from '../../session/index.ts'
-import { grouped, html, type Markup } from '../../theme/index.ts'
-import { page } from '../state.ts'
+import { money, rnToday, sum, toCents, usDate, weekDay } from '../../session/index.ts'
+import { grouped, html, listed, type Markup } from '../../theme/index.ts'
+import { nameOf, page, type Copied } from '../state.ts'
 import type { PayRow } from './rows.ts'
-
-/** One payee, type and method, as it was copied. */
-type Copied = Pick<PayRow, 'key' | 'payee' | 'name' | 'deal' | 'amt'>
 
 export interface List {
   /** None: of stores that are on no territory. */
@@ -14,65 +11,78 @@ export interface List {
   rows: PayRow[]
 }
 
-/** What can't be paid is held back from the copy. */
-const copiedOf = ({ rows }: List): Copied[] =>
-  rows.filter(({ acct }) => acct).map(({ key, payee, name, deal, amt }) => ({ key, payee, name, deal, amt }))
-
-const amountOf = (rows: Pick<PayRow, 'amt'>[]) => toCents(sum(rows.map(({ amt }) => amt)))
-
 /** What is copied next. */
 let shown: List[] = []
 export const setLists = (lists: List[]): void => {
   shown = lists
 }
 
+/** What stood here when it was copied last: whoever comes back from pasting still needs it. */
+let before = { week: '', told: [] as Copied[] }
+
 /** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
 export async function noteCopy(): Promise<string | null> {
-  const p_lists = shown.map(({ territory_id, rows }) => ({ territory_id, total: amountOf(rows) }))
-  const { error } = await client.rpc('rn_payouts_copied', { p_week: page.WEEK, p_lists })
-  if (!error) document.getElementById('changedSince')?.remove()
+  const p_lists = shown.map(({ territory_id, rows }) => ({
+    territory_id,
+    total: toCents(sum(rows.map(row => row.amt))),
+  }))
+  const { WEEK, COPIES } = page
+  const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
+  // Pressed once more, it takes nothing away from what they are pasting.
+  const isAgain = before.week === WEEK && !COPIES.some(one => one.is_own && one.name !== null)
+  if (!error && !isAgain) before = { week: WEEK, told: COPIES }
   return error && error.message
 }
 
-type Copies = typeof page.COPIES
+const copyOf = ({ by, is_own, at, is_here, list_week }: Copied): string =>
+  JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
-const bankHad = (copies: Copies) => copies.flatMap(({ payouts }) => payouts as Copied[])
-
-/** Who gets another amount by now than the bank was told. Of a territory that nobody has copied nothing is said. */
-function changedSince(lists: List[], copies: Copies): (Copied & { was: number })[] {
-  const copied = new Set(copies.flatMap(one => (one.copied ? one.territory_id : [])))
-  const ofThese = <One extends Pick<List, 'territory_id'>>(all: One[]) =>
-    all.filter(one => copied.has(one.territory_id))
-  // What went with another list is no news to the bank.
-  const known = ofThese(copies).sort((a, b) => Number(a.copied) - Number(b.copied))
-  const before = new Map(bankHad(known).map(had => [had.key, had]))
-  const after = grouped(ofThese(lists).flatMap(copiedOf), ({ key }) => key)
-  return [...new Set([...before.keys(), ...after.keys()])].flatMap(key => {
-    const [had, now] = [before.get(key), after.get(key) ?? []]
-    const [was, amt] = [had?.amt ?? 0, amountOf(now)]
-    return was === amt ? [] : { ...(now[0] ?? had)!, was, amt }
-  })
+/** Of everybody's payouts a rep has copied one territory's. */
+function listWords(copy: Copied[]): string {
+  const { is_here, list_week } = copy[0]!
+  if (!is_here) return list_week ? `the list of the week ending ${usDate(list_week)}` : 'another list'
+  const places = new Set(copy.map(one => one.territory_id))
+  if (shown.every(({ territory_id, rows }) => !rows.length || places.has(territory_id))) return 'this list'
+  const all = [...page.MYTERRS, { id: null, name: 'no territory' }]
+  return `the list of ${listed(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
 }
 
-const inARow = <Row extends Copied>(rows: Row[], words: (row: Row) => Markup) =>
-  rows
-    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name))
-    .map((row, i) => html`${i > 0 && ', '}${words(row)}`)
+const payeeWords = ({ name, account_id, was, now, is_here }: Copied, i: number) =>
+  html`${i > 0 && ', '}<b>${name}</b> at ${nameOf(account_id!)} ${money(was)}${is_here && ` (now ${money(now)})`}`
 
-export function changedNote(lists: List[]): Markup {
-  const changed = changedSince(lists, page.COPIES)
-  const paid = bankHad(page.COPIES.filter(({ copied }) => !copied))
-  return html`${
-    changed.length > 0 &&
-    html`<p class="gold" id="changedSince">Changed since this list was copied: ${inARow(
-      changed,
-      ({ name, deal, was, amt }) => html`<b>${name}</b> at ${deal} from ${money(was)} to ${money(amt)}`,
-    )}. The bank may have had it as it was: see to the difference before you copy it again.</p>`
-  }${
-    paid.length > 0 &&
-    html`<p class="gold">Copied already with another list, of the week or the territory where they were then: ${inARow(
-      paid,
-      ({ name, deal, amt }) => html`<b>${name}</b> at ${deal}, ${money(amt)}`,
-    )}. The bank may have had it: take it off what you paste.</p>`
+/** Who looks a list over on a Wednesday lacks most of it by Friday: so many names would hide whatever else is said. */
+const MANY = 10
+
+function copyWords(copy: Copied[]): string {
+  const { by, is_own, at } = copy[0]!
+  return `${is_own ? 'You' : (by ?? 'Somebody')} copied ${listWords(copy)}${at ? ` on ${weekDay(rnToday(at), 'long')}` : ''}`
+}
+
+function changedHtml(copy: Copied[]): Markup {
+  const payees = copy.filter(({ name }) => name !== null)
+  const words = `${copyWords(copy)}${copy[0]!.is_here ? '. Changed since' : ''}:`
+  const names = html`${payees.map(payeeWords)}.`
+  return payees.length > MANY
+    ? html`<details class="gold"><summary>${words} ${payees.length} payouts</summary>${names}</details>`
+    : html`<p class="gold">${words} ${names}</p>`
+}
+
+function copiesHtml(told: Copied[]): Markup {
+  const copies = [...grouped(told, copyOf).values()]
+  const isSame = (copy: Copied[]) => copy.every(({ name }) => name === null)
+  const same = copies.filter(isSame)
+  return html`${copies.filter(copy => !isSame(copy)).map(changedHtml)}${
+    same.length > 0 && html`<p class="gold">${same.map(copy => `${copyWords(copy)}. `)}</p>`
   }`
+}
+
+/** Whether the bank has had any of it is for whoever reads this to know: some copy a list only to look it over. */
+export function copiedNote(): Markup | false {
+  const earlier = before.week === page.WEEK && before.told !== page.COPIES ? before.told : []
+  return (
+    page.COPIES.length > 0 &&
+    html`${copiesHtml(page.COPIES)}<p class="gold">If the bank has had such a list, paste only what it has not had.</p>${
+      earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${copiesHtml(earlier)}`
+    }`
+  )
 }

@@ -2,7 +2,7 @@
 import { scopeWords } from '../../page/index.ts'
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { changedNote, setLists } from '../bank/copies.ts'
+import { copiedNote, setLists } from '../bank/copies.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
 import { accountCell, filedNote, heldNote, nameCell, pasteTable, typeTag } from '../bank/table.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
@@ -56,8 +56,7 @@ const copyWords = (): string =>
 
 function orgPayCard(entries: Entry[], week: string): Markup {
   const rows = entries.flatMap(entry => entry.rows)
-  const lists = entries.map(({ terr, rows: own }) => ({ territory_id: terr.id, rows: own }))
-  setLists(lists)
+  setLists(entries.map(({ terr, rows: own }) => ({ territory_id: terr.id, rows: own })))
   const isLive = ({ rows: own, cash }: Entry) => own.length > 0 || cash !== 0
   return html`<div class="head">
       <h2>Payouts for processing — ${scopeWords(page)}</h2>
@@ -66,7 +65,7 @@ function orgPayCard(entries: Entry[], week: string): Markup {
       <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, in the same
         format a rep's copy produces — no territory column, because the bank file has none.</p>
     </div>
-    ${filedNote(page.LINES, week)}${changedNote(lists)}
+    ${filedNote(page.LINES, week)}${copiedNote()}
     <div class="scroll"><table id="orgPayTbl" data-nosort>
       <thead><tr>
         <th>Territory</th><th class="n">Payees</th><th class="n">Card</th><th class="n">Check</th><th class="n">Spiff</th><th class="n">OEM</th>

@@ -1,0 +1,16 @@
+import { afterAll, beforeAll } from 'vitest'
+import { playBank } from '../soak/bank.ts'
+import { isSoak, plays } from '../soak/rounds.ts'
+import { testBackend, type TestBackend } from './kit.ts'
+
+let backend: TestBackend
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+
+plays('whoever pastes a list less what they were told of it pays everybody once', {
+  first: 1,
+  count: 6,
+  play: seed => playBank(backend, seed, isSoak ? 40 : 20),
+})

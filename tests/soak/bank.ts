@@ -1,0 +1,114 @@
+// Payouts of several weeks at random: they are counted, put up and moved, stores change their territory, and the office pastes lists for the bank, less
+// what it is told there to have copied before. In the end everybody has got what they are due, once, though a rep copies the same lists to look at them.
+import { randomUUID } from 'node:crypto'
+import { sum, totOf } from '../../public/session/figures.ts'
+import type { Copied } from '../../public/spiffs/state.ts'
+import { ask } from '../backend/acts.ts'
+import type { TestBackend } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { dice } from './dice.ts'
+
+const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
+
+/** Answers how many acts there were; throws with all of them where somebody was paid twice, or not at all. */
+export async function playBank(backend: TestBackend, seed: number, steps: number): Promise<number> {
+  const throws = dice(seed)
+  const oneOf = <T>(list: readonly T[]): T => list[Math.floor(throws() * list.length)]!
+  const log: string[] = []
+
+  const { id: distributor_id } = await aDistributor(backend)
+  const territories = await Promise.all([1, 2].map(() => aTerritory(backend, distributor_id)))
+  const office = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
+  const rep = await backend.login({ role: 'sales_manager', distributor_id, territory_id: territories[0]!.id })
+  const stores = await Promise.all([0, 1, 1].map(i => aStore(backend, territories[i]!)))
+  const people = await Promise.all(
+    stores.flatMap(({ id: account_id }) =>
+      ['Pat', 'Sam'].map(name => {
+        const person = { distributor_id, account_id, name, kind: 'advisor', account_number: '5555 4444' }
+        return aRow(backend, 'rn_account_employees', person)
+      }),
+    ),
+  )
+
+  const nameOf = (person: Row | Copied) => `${person.account_id} ${person.name}`
+  const bank = new Map(people.map(person => [nameOf(person), 0]))
+
+  async function count(week: string): Promise<string> {
+    const store = oneOf(stores)
+    const { lines } = await ask(office, 'rn_spiff_week', { p_account: store.id, p_week: week })
+    const paid = people.flatMap(({ id, account_id, name }) => {
+      const before = lines.filter((line: Row) => line.employee_id === id)
+      const amount = totOf(before, 'paid') + Math.floor(throws() * 4)
+      const line = { id: randomUUID(), employee_id: id, payee_name: name, payout_type: 'Spiff', method: 'card' }
+      return account_id === store.id && amount ? { ...line, earned: amount, paid: amount } : []
+    })
+    const p_seen = [lines.map(({ id }: Row) => id)]
+    const p_run = { account_id: store.id, week_ending: week, run_date: week }
+    await ask(office, 'rn_spiff_save', { p_run, p_lines: paid, p_seen })
+    return `${store.id}: ${paid.map(line => `${line.payee_name} ${line.paid}`).join()} in ${week}`
+  }
+
+  async function move(p_week: string): Promise<string> {
+    const runs = office.client.from('rn_spiff_runs').select('*, rn_spiff_lines(id)').neq('week_ending', p_week)
+    const { data } = await runs.order('id').throwOnError()
+    if (!data.length) return 'nothing to move'
+    const { id, week_ending, updated_at, account_id, rn_spiff_lines: lines } = oneOf(data)
+    const all = lines.map(({ id: line }: Row) => line)
+    const some = throws() < 0.5 ? 1 : all.length
+    const to = { p_run: id, p_seen: updated_at, p_lines: all.slice(0, some), p_stay: all.slice(some), p_week }
+    await ask(office, 'rn_spiff_move', to)
+    return `${account_id}: ${some} of ${all.length} from ${week_ending} to ${p_week}`
+  }
+
+  async function give(): Promise<string> {
+    const [{ id }, to] = [oneOf(stores), oneOf(territories)]
+    await office.client.from('accounts').update({ territory_id: to.id }).eq('id', id).throwOnError()
+    return `${id} to ${to.id}`
+  }
+
+  /** A list goes to the bank less what the office has copied of it before. */
+  async function paste(p_week: string, place: Row): Promise<string> {
+    const told = (await ask(office, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
+    const paid = await backend.sql(
+      `select l.account_id, payee_name as name, sum(paid)::float as now from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
+       join accounts a on a.id = l.account_id where a.territory_id = $1 and week_ending = $2 group by 1, 2`,
+      [place.id, p_week],
+    )
+    const list = `${p_week} ${place.id}`
+    const mine = told.filter(one => one.is_own)
+    // Whom it doesn't name stands there as it was copied.
+    const isCopied = mine.some(one => one.name === null)
+    for (const person of people.map(nameOf)) {
+      const own = mine.filter(one => nameOf(one) === person)
+      const now = paid.find(one => nameOf(one) === person)?.now ?? 0
+      const rest = sum([now, ...own.map(({ was }) => -was)])
+      // Nobody takes money back from a bank.
+      if (rest < 0) throw new Error(`${person} stands with ${now} in ${list}, and ${-rest} more were copied.`)
+      if (own.length || !isCopied) bank.set(person, bank.get(person)! + rest)
+    }
+    await ask(office, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: place.id }] })
+    return `${list} pasted`
+  }
+
+  async function look(p_week: string): Promise<string> {
+    await ask(rep, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: territories[0]!.id }] })
+    return `${p_week} copied by the rep`
+  }
+
+  const acts = [count, count, move, move, move, give, look, (week: string) => paste(week, oneOf(territories))]
+  try {
+    for (let i = 0; i < steps; i++) log.push(await oneOf(acts)(oneOf(weeks)))
+    for (const week of weeks) for (const place of territories) log.push(await paste(week, place))
+    const due = await backend.sql(
+      'select account_id, payee_name as name, sum(paid)::float as paid from rn_spiff_lines where distributor_id = $1 group by 1, 2',
+      [distributor_id],
+    )
+    for (const [name, got] of bank) {
+      const paid = due.find(one => nameOf(one) === name)?.paid ?? 0
+      if (got !== paid) throw new Error(`${name} is due ${paid}, and the bank has paid ${got}.`)
+    }
+  } catch (error) {
+    throw new Error([...log, String(error)].join('\n'), { cause: error })
+  }
+  return steps
+}
