@@ -27,12 +27,12 @@ beforeEach(async () => {
 })
 
 /** Somebody's week as the card saves it: what was turned in stays, and a correction is paid on top. */
-async function count(week: string, paid: number, method = 'cash'): Promise<void> {
-  const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: week })
+async function count(week: string, paid: number, method = 'cash', by = rep): Promise<void> {
+  const { lines } = await ask(by, 'rn_spiff_week', { p_account: store.id, p_week: week })
   const some = (isClaimed: boolean): Row[] => lines.filter((line: Row) => !!line.claimed_on === isClaimed)
   const more = paid - some(true).reduce((sum, line) => sum + line.paid, 0)
   const line = { id: randomUUID(), payee_name: 'Pat', payout_type: 'Spiff', qty: 1, method, paid: more }
-  const saved = await ask(rep, 'rn_spiff_save', {
+  const saved = await ask(by, 'rn_spiff_save', {
     p_run: { account_id: store.id, week_ending: week, run_date: week },
     p_lines: more ? [line] : [],
     p_seen: [some(false).map(({ id }) => id)],
@@ -183,6 +183,15 @@ test('whoever leaves a territory is owed what they kept there, and all of it onc
   await move(bo, territory_id)
   await move(rep, null)
   expect(await left(rep)).toEqual([[8], 5, 1, true])
+  // Sheets of earlier versions name nobody, and the office may have turned in the last one.
+  const asItWas = await backend.sql('select id, kept_by from rn_week_checkins where territory_id = $1', [territory_id])
+  await backend.sql('update rn_week_checkins set kept_by = null where territory_id = $1', [territory_id])
+  const before = { distributor_id, territory_id, submitted_by: admin.id, submitted_at: '2026-08-29T15:00:00Z' }
+  const { id: oldest } = await aRow(backend, 'rn_week_checkins', { ...before, week_ending: '2026-08-28' })
+  expect(await left(rep)).toEqual([[20, 8], 5, 1, true])
+  await backend.sql('delete from rn_week_checkins where id = $1', [oldest])
+  for (const { id, kept_by } of asItWas)
+    await backend.sql('update rn_week_checkins set kept_by = $2 where id = $1', [id, kept_by])
   const scope = {
     person_id: rep.id,
     role: 'fieldhand',
@@ -214,6 +223,42 @@ test('cash that nobody has claimed moves with its store, past the weeks that are
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   const payouts = await backend.sql('select week_ending::text from rn_sheet_payouts where account_id = $1', [store.id])
   expect(payouts).toEqual([{ week_ending: third }])
+})
+
+test('cash stays with whoever laid it out, also in a week that is reopened after its store has left', async () => {
+  await count(first, 7)
+  expect(await turnIn(first, 7)).toBe('closed')
+  const south = await aTerritory(backend, distributor_id)
+  const sam = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  await reopen(first)
+  await count(first, 11, 'cash', sam)
+  const stands = () =>
+    backend.sql(
+      `select to_char(week_ending, 'MM/DD') as on, paid::float from rn_sheet_payouts where account_id = $1 order by 1, 2`,
+      [store.id],
+    )
+  const each = [
+    { on: '09/04', paid: 7 },
+    { on: '09/11', paid: 4 },
+  ]
+  expect(await stands()).toEqual(each)
+  const { runs, lines } = await ask(sam, 'rn_spiff_week', { p_account: store.id, p_week: first })
+  const p_lines = lines.map(({ id }: Row) => id)
+  const to = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: second }
+  expect([await ask(sam, 'rn_spiff_move', to), await stands()]).toEqual([null, each])
+  expect([await turnIn(first, 7), await stands()]).toEqual(['closed', each])
+})
+
+test('cash of a week that is reopened beneath a later one stays there when its store leaves', async () => {
+  await count(first, 7)
+  await count(second, 5)
+  expect([await turnIn(first, 7), await turnIn(second, 5)]).toEqual(['closed', 'closed'])
+  await reopen(first)
+  const south = await aTerritory(backend, distributor_id)
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  expect(await turnIn(first, 7)).toBe('closed')
+  expect(await sheets()).toEqual(['09/04 7  ', '09/11 5  '])
 })
 
 test('a sheet keeps what it has claimed, whatever becomes of a week that the store had before it moved', async () => {

@@ -168,8 +168,11 @@ describe('people', () => {
   })
 
   test('a name is told to colleagues, not to stores or other distributors', async () => {
-    const name = async (login: Login) => (await login.client.rpc('rn_person_name', { p_id: logins.rep!.id })).data
+    const name = async (login: Login, of = logins.rep!) =>
+      (await login.client.rpc('rn_person_name', { p_id: of.id })).data
     expect(await name(logins.driver!)).toBe('Rae')
+    // The first administrator has none and goes by the login.
+    expect(await name(logins.driver!, logins.boss)).toBe(logins.boss!.email.split('@')[0])
     expect(await name(logins.near!)).toBeNull()
     expect(await name(await backend.login({ role: 'admin', distributor_id: firm }))).toBeNull()
   })

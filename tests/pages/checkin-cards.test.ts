@@ -209,6 +209,19 @@ test("a territory's row is its own sheet, and an account takes all it did with i
     'Whole distributor 2 2 $1,000.00 $900.00 $100.00',
   ])
   expect(await rows('#orgOem')).toEqual(['North 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
+
+  // Nobody turns in what was taken in and handed out at a store that is on no territory by now.
+  await paid({ id: null, account_id: birch.id }, 40, '77')
+  await site.backend.sql('update accounts set territory_id = null where id = $1', [birch.id])
+  await page.reload()
+  const stray = (cash: string) =>
+    `Stores on no territory took in $40.00 and paid out ${cash} in cash: that stands on no sheet`
+  await settles(() => words('#salesCard')).toContain(stray('$0.00'))
+  const at = { distributor_id, account_id: birch.id }
+  const run = await aRow(site.backend, 'rn_spiff_runs', { ...at, run_date: week, week_ending: week })
+  await aRow(site.backend, 'rn_spiff_lines', { ...at, run_id: run.id, payee_name: 'Sam', method: 'cash', paid: 7 })
+  await page.reload()
+  await settles(() => words('#salesCard')).toContain(stray('$7.00'))
 })
 
 test('a longer period is broken out by week, with what was lent and lost in it', async () => {

@@ -84,6 +84,11 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
   await sold(older, { unit_price: 40 })
   await sold(first, { qty: 6, product_id: product.id, oem: true }, { kind: 'oem' })
   const [paid, next] = [await sold(first, { unit_price: 50 }), await sold(second, { unit_price: 90 })]
+  const late = await sold(
+    first,
+    { unit_price: 5 },
+    { status: 'issued', signed_on_paper: false, signed_at: null, delivered_at: null },
+  )
   const taken = { invoice_id: paid.id, method: 'check', amount: 50, received_on: first, week_ending: first }
   const payment = await aRow(backend, 'rn_payments', { ...own(), territory_id: north.id, ...taken })
   const stop = { visit_date: first, week_ending: first, outcome: 'no_sale', outcome_reason: 'Closed early' }
@@ -94,6 +99,7 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
   await turnIn(first)
   await show(first)
   const before = await words('#sheet')
+  expect(before).toContain('1 other document on this week was not signed and submitted, so it is not counted here.')
   for (const part of ['$572.40', 'Cash / check $50.00 Charge $0.00', 'Closed early', 'ADP $ $25.00'])
     expect(before).toContain(part)
 
@@ -102,6 +108,10 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
   const reopened = 'the week before is reopened'
   const acts: [what: string, act: () => PromiseLike<unknown>][] = [
     ['a price is typed over', () => boss.from('rn_price_list_items').update({ price: 120 }).eq('id', price.id)],
+    [
+      'what was not signed then is',
+      () => boss.from('rn_invoices').update({ status: 'signed', signed_on_paper: true }).eq('id', late.id),
+    ],
     [
       'the store gets another price list',
       () => boss.from('rn_account_settings').update({ price_list_id: other!.id }).eq('account_id', alder.id),
@@ -142,10 +152,11 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
   const everybody = async () => {
     await office.reload()
     await office.locator('#orgTbl').waitFor()
-    return [await wordsOn(office, '#orgTbl'), await wordsOn(office, '#orgOem')]
+    return [await wordsOn(office, '#salesCard'), await wordsOn(office, '#orgOem')]
   }
   const sums = await everybody()
   expect(sums.join()).toContain('$572.40')
+  expect(sums.join()).not.toContain('not signed and submitted, so')
   for (const [what, act] of acts) {
     const answer = (await act()) as { error?: { message: string } } | undefined
     expect(answer?.error?.message, what).toBeUndefined()

@@ -22,7 +22,7 @@ export const earned = (count: number, amount: number): string => (count ? money(
 export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
 
 /** Whether cash and card stand apart: only where some of it is the one and some the other. */
-export function isSplit(group: Counted): boolean {
+function isSplit(group: Counted): boolean {
   const saved = spiff.LINES.filter(line => line.staff_group === group && line.column_id)
   const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]
   return new Set(methods.map(method => method === 'cash')).size > 1

@@ -106,7 +106,8 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     ),
     ...names,
     // Who is on none shows where something was sold or paid.
-    ORGDATA: entries && entries.filter(({ terr, R }) => terr.id || R.rows.length || R.orphanPaid.length),
+    ORGDATA:
+      entries && entries.filter(({ terr, R, d }) => terr.id || R.rows.length || R.orphanPaid.length || d.pays.length),
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...unread],
   }
 }

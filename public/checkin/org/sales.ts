@@ -3,7 +3,8 @@ import { scopeWords } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
-import { sum, totOf } from '../figures.ts'
+import { money, sum, totOf } from '../figures.ts'
+import { cashOf } from '../period/sums.ts'
 import { salesRowsHtml } from '../sales/table.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { allName, sheetCell, terrLink } from './cells.ts'
@@ -47,17 +48,29 @@ function footHtml(entries: OrgEntry[]): Markup {
   </tr></tfoot>`
 }
 
+/** What was taken in and handed out at stores without a territory: nobody turns that in. */
+function strayHtml(entries: OrgEntry[]): Markup | false {
+  const stray = entries.find(({ terr }) => !terr.id)?.d
+  const [taken, tokens] = stray ? [totOf(stray.pays, 'amount'), cashOf(stray)] : [0, 0]
+  return (
+    (taken !== 0 || tokens !== 0) &&
+    html` <span class="gold">Stores on no territory took in ${money(taken)} and paid out ${money(tokens)} in cash: that stands on no sheet until they
+      are moved into one.</span>`
+  )
+}
+
 function aboutHtml(entries: OrgEntry[]): Markup {
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
   const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
+  // What was left out of a turned-in sheet may be signed by now.
   const open = totOf(
-    entries.map(({ R }) => R),
+    entries.flatMap(({ d, R }) => (d.isKept ? [] : R)),
     'notCounted',
   )
   const [is, it] = open === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<p class="sub">Only completed invoices — signed and submitted.
     ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working.length} check-in sheets turned in.`}
-    ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}</p>`
+    ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}${strayHtml(entries)}</p>`
 }
 
 const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — ${scopeWords(page)}</h2>

@@ -58,13 +58,15 @@ function salesCard(data: PeriodReading, week: string): Markup {
   const { rows, notCounted, internal } = sales
   const span = pWord(page.PER!)
   const isWhole = !sources.some(what => data.unread.includes(what))
-  const [is, it] = notCounted === 1 ? ['is', 'it is'] : ['are', 'they are']
+  const isOne = notCounted === 1
+  // What a turned-in sheet has left out may be signed by now.
+  const [is, are] = data.isKept ? ['was', 'were'] : ['is', 'are']
   page.PACK = packOf(data, sales)
   return html`<h2>Sales this ${span}</h2>
     <p class="sub">Only completed invoices — signed and submitted.${
       notCounted > 0 &&
       html` <span class="gold">${counted(notCounted, 'other document')} on
-      this ${span} ${is} not signed and submitted, so ${it} not counted here.</span>`
+      this ${span} ${isOne ? is : are} not signed and submitted, so ${isOne ? 'it is' : 'they are'} not counted here.</span>`
     }${thrownAwayHtml(internal)}</p>
     ${
       page.PACK.length > 0 &&

@@ -86,7 +86,7 @@ async function agreesToLeaveOut(): Promise<boolean> {
 /** After a save without an answer nobody knows what stands there. */
 const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean> =>
   rnConfirm(
-    `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} come off the payout list.`,
+    `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} ${lines === 1 ? 'comes' : 'come'} off the payout list.`,
   )
 
 /** A correction by hand leaves on record which report the week came from: the same one again would pay it twice. */
