@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { wholeDay } from './kit.ts'
+import { settles, wholeDay } from './kit.ts'
 import { gate } from './line.ts'
 import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
@@ -184,6 +184,10 @@ describe('a pricing matrix and corporate prices', () => {
     expect(await text('tabs')).toContain('the manufacturer bills 1 part — no prices found')
     await read(oem('Price'), { pricing: true })
     expect(await text('tabs')).toContain('corporate OEM pricing for 1 part')
+    await page.getByLabel('Include pricing').uncheck()
+    await settles(() => text('tabs')).toContain('the manufacturer bills 1 part — their prices are not imported')
+    await page.getByLabel('Include pricing').check()
+    await previewed()
     expect(await text('summary')).toContain('“Price” (OEM Master)')
     await applied()
     expect(await ofToday()).toMatchObject([{ list: 'Group A', price: 8.25, source: 'oem' }])

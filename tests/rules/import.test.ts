@@ -127,7 +127,7 @@ test.each<[string, string[], Record<string, number>, number?]>([
   ['a plain part number only where no other heading names it', ['Part Number', 'SKU'], { part_no: 1 }],
   ['cases', ['item', 'cases', 'qty / Case', 'case count'], { part_no: 0, case_qty: 2 }],
 ])('columns: %s', (_, headings, at, alternate) => {
-  const columns = columnsOf(headings, true)
+  const columns = columnsOf(headings, '2026-09-25')
   expect(Object.fromEntries(columns.at)).toEqual(at)
   expect(columns.alternate).toBe(alternate)
 })
@@ -250,9 +250,24 @@ describe('a workbook', () => {
     [['SKU', 'Part Cost Less Incentive', 'Cost'], ['115', 7, 8], 8, 'Cost'],
     [['SKU', 'Jan 2026 Part Cost', 'Part Price'], ['115', 7, 99], 7, 'Jan 2026 Part Cost'],
     [['SKU', 'Part Price'], ['115', 99], undefined, 'no cost column found'],
+    [['SKU', '2027 Price', 'Part Price'], ['115', 7, 99], 7, '2027 Price'],
+    [['SKU', '2025 Price', '2026 Price', '2027 Price'], ['115', 5, 6, 7], 6, '2026 Price'],
+    [['SKU', '2027 Price', '2026 Cost'], ['115', 99, 6], 6, '2026 Cost'],
+    [['SKU', 'Jan 2027 Part Cost', 'Jan 2026 Part Cost'], ['115', 7, 6], 6, 'Jan 2026 Part Cost'],
   ])('prices a matrix by %j', (headings, row, price, rule) => {
     const { lists, notes } = read({ G: [headings, row] })
     expect([lists.get('G')!.get('115')!.price, notes.priceRule.get('G')]).toEqual([price, rule])
+  })
+
+  test('that has prices of two years is read by the day from which they count', () => {
+    const both = [
+      ['SKU', '2026 Cost', '2027 Cost'],
+      ['115', 6, 7],
+    ]
+    const prices = ['2026-12-20', '2027-01-04'].map(
+      priceFrom => read({ G: both }, { priceFrom }).lists.get('G')!.get('115')!.price,
+    )
+    expect(prices).toEqual([6, 7])
   })
 
   test('reads a matrix’s spellings as the catalogue’s own when one product answers', () => {
@@ -293,6 +308,28 @@ describe('a workbook', () => {
     ])
     expect([products.get('B1')!.case_qty, products.get('C1')!.description]).toEqual([24, 'Cleaner'])
     expect(notes.unread).toEqual(['West row 3: Prices valid until 12/31', 'West row 8: Minimum order 500'])
+  })
+
+  test('leaves out what a further table heads in words that nobody knows, and names it', () => {
+    const first = ['Item', 'Description', 'Price', 'Case Qty']
+    const below = (headings: string[], row: Cell[]) => {
+      const { lists, notes } = read({ West: [first, ['A1', 'a', 6, 12], headings, row] })
+      return [lists.get('West')!.get('B1')!.price, ...notes.renamed]
+    }
+    for (const heading of ['Unit Price', 'Retail', 'UPC'])
+      expect(below(first.with(2, heading), ['B1', 'b', 99, 24])).toEqual([
+        undefined,
+        `West has “${heading}” and no “Price”`,
+      ])
+    for (const price of ['Price', '2027 Price', '2027 Cost'])
+      expect(below(['Item', 'Description', 'Retail', price], ['B1', 'b', 99, 8])).toEqual([
+        8,
+        'West has “Retail” and no “Case Qty”',
+      ])
+    expect(read({ West: [['Item', 'Unit Price']] }).notes.prices.get('West')).toEqual({
+      read: null,
+      others: ['Unit Price'],
+    })
   })
 
   test('takes corporate prices from the newest column and tags their products', () => {

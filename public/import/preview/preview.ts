@@ -22,6 +22,7 @@ function sums(parsed: Parsed): Sum[] {
   const kits = [...products.values()].filter(product => product.is_kit)
   const priced = members.filter(({ price }) => typeof price === 'number').length
   const columns = grouped([...notes.prices], ([, { read }]) => read)
+  columns.delete(null)
   const effect =
     priceFrom === BASELINE_FROM
       ? html`<span class="pill gold">baseline — overwrites in place</span>`

@@ -8,7 +8,9 @@ import { askTwins, meanOnFile } from './twins.ts'
 const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
 function oemSentence(n: number): string {
-  const figures = [...page.PARSED!.oem.values()].flatMap(({ price, incentive }) => [price, incentive])
+  const { oem, withPricing } = page.PARSED!
+  const figures = [...oem.values()].flatMap(({ price, incentive }) => [price, incentive])
+  if (!withPricing) return `the manufacturer bills ${parts(n)} — their prices are not imported`
   return figures.some(figure => typeof figure === 'number')
     ? `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
     : `the manufacturer bills ${parts(n)} — no prices found, under “Dealer cost from …” or “Price”`

@@ -24,7 +24,8 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
   const { ended, unpaid } = plan ?? { ended: [], unpaid: [] }
-  const { unread, prices, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
+  const { unread, prices, renamed, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } =
+    notes
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous
@@ -41,9 +42,12 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
       html`<b>${counted(unpaid.length, 'part loses', 'parts lose')} an incentive</b>, because its cell is blank: ${unpaid.join(', ')}`,
     ...[...prices].flatMap(([list, { read, others }]) =>
       others.length && !matrix.includes(list)
-        ? html`<b>${list}: the price is read from “${read}”</b>. ${listed(others.map(other => `“${other}”`))} could be meant, too`
+        ? html`<b>${list}: ${read === null ? 'no price is read' : `the price is read from “${read}”`}</b>.
+          ${listed(others.map(other => `“${other}”`))} could be meant${read === null ? ': call it “Price”' : ', too'}`
         : [],
     ),
+    renamed.size &&
+      html`<b>Further tables have headings that nobody knows</b>, and what stands there is left out: ${[...renamed].join('; ')}`,
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,
     history.length && html`Left alone as history, not loaded: ${history.join(', ')} — a tab named for an earlier year`,
     ...matrix.map(

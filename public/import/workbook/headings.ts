@@ -18,6 +18,7 @@ export const HDR = {
   price_net: /^part cost less incentive$/i,
   price_inv: /^(\d{4}\s+)?part cost on invoice$/i,
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
+  price_year: /^([a-z]{3}\s+)?\d{4}\s+price$/i,
 }
 
 /** A dealer's own number may be called so as well: it counts where no other heading names the part. */
@@ -28,7 +29,8 @@ export const SKU_HDR = /^(product )?sku$/i
 
 export type Key = keyof typeof HDR
 
-const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
+/** The first of these that a tab has. */
+export const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain', 'price_year']
 
 /** A price counts as one, whichever heading it stands under. */
 export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
@@ -43,40 +45,56 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
   return { headings: Array.from({ length: width }, (_, i) => textIn(rows[at]?.[i])), from: at + 1 }
 }
 
-const keyOf = (heading: string): Key | undefined => (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
+export const keyOf = (heading: string): Key | undefined =>
+  (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
 
 /**
  * The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. What it doesn't
  * name stands where it stood.
  */
 export function headingsFrom(row: Cell[], headings: string[]): string[] | null {
-  const texts = row.map(textIn)
-  const named = new Set(texts.map(keyOf))
+  const texts = headings.map((_, i) => textIn(row[i]))
+  const kindOf = (heading: string) => {
+    const key = keyOf(heading)
+    return key && columnKind(key)
+  }
+  const named = new Set(texts.map(kindOf))
   const isHead = named.has('part_no') && texts.filter(keyOf).length > 1
-  const isMoved = (heading: string) => !!keyOf(heading) && named.has(keyOf(heading))
+  const isMoved = (heading: string) => !!keyOf(heading) && named.has(kindOf(heading))
   return isHead ? headings.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }
 
 export interface Columns {
   at: Map<Key, number>
-  /** The heading that the price stands under, and others that could be meant. */
-  price: { read: string; others: string[] } | null
+  /** The heading that the price stands under, null without one that is known, and others that could be meant. */
+  price: { read: string | null; others: string[] } | null
   /** Where a part number stands that the first column lacks. */
   alternate: number | undefined
 }
 
-export function columnsOf(headings: string[], withPricing: boolean): Columns {
+const yearIn = (heading: string): number => Number(/\d{4}/.exec(heading)?.[0])
+
+/** Prices of several years may stand side by side, the next one's among them: the newest count that are in force by that day. */
+function isCloser(heading: string, before: string, day: string): boolean {
+  const [year, other, now] = [heading, before, day].map(yearIn) as [number, number, number]
+  return year > other ? year <= now : year < other && other > now
+}
+
+/** `priceFrom`: the day from which prices count; null without them. */
+export function columnsOf(headings: string[], priceFrom: string | null): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined
   const isNamed = headings.some(heading => HDR.part_no.test(heading) && !PLAIN.test(heading))
   for (const [i, heading] of headings.entries()) {
     const key = keyOf(heading) ?? (heading === '' && i > 0 ? 'description' : undefined)
-    if (!key || (prices.includes(key) && !withPricing)) continue
+    if (!key || (prices.includes(key) && priceFrom === null)) continue
     if (isNamed && PLAIN.test(heading)) continue
-    if (!at.has(key)) at.set(key, i)
+    const before = headings[at.get(key) ?? -1]
+    if (before === undefined || (prices.includes(key) && isCloser(heading, before, priceFrom!))) at.set(key, i)
     else if (key === 'part_no') alternate ??= i
   }
   const column = at.get(prices.find(key => at.has(key)) ?? 'price')
   const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
-  return { at, alternate, price: column === undefined ? null : { read: headings[column]!, others } }
+  const read = column === undefined ? null : headings[column]!
+  return { at, alternate, price: read === null && !others.length ? null : { read, others } }
 }

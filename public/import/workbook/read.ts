@@ -1,5 +1,5 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
-import { columnKind, columnsOf, headingsFrom, type Columns, type Key } from './headings.ts'
+import { columnKind, columnsOf, headingsFrom, keyOf, prices, type Columns, type Key } from './headings.ts'
 import { asSpelled, foldOnto, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
 import {
@@ -58,6 +58,8 @@ export interface Parsed {
     unread: string[]
     /** Which column the prices of each list come from. */
     prices: Map<string, NonNullable<Columns['price']>>
+    /** Headings of further tables that nobody knows, beside what these lack of the first one. */
+    renamed: Set<string>
     /** Parts that are the manufacturer's on file, and that the tab of corporate prices lacks. */
     untagged: string[]
     /** Part numbers repeated within a tab. */
@@ -112,6 +114,7 @@ export function readTabs(
     notes: {
       unread: [],
       prices: new Map(),
+      renamed: new Set(),
       untagged: [],
       dupes: 0,
       dates: [],
@@ -179,13 +182,17 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
   }
 }
 
-function readOem(tab: Tab, { oem, notes, withPricing }: Parsed, partOf: (written: string) => string): number {
+function readOem(
+  tab: Tab,
+  { oem, notes, withPricing, priceFrom }: Parsed,
+  partOf: (written: string) => string,
+): number {
   const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
   const price = dealerCost.lastIndexOf(true)
   // Without such a heading its prices stand where any list has them.
-  const usual = first < 0 ? columnsOf(headings, true) : null
+  const usual = first < 0 ? columnsOf(headings, priceFrom) : null
   if (withPricing && usual?.price) notes.prices.set(name, usual.price)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const [i, row] of rows.entries()) {
@@ -195,24 +202,28 @@ function readOem(tab: Tab, { oem, notes, withPricing }: Parsed, partOf: (written
     // The headings may stand below a title.
     if (part && part !== headings[0] && !isTotal(part))
       oem.set(partOf(part), {
-        price: usual?.price ? memberOf(row, usual, read).price : read.price(row[price]),
+        price: usual?.price?.read ? memberOf(row, usual, read).price : read.price(row[price]),
         incentive: read.money(row[incentive]),
       })
   }
   return oem.size
 }
 
+const quoted = (headings: string[]) => headings.map(heading => `“${heading}”`).join(', ')
+
 function readList(
   tab: Tab,
-  { products, lists, notes, seenCols, withPricing }: Parsed,
+  { products, lists, notes, seenCols, withPricing, priceFrom }: Parsed,
   fold: ReturnType<typeof foldOnto>,
   partOf: (written: string) => string,
 ): number {
-  let columns = columnsOf(tab.headings, withPricing)
+  const from = withPricing ? priceFrom : null
+  const first = columnsOf(tab.headings, from)
+  let columns = first
   const see = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
   see()
   const isMatrix = tab.kind === 'matrix'
-  if (columns.price) notes.prices.set(tab.name, columns.price)
+  if (withPricing && columns.price) notes.prices.set(tab.name, columns.price)
   if (isMatrix) {
     notes.matrix.push(tab.name)
     if (withPricing) notes.priceRule.set(tab.name, priceRule(columns, tab.headings))
@@ -222,11 +233,15 @@ function readList(
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
     // The list beside it begins under the headings of the first row, too.
-    if (i % tab.height === 0) columns = columnsOf(tab.headings, withPricing)
+    if (i % tab.height === 0) columns = first
     const again = headingsFrom(row, tab.headings)
     if (again) {
-      columns = columnsOf(again, withPricing)
+      columns = columnsOf(again, from)
       see()
+      const kinds = new Set([...columns.at.keys()].map(columnKind))
+      const lost = [...first.at].flatMap(([key, at]) => (kinds.has(columnKind(key)) ? [] : tab.headings[at] || key))
+      const unknown = row.map(textIn).filter(heading => heading && !keyOf(heading))
+      if (lost.length && unknown.length) notes.renamed.add(`${tab.name} has ${quoted(unknown)} and no ${quoted(lost)}`)
       continue
     }
     const read = readerOf(tab, i, notes)
@@ -304,8 +319,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   return { advi, tech, price: isKnown ? read.price(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }
 
-const priceColumn = ({ at }: Columns): Key | undefined =>
-  (['price', 'price_net', 'price_inv', 'price_plain'] as const).find(key => at.has(key))
+const priceColumn = ({ at }: Columns): Key | undefined => prices.find(key => at.has(key))
 
 function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)
