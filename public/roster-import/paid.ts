@@ -79,6 +79,20 @@ const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
   tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
 
+/** 0 for no amount. */
+function signOf({ amount }: Line): number {
+  const written = tidy(amount)
+  if (!/[1-9]/.test(written)) return 0
+  return /^\W*[-−(]\W*\d/.test(written) ? -1 : 1
+}
+
+/** What the bank pays out may all be below zero. What has come back stands there the other way, perhaps on a tab of its own. */
+function paymentsIn(tabs: Tab[]): Line[] {
+  const lines = linesOf(tabs, 'payments')
+  const paidOut = Math.sign(lines.reduce((sum, line) => sum + signOf(line), 0)) || 1
+  return lines.filter(line => signOf(line) !== -paidOut)
+}
+
 /** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
 function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {
   const byAccount = new Map<string, Line>()
@@ -104,7 +118,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
   }
   const accountOf = accountsIn(tabs)
   const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
-  for (const [row, line] of linesOf(tabs, 'payments').entries()) {
+  for (const [row, line] of paymentsIn(tabs).entries()) {
     const date = dateIn(line.date, line.name)
     if (!date && !writtenIn(line.date)) found.undated += 1
     if (!date || date < since) continue

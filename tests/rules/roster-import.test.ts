@@ -52,7 +52,7 @@ test('a tab is told by its headings, in its first twelve rows, and tax numbers s
   const paid = tabOf('Payments', [...blank, headings, ['Amy', card, 46_204, 12, 'Alder Ford', 'Somebody else']])
   expect([paid.kind, paid.lines]).toEqual([
     'payments',
-    [{ name: 'Amy', acct: card, date: 46_204, dealer: 'Alder Ford' }],
+    [{ name: 'Amy', acct: card, date: 46_204, amount: 12, dealer: 'Alder Ford' }],
   ])
   const contacts = tabOf('Contact Info', [
     ['Name', 'TIN (tax id)', 'Account #', 'E-mail'],
@@ -102,6 +102,24 @@ test('a person is who was paid on one account, by their latest name; a name that
   ])
   expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: [], undated: 1, unread: ['Una: #REF!'] })
 })
+
+test.each(['8.00 12.00 -8.00', '-8.00 -12.00 8.00', '(8.00) (12.00) 8.00', '-8.00 -12.00 -'])(
+  'the bank writes what it pays out as it likes, and what has come back the other way, also on a tab of its own: %s',
+  amounts => {
+    const [first, second, back] = amounts.split(' ') as [string, string, string]
+    const rows: Cell[][] = [
+      ['Amy Lee', card, '7/1/2026', first, 'Alder Ford'],
+      ['Bo Ray', other, '7/8/2026', second, 'Alder Ford'],
+    ]
+    const returned: Cell[][] = [['Cy Dunn', null, '7/9/2026', back, 'Alder Ford']]
+    for (const read of [tabs([...rows, ...returned]), [...tabs(rows), ...tabs(returned)]])
+      expect(gather(read, '', 2026).people.map(({ name }) => name)).toEqual([
+        'Amy Lee',
+        'Bo Ray',
+        ...(back === '-' ? ['Cy Dunn'] : []),
+      ])
+  },
+)
 
 test('a payout account that has lost its zeros in one row has them from another', () => {
   const whole = '0555444433332222'

@@ -63,10 +63,6 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
   const columns = columnsOf(rows[at] ?? [])
   const kind = kindOf(columns)
   if (!kind) return { name, kind, fields: [], skipped: [], lines: [] }
-  // An amount only tells what the tab is, and whether the bank has sent it back.
-  const amount = columns.get('amount')
-  const isReturned = (row: Cell[]) => amount !== undefined && /^\W*[-−(]\W*\d/.test(tidy(row[amount]))
-  columns.delete('amount')
   return {
     name,
     kind,
@@ -74,7 +70,6 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
     skipped: rows[at]!.filter(isSecret).map(tidy),
     lines: rows
       .slice(at + 1)
-      .filter(row => !isReturned(row))
       .map(row => Object.fromEntries([...columns].map(([field, column]) => [field, row[column] ?? null]))),
   }
 }
