@@ -13,12 +13,20 @@ const inside = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> =>
   return rest()
 }
 
-async function filesIn(entry: FileSystemEntry): Promise<File[]> {
-  if (entry.isFile)
-    return [await new Promise<File>((done, failed) => (entry as FileSystemFileEntry).file(done, failed))]
+const folders = new WeakMap<File, string[]>()
+
+/** What the folders are called that a file was dropped in, the innermost first. */
+export const foldersOf = (file: File): string[] => folders.get(file) ?? []
+
+async function filesIn(entry: FileSystemEntry, around: string[] = []): Promise<File[]> {
+  if (entry.isFile) {
+    const file = await new Promise<File>((done, failed) => (entry as FileSystemFileEntry).file(done, failed))
+    folders.set(file, around)
+    return [file]
+  }
   const entries = (await inside(entry as FileSystemDirectoryEntry)).filter(one => !isNobodys(one))
   entries.sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }))
-  return (await Promise.all(entries.map(filesIn))).flat()
+  return (await Promise.all(entries.map(one => filesIn(one, [entry.name, ...around])))).flat()
 }
 
 /** Folders stand for what is in them. */
@@ -26,7 +34,7 @@ async function dropped({ items, files }: DataTransfer): Promise<File[]> {
   // They are told only while the event lasts.
   const entries = [...items].flatMap(item => item.webkitGetAsEntry() ?? [])
   if (!entries.some(({ isDirectory }) => isDirectory)) return [...files]
-  return (await Promise.all(entries.map(filesIn))).flat()
+  return (await Promise.all(entries.map(entry => filesIn(entry)))).flat()
 }
 
 export function takesFiles(area: HTMLElement, picker: HTMLInputElement, take: (files: File[]) => unknown): void {

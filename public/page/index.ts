@@ -34,7 +34,7 @@ export {
   type Tone,
 } from './controls.ts'
 export { DELIVERY, isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
-export { takesFiles } from './drop.ts'
+export { foldersOf, takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { holdFocus, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'

@@ -12,9 +12,9 @@ import {
 import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from './equipment.ts'
 import { cardName, parseCard, type Card } from './runsheet/card.ts'
 import { unreadIn, type KeyOf, type Unread, type WorkBook } from './runsheet/cells.ts'
-import { parseSpiff } from './runsheet/people.ts'
+import { peopleAndAge } from './runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
-import { ageOf, type Age } from './runsheet/says.ts'
+import type { Age } from './runsheet/says.ts'
 import { parseShelf } from './runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from './runsheet/stores.ts'
 import { parseVisits } from './runsheet/visits.ts'
@@ -35,7 +35,7 @@ export interface CardReading {
   card: Card
   su: boolean
   info: boolean
-  spiff: ReturnType<typeof parseSpiff>
+  spiff: ReturnType<typeof peopleAndAge>['spiff']
   shelf: ReturnType<typeof parseShelf>
   priced: Priced
   /** Why the tab of prices gave nothing. */
@@ -64,8 +64,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
     rnVisitDateCheck(date, week, today),
   )
-  const age = ageOf(visits.ok ? visits.visits : [], file, Number(today.slice(0, 4)))
-  const spiff = parseSpiff(wb, age.year)
+  const { spiff, age } = peopleAndAge(wb, visits, file, Number(today.slice(0, 4)))
   return {
     store: over?.tab ?? null,
     name: over?.name ?? cardName(card, file),

@@ -204,6 +204,18 @@ test('each step fails alone and is named, and pressed again the import does what
   ])
 })
 
+test('a store whose settings did not land takes the card’s terms at the next try, and nobody is said to be asked', async () => {
+  await open()
+  await drop(card())
+  site.line.by(refusing('rn_account_settings', 'POST'))
+  await imported('Import finished with failures')
+  site.line.by()
+  await line('updates existing').waitFor()
+  expect(await words(page, '#cardRows')).not.toContain('asks for approval')
+  await imported()
+  expect(await stored('select terms from rn_account_settings where distributor_id = $1')).toEqual([{ terms: 'Net 30' }])
+})
+
 test('two who import the same workbook at once write each call and person once', async () => {
   await aStore(site.backend, territory, { name: 'Main Street Motors' })
   const pages: Page[] = []
@@ -482,6 +494,46 @@ test('in January last year’s cards are taken whole by one tick, or by one each
   await line('Cedar').getByRole('button', { name: "use the card's" }).click()
   expect(await imported()).toContain('Birch — its calls alone, since it is of 2026')
   expect(await rates()).toEqual([160, 150, 160])
+})
+
+/** As the browser hands over folders that are dropped. */
+const dropFolders = async (folders: Record<string, Buffer>) => {
+  await page.locator('#bulkDrop').evaluate(
+    (area, given) => {
+      const items = given.map(([folder, content]) => {
+        const file = new File([Uint8Array.from(atob(content), each => each.charCodeAt(0))], 'Main Street Motors.xlsx')
+        const entry: object = { isFile: true, name: file.name, file: (done: (one: File) => void) => done(file) }
+        const inFolder = (inside: object, name: string) => {
+          const lots = [[inside], []]
+          const createReader = () => ({ readEntries: (done: (some: object[]) => void) => done(lots.shift()!) })
+          return { isDirectory: true, name, createReader }
+        }
+        return { webkitGetAsEntry: () => folder.split('/').reduceRight(inFolder, entry) }
+      })
+      const event = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer: { items, files: [] } })
+      area.dispatchEvent(event)
+    },
+    Object.entries(folders).map(([folder, content]) => [folder, content.toString('base64')] as const),
+  )
+  await page.locator('#bulkOut > section').first().waitFor()
+}
+
+test('of a workbook without calls its folder says the year', async () => {
+  const { 'Spiffs 2026': people, ...tabs } = runsheetTabs({ calls: [], labor_rate: 160 })
+  const blank = workbook({ ...tabs, Spiffs: people! })
+  for (const [folder, rate] of [
+    ['2025', 150],
+    ['Cards 2027', 160],
+    ['2027/North', 160],
+  ] as const) {
+    await open(admin, '2027-01-08T10:00')
+    await dropFolders({ [folder]: blank, '2026': runsheetBook() })
+    await imported()
+    expect(await stored('select labor_rate::int from rn_account_settings where distributor_id = $1')).toEqual([
+      { labor_rate: rate },
+    ])
+    await stored('delete from rn_account_settings where distributor_id = $1')
+  }
 })
 
 test('whoever has left goes with this year’s workbook, unless somebody says otherwise', async () => {

@@ -9,7 +9,7 @@ import { parseShelf } from '../../public/workbook-reader/runsheet/shelf.ts'
 import { storeBooks } from '../../public/workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../public/workbook-reader/runsheet/visits.ts'
 import { runsheetBook, runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
-import { workbook, type Cells } from '../pages/workbook.ts'
+import { withColumn, workbook, type Cells } from '../pages/workbook.ts'
 
 const opened = (bytes: Buffer): Promise<WorkBook> => openWorkbook(new Blob([new Uint8Array(bytes)]), dressed)
 const tabs = (given: Record<string, Cells>) => opened(workbook(given))
@@ -149,6 +149,32 @@ describe('the shelf', () => {
     const rows: Cells = [...Array<Cells[0]>(10).fill([]), [null, '40'], [null, '50', 2, 55, 9]]
     expect(await shelfOf(rows)).toMatchObject({ items: [{ part_no: '50', size_gallons: null, retail_price: null }] })
     expect(await shelfOf(rows.slice(0, 11))).toEqual({ ok: false, why: 'Set Up Sheet lists no parts' })
+  })
+
+  describe('and the store', () => {
+    const { 'Set Up Sheet': setUp, ...others } = runsheetTabs()
+    const read = async (rows: Cells) => {
+      const book = await tabs({ ...others, 'Set Up Sheet': rows })
+      return [parseCard(book), parseShelf(book, normPart)]
+    }
+    const figures = (rows: Cells, column: number) =>
+      rows.map((row, i) => (i < 11 || row.length < 4 ? row : row.with(column - 1, 24)))
+    const headed = (rows: Cells, ...headings: string[]) =>
+      rows.with(10, [null, ...headings, null, null, null, 'Service'])
+    const inserted = withColumn(setUp!, 3)
+    const cases = figures(inserted, 3).with(10, inserted[10]!.with(2, 'Case Qty'))
+
+    test.each<[what: string, rows: Cells]>([
+      ['a column was inserted before everything', withColumn(setUp!, 1)],
+      ['a column was inserted before the parts', withColumn(setUp!, 2)],
+      ['a column was inserted before their levels', inserted],
+      ['what was inserted has a heading', cases],
+      ['two were inserted', withColumn(cases, 2)],
+      ['another column speaks of levels', headed(figures(setUp!, 4), 'Part Numbers', 'Stock', 'Reorder Level')],
+      ['another column speaks of part numbers', headed(figures(setUp!, 4), 'Part #', 'Level', 'OEM Part Number')],
+    ])('stand on it as before where %s', async (_, rows) => {
+      expect(await read(rows)).toEqual(await read(setUp!))
+    })
   })
 
   test('takes its prices from the row of each part, and its markup only where it is another', async () => {

@@ -8,7 +8,7 @@ import { openWorkbook } from '../../public/session/index.ts'
 import { fileReader } from '../../public/workbook-reader/file.ts'
 import { ageOf } from '../../public/workbook-reader/runsheet/says.ts'
 import { RN_WRITEBACK, type Context, type Visit } from '../../public/writeback-engine/index.ts'
-import { runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
+import { mainStreet, runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
 import { workbook, type Cells } from '../pages/workbook.ts'
 
 const readOn = (today: string) => fileReader({ products: [], weekEndsOn: 5, today })
@@ -60,17 +60,19 @@ const callsOf = (year: number, months = 3) => ({
   calls: Array.from({ length: months }, (_, i) => ({ date: `${year}-0${i + 1}-09`, counted: { 5068: 4 } })),
 })
 
-test.each<[what: string, file: string, days: string, year: number]>([
+test.each<[what: string, file: string, days: string, year: number, others?: string[]]>([
   ['last year’s, which went on into January', 'Any.xlsx', '2025-12-19 2025-12-30 2026-01-02', 2025],
   ['this year’s, begun in the last days of the old one', 'Any.xlsx', '2026-12-30 2027-01-05', 2027],
   ['a copy with another name', 'Any 2025 (1).xlsx', '2026-01-02 2026-01-09 2026-01-16', 2026],
   ['next year’s, begun with a copy of this one', 'Any 2028.xlsx', '2027-01-02 2027-01-09 2027-01-16', 2028],
   ['a store that is called after its street number', '2040 Elm.xlsx', '2026-01-02 2026-01-09 2026-01-16', 2026],
   ['an empty one that says its year', 'Any 2026 OLD.xlsx', '', 2026],
-  ['an empty one', 'Any.xlsx', '', 2027],
-])('how old a workbook is: %s', (_, file, days, year) => {
+  ['an empty one, whose tab of people says it', 'Any.xlsx', '', 2025, ['', 'Spiffs 2025']],
+  ['one that went on into January, with the next year’s people', 'Any.xlsx', '2026-12-19', 2026, ['Spiffs 2027']],
+  ['one that says no year, older than any that does', 'Any.xlsx', '', 0],
+])('how old a workbook is: %s', (_, file, days, year, others) => {
   const calls = days.split(' ').flatMap(visit_date => (visit_date ? { visit_date } : []))
-  expect(ageOf(calls, file, 2027).year).toBe(year)
+  expect(ageOf(calls, file, 2027, others).year).toBe(year)
 })
 
 test('of two payout accounts of a person neither is read, and both are named', async () => {
@@ -193,8 +195,96 @@ test('the calls of all its years are read, and none is written onto the tab of a
   const { Runsheet: now, ...others } = tabs
   const halves = { 'Runsheet Jan-Jun': old, '2026 Runsheet Jul-Dec': now! }
   expect(await callsIn({ ...others, ...halves })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
-  const unread = ['tab “Runsheet cont.” with 1 call (call it “Runsheet 2”)']
-  expect((await cardOf({ ...tabs, 'Runsheet cont.': old, 'Runsheet plan': now! })).visits).toMatchObject({ unread })
+  // Another counter of the same store was mostly called on the same days.
+  const { Runsheet: lane } = runsheetTabs({
+    calls: mainStreet.calls.with(1, { date: '2026-01-08', counted: { 5068: 9 } }),
+  })
+  const unread = ['cont.', 'Quick Lane'].map(more => `tab “Runsheet ${more}” with 1 call (call it “Runsheet 2”)`)
+  const further = { 'Runsheet cont.': old, 'Runsheet plan': now!, 'Runsheet Quick Lane': lane! }
+  expect((await cardOf({ ...tabs, ...further })).visits).toMatchObject({ unread })
+})
+
+describe('of two tabs with the same calls', () => {
+  const gridOf = (days: string) =>
+    runsheetTabs({
+      calls: days.split(' ').map(day => {
+        const [date, count = 4] = day.split(':')
+        return { date: `2026-${date}`, counted: { 5068: Number(count) } }
+      }),
+    })['Runsheet']!
+  const june = '06-05 06-12 06-19 06-26'
+
+  test.each<[what: string, name: string, copy: string, now: string, calls: string, notes: string[]]>([
+    ['a copy adds nothing', 'Copy of Runsheet', june, `${june} 07-03`, `${june} 07-03`, []],
+    [
+      'a count that was put right stands',
+      'Runsheet (2)',
+      '06-05 06-12 06-19',
+      '06-05 06-12:9 06-19',
+      '06-05 06-12:9 06-19',
+      ['left out what the tab “Runsheet (2)” has otherwise: 06/12/2026'],
+    ],
+    [
+      'so does a date',
+      'Runsheet OLD',
+      june,
+      '06-05 06-11 06-19 06-25',
+      '06-05 06-11 06-19 06-25',
+      ['left out what the tab “Runsheet OLD” has otherwise: 06/12/2026, 06/26/2026'],
+    ],
+    [
+      'a call that was taken off stays off',
+      'Runsheet (2)',
+      june,
+      '06-05 06-19 06-26',
+      '06-05 06-19 06-26',
+      ['left out what the tab “Runsheet (2)” has otherwise: 06/12/2026'],
+    ],
+    [
+      'the one that goes on is right',
+      'Runsheet (2)',
+      '06-05 06-12:9 06-19 07-03',
+      '06-05 06-12 06-19',
+      '06-05 06-12:9 06-19 07-03',
+      ['left out what the tab “Runsheet” has otherwise: 06/12/2026'],
+    ],
+    [
+      'those that were taken off to make room are read',
+      'Runsheet Jan-Jun',
+      june,
+      '06-26 07-03 07-10',
+      `${june} 07-03 07-10`,
+      ['3 calls from the tab “Runsheet Jan-Jun”'],
+    ],
+    [
+      'a call that went onto the old one by mistake is read',
+      'Runsheet (2)',
+      `${june} 07-03 07-17`,
+      `${june} 07-10`,
+      `${june} 07-03 07-10 07-17`,
+      ['1 call from the tab “Runsheet”'],
+    ],
+    [
+      'others that were counted meanwhile are read, too',
+      'Runsheet 2',
+      '06-12 06-26',
+      '06-05 06-19 07-03',
+      `${june} 07-03`,
+      ['2 calls from the tab “Runsheet 2”'],
+    ],
+  ])('%s', async (_, name, copy, now, calls, notes) => {
+    const { Runsheet: __, ...others } = runsheetTabs()
+    const [one, other] = [{ [name]: gridOf(copy) }, { Runsheet: gridOf(now) }]
+    for (const both of [
+      { ...one, ...other },
+      { ...other, ...one },
+    ]) {
+      const { visits } = await cardOf({ ...others, ...both })
+      const read = visits.ok ? visits.visits : []
+      const days = read.map(({ visit_date, lines: [line] }) => [visit_date.slice(5), line!.counted].join(':'))
+      expect([days.join(' ').replaceAll(':4', ''), visits.ok && visits.tabs]).toEqual([calls, notes])
+    }
+  })
 })
 
 test('a card that was copied for another store is left alone', async () => {
@@ -299,6 +389,27 @@ describe('of several workbooks of one store', () => {
     }
   })
 
+  test.each(['2026-12-20', '2027-01-08'])('nor is one newer because nobody can read its calls, on %s', async today => {
+    const [old, now] = [runsheetTabs(callsOf(2025)), runsheetTabs(callsOf(2026))]
+    const { Runsheet: grid, 'Spiffs 2026': people, ...others } = old
+    const spelled = ({ Runsheet: rows, ...rest }: typeof old) => ({
+      ...rest,
+      Runsheet: rows!.map((row, i) => (i === 6 ? row.map((cell, column) => (column < 6 ? cell : 'X')) : row)),
+    })
+    for (const [what, ...both] of [
+      ['it has none', { ...old, Runsheet: runsheetTabs({ calls: [] })['Runsheet']! }, now],
+      ['its tab is called otherwise', { ...others, Spiffs: people!, Calls: grid! }, now],
+      ['its parts are spelled otherwise', spelled(old), now],
+      ['those of the newer one are', old, spelled(now)],
+    ] as const) {
+      const file = 'Main Street Motors.xlsx'
+      const rows = await Promise.all(
+        both.map(async tabs => review(await cardOf(tabs, file, readOn(today)), file, onFile)),
+      )
+      expect([what, ...rows.map(row => isReviewed(row) && newerOf(row, rows))]).toEqual([what, rows[1], undefined])
+    }
+  })
+
   test('one that was copied for another store is left alone, and another rooftop is not', async () => {
     const name = 'Alder Ford'
     const rows = await cards(
@@ -308,6 +419,20 @@ describe('of several workbooks of one store', () => {
       ['Main Street Motors 2025.xlsx', { name, ...callsOf(2025) }],
     )
     expect(rows.map(isReviewed)).toEqual([false, true, true, true])
+    const { 'Spiffs 2026': _, ...blank } = runsheetTabs({ name, calls: [] })
+    const copied = review(await cardOf(blank, 'Birch Auto.xlsx'), 'Birch Auto.xlsx', onFile)
+    expect([...rows, copied].map(withoutCopies).at(-1)).toMatchObject({
+      skip: expect.stringMatching(/^that is Alder Ford 2026.xlsx/),
+    })
+  })
+
+  test('a zip code over the grid is no year', async () => {
+    const { 'Spiffs 2026': _, Runsheet: grid, ...others } = runsheetTabs({ calls: [] })
+    const { age } = await cardOf(
+      { ...others, Runsheet: grid!.with(1, [null, 'Cincinnati, OH', null, 45_202]) },
+      'Any.xlsx',
+    )
+    expect(age.year).toBe(0)
   })
 })
 

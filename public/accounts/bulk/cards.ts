@@ -122,13 +122,13 @@ export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined 
 /** Whether somebody may want more of it than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 
-/** A store has one workbook a year: beside that, one of its number that is called otherwise was copied for another store. */
+/** A store has one workbook a year: beside that, one of its number that is called otherwise, and says no other year, was copied for another store. */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
   if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
   const isSame = (each: Reviewed) =>
-    each.age.year === age.year && custKey(each.card.account_no) === custKey(card.account_no)
+    (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === custKey(card.account_no)
   const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` } : row
 }

@@ -39,11 +39,12 @@ export function shelfNotes(
 }
 
 /** What the calls of a card were read as. */
-type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside'>>
+type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
 
-/** Calls whose date on the card was mistyped, by the row they stand on, and what looks like a call and was taken for none. */
-export const readNotes = ({ fixed = [], aside = [] }: Dates): string[] =>
+/** Calls that stand on further tabs or whose date was mistyped, by their row, and what looks like a call and was taken for none. */
+export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[] =>
   [
+    ...tabs,
     fixed.length &&
       `${counted(fixed.length, 'date')} with a year typed wrong on the card, read right: ${fixed.join('; ')}`,
     aside.length && `not read as calls: ${listed(aside)}`,

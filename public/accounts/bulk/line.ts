@@ -10,7 +10,7 @@ import { oddNotes, readNotes } from './landed.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
 import { CARD_FIELD_LABEL, cardFill, isRemainder, type CardField, type Conflict } from './settings.ts'
-import { bulk, onFile } from './state.ts'
+import { bulk, isMadeHere, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
@@ -23,6 +23,8 @@ export const isHeldBack = (conflict: Conflict): boolean =>
 
 /** The card's terms, where this login may only ask for them: a blank is filled so, and others replaced if somebody wants the card's. */
 export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
+  // With its first settings a store takes the card's from anybody.
+  if (!stored && isMadeHere(exists)) return ''
   const [asked, inForce] = [String(cardFill(card).terms ?? ''), stored?.terms?.trim() ?? '']
   return exists && asksForTerms() && asked !== inForce && (replace || !inForce) ? asked : ''
 }
@@ -193,8 +195,10 @@ export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): strin
   store === null ? file : `${file} › ${store}`
 
 /** Folders of two years hold files of one name. */
-export const newerWords = (newer: Reviewed, row: Reviewed): string =>
-  `${source(newer) === source(row) ? 'another ' : ''}${source(newer)} is newer`
+export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
+  const other = `${source(newer) === source(row) ? 'another ' : ''}${source(newer)}`
+  return age.year ? `${other} is newer` : `nothing on it says its year, and ${other} is of ${newer.age.year}`
+}
 
 function reviewed(row: Reviewed): Markup {
   const isDone = !!row.done && html` disabled`

@@ -1,10 +1,12 @@
 // The import pane of a new account: whole folders of workbooks are dropped, read one after another, and then reviewed.
-import { boxOf, takesFiles, tell } from '../../page/index.ts'
+import { boxOf, foldersOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import type { FileReading } from '../../workbook-reader/file.ts'
 import { isJunk } from '../../workbook-reader/runsheet/card.ts'
+import { ageIn } from '../../workbook-reader/runsheet/says.ts'
 import { loadAll } from '../load.ts'
+import { thisYear } from '../runsheet/past.ts'
 import { page } from '../state.ts'
 import { review, withoutCopies } from './cards.ts'
 import { proposeAccounts } from './equipment/rows.ts'
@@ -47,8 +49,10 @@ async function dataReady(): Promise<void> {
   clearInterval(counter)
 }
 
-function take(file: string, { cards, equipment, skip }: FileReading): void {
-  bulk.CARDS.push(...cards.map(card => review(card, file, onFile())))
+function take(dropped: File, { cards, equipment, skip }: FileReading): void {
+  const file = dropped.name
+  const aged = cards.map(card => ({ ...card, age: ageIn(foldersOf(dropped), card.age, thisYear()) }))
+  bulk.CARDS.push(...aged.map(card => review(card, file, onFile())))
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
@@ -88,7 +92,7 @@ async function readCards(files: File[]): Promise<void> {
     thread.end()
   }
   await Promise.all(Array.from({ length: threadsFor(files.length) }, readOn))
-  for (const [i, { name }] of files.entries()) take(name, readings[i]!)
+  for (const [i, file] of files.entries()) take(file, readings[i]!)
   bulk.CARDS = bulk.CARDS.map(withoutCopies)
   bar.hidden = true
   tell('bulkSays', '')

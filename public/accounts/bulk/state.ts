@@ -29,6 +29,9 @@ export const onFile = (): OnFile => ({
   isPast,
 })
 
+/** This import has made it, for this card or for another one. */
+export const isMadeHere = (account: Known | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
+
 /** The browser asks whoever leaves now whether they mean it. */
 const askFirst = (event: Event) => event.preventDefault()
 

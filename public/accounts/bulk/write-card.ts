@@ -12,12 +12,12 @@ import { importVisits } from '../runsheet/visits.ts'
 import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { newerOf, onFileNo, type Known, type Reviewed } from './cards.ts'
+import { newerOf, onFileNo, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './landed.ts'
 import { asksForTerms, isHeldBack, named, newerWords, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
-import { bulk, onFile } from './state.ts'
+import { bulk, isMadeHere, onFile } from './state.ts'
 
 interface Failed {
   is: 'failed'
@@ -29,9 +29,6 @@ const ours = () => ({ distributor_id: page.ME!.distributor_id! })
 
 /** A new account without a number is the distributor's to approve. */
 export const isRequest = (row: Reviewed): boolean => !isDistributor() && !row.exists && !row.card.account_no.trim()
-
-/** This import has made it, for this card or for another one. */
-export const isMadeHere = (account: Known | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
 
 export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waiting' | 'sent' }> {
   const isSame = (name: string) => norm(name) === norm(row.name)
@@ -106,8 +103,7 @@ async function bringCalls({ visits, unread }: Reviewed, account: string, { probl
       if (filled.error) problems.push(`call frequency: ${filled.error}`)
       else notes.push(...filled.set.map(frequencyNote))
     }
-  } else if (visits.odd?.length || visits.unread?.length || visits.aside?.length)
-    notes.push(`no visit history — ${visits.why}`, ...readNotes(visits))
+  } else notes.push(`no visit history — ${visits.why}`, ...readNotes(visits))
   if (unread.length) notes.push(`${unreadWords(unread)} — left out`)
 }
 
@@ -153,7 +149,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     const imported = await importShelf(account, lines, shelf.isCut)
     if ('why' in imported) problems.push(`shelf: ${imported.why}`)
     else notes.push(...shelfNotes(row, imported))
-  }
+  } else notes.push(`no shelf — ${shelf.why}`)
   await bringCalls(row, account, written)
   landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)

@@ -7,8 +7,8 @@ import { page } from '../state.ts'
 import { isReviewed, meetAccount, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
-import { bulk, onFile } from './state.ts'
-import { isMadeHere, isRequest, makeAccount, needsOf, sendRequest, writeCard } from './write-card.ts'
+import { bulk, isMadeHere, onFile } from './state.ts'
+import { isRequest, makeAccount, needsOf, sendRequest, writeCard } from './write-card.ts'
 
 const marks = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
 

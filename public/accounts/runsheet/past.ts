@@ -5,7 +5,8 @@ import { page } from '../state.ts'
 
 export const thisYear = (): number => Number(rnToday().slice(0, 4))
 
-export const isEarlier = ({ year }: Age): boolean => year < thisYear()
+/** One that says no year is not known to be. */
+export const isEarlier = ({ year }: Age): boolean => year > 0 && year < thisYear()
 
 /** Of a store that nobody has set up yet any workbook says more than is on file. One of which nobody could read that may be set up. */
 export const isPast = (account: string, age: Age): boolean =>

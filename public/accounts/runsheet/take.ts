@@ -4,9 +4,9 @@ import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitD
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
-import { parseSpiff } from '../../workbook-reader/runsheet/people.ts'
+import { peopleAndAge } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
-import { ageOf, copiedFor } from '../../workbook-reader/runsheet/says.ts'
+import { copiedFor } from '../../workbook-reader/runsheet/says.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
@@ -106,19 +106,19 @@ const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: 
 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
-/** Its calls, and how old they make it. */
-function readCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'age'> {
+/** Its calls, and how old it is. */
+function readCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
-  return { file, shelf: onCard, visits, age: ageOf(visits.ok ? visits.visits : [], file, thisYear()) }
+  return { file, shelf: onCard, visits, ...peopleAndAge(book, visits, file, thisYear()) }
 }
 
 /** Everything on the card goes onto the page as if somebody had typed it. */
 function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): Taken {
   const { card, su, info } = reading
-  const { shelf: onCard, visits, age } = calls
+  const { shelf: onCard, visits, spiff } = calls
   const list = matchList(card.price_list, page.LISTS)
-  const [spiff, pricing] = [parseSpiff(book, age.year), parsePricing(book, keyOf)]
+  const pricing = parsePricing(book, keyOf)
   // A card that has its markup line by line states it nowhere else.
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
@@ -144,7 +144,6 @@ function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnT
     list,
     pricing,
     priced,
-    spiff,
     unread: unreadIn(reading, onCard, pricing, spiff, visits),
     held,
     lines: shelf.SHELF.length,

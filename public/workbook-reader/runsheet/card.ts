@@ -1,7 +1,7 @@
 // The store itself, off the two settings tabs.
 import { isRemark, wholeZip } from '../../session/workbook/named.ts'
 import type { Unit } from '../../session/workbook/figure.ts'
-import { cell, figuresOn, namesOn, rowsNamed, type Rows, type WorkBook } from './cells.ts'
+import { cell, figuresOn, namesOn, rowsNamed, setUpOf, type Rows, type WorkBook } from './cells.ts'
 import { stemOf } from './says.ts'
 
 /** A text is empty where nothing was read. */
@@ -99,7 +99,7 @@ function markupBeside(setUp: Rows, figureAt: (row: number, column: number) => nu
 }
 
 export function parseCard(book: WorkBook): CardReading {
-  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet', () => true), rowsNamed(book, 'info sheet', () => true)]
+  const [setUpTab, infoTab] = [setUpOf(book), rowsNamed(book, 'info sheet', () => true)]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 

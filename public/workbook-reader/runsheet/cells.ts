@@ -33,6 +33,29 @@ export const rowsNamed = (book: WorkBook, name: string, isDateless?: (column: nu
   return sheet ? rowsOf(sheet, isDateless) : null
 }
 
+const isPartHeading = (text = ''): boolean => /part\s*numbers?/i.test(text)
+
+/**
+ * The "Set Up Sheet" as its template has it: people insert columns before the part numbers, and before their stock levels. Above the headings nothing
+ * stands there: where anything does it is the template's own column, whatever that is called by now.
+ */
+export function setUpOf(book: WorkBook): Rows | null {
+  const rows = rowsNamed(book, 'set up sheet', () => true)
+  const texts = (rows ?? []).slice(0, 14).map(row => row.slice(0, 7).map(textIn))
+  const below = texts.slice(7)
+  const heads = below.find(row => isPartHeading(row[1])) ?? below.find(row => row.some(isPartHeading)) ?? []
+  const above = texts.slice(0, texts.indexOf(heads))
+  const part = heads.findIndex(isPartHeading)
+  const level = heads.findIndex((text, i) => i > part && /inventory|\blevel|^par$/i.test(text))
+  const empty = [...heads.keys()].filter(i => !above.some(row => row[i]))
+  const before = empty.filter(i => i < part)
+  const inserted = [
+    ...(before.length < part - 1 ? [] : before.slice(before.length - part + 1)),
+    ...empty.filter(i => i > part && i < level),
+  ]
+  return rows && rows.map(row => row.filter((_, i) => !inserted.includes(i)))
+}
+
 /** Counted from 1, as a sheet counts: column 1 is A. */
 export const cell = (rows: Rows, row: number, column: number): string => textIn(rows[row - 1]?.[column - 1])
 

@@ -5,7 +5,8 @@ import { isPayoutAccount } from '../../session/workbook/named.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
-import { byYear } from './says.ts'
+import { ageOf, byYear, type Age } from './says.ts'
+import type { parseVisits } from './visits.ts'
 
 interface SpiffPerson {
   name: string
@@ -131,6 +132,18 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
     if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
   }
   return read
+}
+
+/** Who earns incentives at a store, and how old its workbook is: their tab or its grid may be all that says so. */
+export function peopleAndAge(
+  book: WorkBook,
+  visits: ReturnType<typeof parseVisits>,
+  file: string,
+  thisYear: number,
+): { spiff: Reading; age: Age } {
+  const [calls, day] = visits.ok ? [visits.visits] : [[], visits.day]
+  const spiff = parseSpiff(book, ageOf(calls, file, thisYear).year || thisYear)
+  return { spiff, age: ageOf(calls, file, thisYear, [day ?? '', spiff.sheetName ?? '']) }
 }
 
 function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading {

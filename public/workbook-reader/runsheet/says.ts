@@ -30,20 +30,31 @@ export const byYear =
 
 /** How old a workbook is. */
 export interface Age {
+  /** 0 where nothing says it: any other is newer. */
   year: number
   /** The day of its newest call; empty without any. */
   last: string
 }
 
-/** Its calls tell it, whatever it and its folder are called; a later year in its name was begun with a copy of the last one. */
-export function ageOf(calls: { visit_date: string }[], file: string, thisYear: number): Age {
-  const days = calls.map(({ visit_date }) => visit_date).toSorted()
-  const last = days.at(-1) ?? ''
-  // The first calls of a year may still stand on the last one's workbook.
-  const called = Number((days.at(-3) ?? last).slice(0, 4))
-  const named = yearOf(file) ?? 0
+/** The day that tells of which year several are: the first ones of a year may still stand on the last one's workbook. */
+export const tellingDay = (days: string[]): string => days.toSorted().at(-3) ?? days.toSorted().at(-1) ?? ''
+
+/**
+ * Its calls tell it, whatever it and its folder are called; a later year in its name was begun with a copy of the last one. Where neither does,
+ * `others` may: days and names that stand in it.
+ */
+export function ageOf(calls: { visit_date: string }[], file: string, thisYear: number, others: string[] = []): Age {
+  const days = calls.map(({ visit_date }) => visit_date)
   // "2040 Elm Street" is no year.
-  return { year: Math.max(called, named > thisYear + 1 ? 0 : named) || thisYear, last }
+  const newest = (...names: string[]) =>
+    Math.max(0, ...names.map(name => yearOf(name) ?? 0).filter(year => year <= thisYear + 1))
+  return { year: newest(tellingDay(days), file) || newest(...others), last: days.toSorted().at(-1) ?? '' }
+}
+
+/** Where no call tells it, the folders may that the workbook lay in: the first of them that names a year. */
+export function ageIn(folders: string[], age: Age, thisYear: number): Age {
+  const year = folders.map(folder => ageOf([], folder, thisYear).year).find(Boolean) ?? 0
+  return age.last ? age : { ...age, year: Math.max(age.year, year) }
 }
 
 /** From old to new. */

@@ -1,6 +1,6 @@
 // The shelf off the "Set Up Sheet": which parts a store carries, and how deep.
 import { isBroken, type Unit } from '../../session/workbook/figure.ts'
-import { cell, figuresOn, namesOn, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, namesOn, setUpOf, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
 export interface CardLine {
   part_no: string
@@ -49,7 +49,7 @@ const stockLevel = (par: number | null): number | null =>
 const aboveZero = (figure: number | null): number | null => (figure !== null && figure > 0 ? figure : null)
 
 export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
-  const rows = rowsNamed(book, 'set up sheet', () => true)
+  const rows = setUpOf(book)
   if (!rows) return { ok: false, why: 'no Set Up Sheet' }
   const heads = [8, 9, 10, 11, 12, 13, 14].find(row => /part\s*numbers?/i.test(cell(rows, row, 2))) ?? 11
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())

@@ -4,9 +4,10 @@ import { usDate } from '../../session/figures.ts'
 import { counted as many } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
-import { cell, figuresOn, tabName, type KeyOf, type Unread, type WorkBook } from './cells.ts'
+import { cell, figuresOn, tabName, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
+import { serialIn } from './dates.ts'
 import { callsOn, layoutOf, passedOver, usualHeads, type GridCall } from './grid.ts'
-import { runsheetsIn } from './says.ts'
+import { runsheetsIn, tellingDay } from './says.ts'
 import type { CardLine } from './shelf.ts'
 
 interface CardVisitLine {
@@ -36,6 +37,8 @@ export interface Visits {
   fixed: string[]
   /** What looks like a call and was taken for none. */
   aside: string[]
+  /** What further tabs have added, and what they have otherwise. */
+  tabs: string[]
   /** Counts and fills that can't be read, by row. */
   unread: string[]
 }
@@ -77,46 +80,102 @@ function linesOf(
   return [...lines.values()]
 }
 
-type Reading = Visits | (Unread & Partial<Pick<Visits, 'odd' | 'aside'>>)
+type Reading =
+  | Visits
+  | (Unread &
+      Partial<Pick<Visits, 'odd' | 'aside'>> & {
+        /** One of the days on the grid that tells its year. */
+        day?: string
+      })
 
 /** `shelf`: the lines of the same workbook, or none when they could not be read. */
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const tabs = runsheetsIn(book)
-  const readTab = (tab: string) => visitsOn(book, tab, shelf, keyOf, check)
-  const [first, ...others] = tabs.map(readTab)
+  const readTab = (name: string): Tab => ({ name, read: visitsOn(book, name, shelf, keyOf, check) })
+  const [first, ...others] = tabs.map(readTab).sort(byRank)
   if (!first) return { ok: false, why: 'no Runsheet sheet' }
-  const read = others.reduce(joined, first)
+  const read = others.reduce(joined, first.read)
   const known = read.ok ? read.visits : []
   // A plan or a summary may be called so as well, and hold no others.
   const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
-    const other = readTab(name)
+    const { read: other } = readTab(name)
     const more = other.ok ? withCalls(known, other.visits).length - known.length : 0
     return more ? `tab “${name}” with ${many(more, 'call')} (call it “Runsheet 2”)` : []
   })
   return { ...read, unread: [...(read.unread ?? []), ...left] }
 }
 
-/** A call that stands on two tabs, or in two workbooks, is one. */
-export function withCalls(there: CardVisit[], more: CardVisit[]): CardVisit[] {
-  const isThere = ({ visit_date, week_ending: week }: CardVisit) =>
-    there.some(call => call.visit_date === visit_date && (!week || [week, null].includes(call.week_ending)))
-  return [...there, ...more.filter(call => !isThere(call))].sort((a, b) => a.visit_date.localeCompare(b.visit_date))
+const isSame = (one: CardVisit, { visit_date, week_ending: week }: CardVisit): boolean =>
+  one.visit_date === visit_date && (!week || [week, null].includes(one.week_ending))
+
+const inOrder = (visits: CardVisit[]) => visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date))
+
+/** A call that stands in two workbooks is one. */
+export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
+  inOrder([...there, ...more.filter(call => !there.some(one => isSame(one, call)))])
+
+/** The day of a call may be put right, and mostly its week stays. */
+const weekOf = ({ visit_date, week_ending }: CardVisit): string => week_ending ?? visit_date
+
+interface Tab {
+  name: string
+  read: Reading
 }
 
-function joined(one: Reading, other: Reading): Reading {
-  const odd = [...(one.odd ?? []), ...(other.odd ?? [])]
-  const aside = [...(one.aside ?? []), ...(other.aside ?? [])]
-  const unread = [...(one.unread ?? []), ...(other.unread ?? [])]
+/** The tab that goes on longest says how its calls are; of two that end with the same week the other one is a copy, and has the longer name. */
+function byRank(one: Tab, other: Tab): number {
+  const until = ({ read }: Tab) => (read.ok ? read.visits.map(weekOf).toSorted().at(-1)! : '')
+  return until(other).localeCompare(until(one)) || one.name.length - other.name.length
+}
+
+const figuresOf = ({ lines }: CardVisit): string =>
+  lines.map(({ part_no, counted, ordered }) => [part_no, counted, ordered].join(' ')).join()
+
+/**
+ * What another tab adds to these calls, and what it has otherwise. Where most of its calls between the first and the last week of both stand here,
+ * too, one tab was copied from the other, and the rest of them has been put right since.
+ */
+function beside(there: CardVisit[], more: CardVisit[]): Record<'added' | 'otherwise', CardVisit[]> {
+  const weeks = there.map(weekOf).filter(week => more.some(call => weekOf(call) === week))
+  const isThere = (call: CardVisit) => there.some(one => isSame(one, call))
+  const isBetween = (call: CardVisit) =>
+    weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
+  const isCopy = more.filter(isThere).length * 2 >= more.filter(isBetween).length
+  const isKnown = (call: CardVisit) => isThere(call) || (isCopy && isBetween(call))
+  const isOtherwise = (call: CardVisit) => !there.some(one => isSame(one, call) && figuresOf(one) === figuresOf(call))
+  return {
+    added: more.filter(call => !isKnown(call)),
+    otherwise: more.filter(call => isKnown(call) && isOtherwise(call)),
+  }
+}
+
+function joined(one: Reading, { name, read: other }: Tab): Reading {
+  const { added, otherwise } = beside(one.ok ? one.visits : [], other.ok ? other.visits : [])
+  // What can't be read on a copy has been put right, too.
+  const both = one.ok && other.ok && !added.length ? [one] : [one, other]
+  const odd = both.flatMap(read => read.odd ?? [])
+  const aside = both.flatMap(read => read.aside ?? [])
+  const unread = both.flatMap(read => read.unread ?? [])
   if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, aside, unread }
+  const days = otherwise.map(({ visit_date }) => usDate(visit_date)).join(', ')
   return {
     ...one,
-    visits: withCalls(one.visits, other.visits),
-    fixed: [...one.fixed, ...other.fixed],
+    visits: inOrder([...one.visits, ...added]),
+    tabs: [
+      ...one.tabs,
+      ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
+      ...(days ? [`left out what the tab “${name}” has otherwise: ${days}`] : []),
+    ],
+    fixed: both.flatMap(read => (read.ok ? read.fixed : [])),
     odd,
     aside,
     unread,
   }
 }
+
+/** The weeks of a grid stand there before its calls, and where none of its parts is known. Above its headings a zip code would pass for a day. */
+const dayOn = (rows: Rows, heads: number): string =>
+  tellingDay(rows.slice(heads).flatMap(row => row.slice(0, 6).flatMap(value => serialIn(value) ?? [])))
 
 function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const rows = rowsOf(book.Sheets[tab]!, () => true)
@@ -129,7 +188,8 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   // What is counted under a heading that can't be read belongs to no part.
   const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)
   const unread = lost.map(heading => `${tab} row ${heads}: ${writtenIn(heading)}`)
-  if (!layout) return { ok: false, why: 'none of this account’s products appear across the grid', unread }
+  if (!layout)
+    return { ok: false, why: 'none of this account’s products appear across the grid', unread, day: dayOn(rows, heads) }
 
   const figure = figuresOn(rows, tab, unread)
   // Older grids have their headings higher up, and no stock levels over them.
@@ -140,7 +200,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   const calls = callsOn(rows, layout)
   const place = tabName(tab) === 'runsheet' ? 'row' : `${tab} row`
   const aside = passedOver(rows, layout, calls).map(({ row, words }) => `${place} ${row} (${words})`)
-  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, unread }
+  const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, tabs: [], unread }
   for (const call of calls) {
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figure)
@@ -168,5 +228,5 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   const why = `the grid has no completed visits${
     odd.length ? ` (${many(odd.length, 'row')} with an impossible date: ${odd.join(', ')})` : ''
   }`
-  return { ok: false, why, odd, aside, unread }
+  return { ok: false, why, odd, aside, unread, day: dayOn(rows, heads) }
 }
