@@ -6799,6 +6799,9 @@ Functions: {
 "p_lines": Json,
 "p_location": string }; Returns: Json
 },
+"rn_report_full_months":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
 },

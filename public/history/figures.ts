@@ -104,38 +104,33 @@ export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
 // What is reckoned from all rows lasts until those change.
-let fair = new Map<string, number>()
+let told = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
 /** To be called whenever the rows or their prices have changed. */
 export function forgetFigures(): void {
-  fair = new Map()
+  told = new Map()
   byDealer = null
 }
 
-/** How many dealers bought or sold in each month of a year. */
-function dealersIn(year: number, metric: Metric): number[] {
+/** How many dealers have told what they sold in each month of a year. */
+function tellersIn(year: number): number[] {
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
-  for (const row of rowsOf(metric)) {
+  for (const row of page.SALES) {
     if (row.year === year) row.months.forEach((figure, i) => figure > 0 && dealers[i]!.add(row.dealer))
   }
   return dealers.map(({ size }) => size)
 }
 
-/**
- * The last month in which enough dealers bought or sold to compare it with the year before: half as many as in the busiest of the last twelve, since
- * the first month of a year is always the busiest of its year. 0 where none is. Told by all rows and not by those in scope: a store that was called
- * early in a month has that month no fuller than the others.
- */
-function lastFull(year: number, metric: Metric): number {
-  const key = `${metric} ${year}`
-  const known = fair.get(key)
+/** The last month that enough dealers have told: half as many as the busiest of the last twelve. 0 where none is. */
+function lastTold(year: number): number {
+  const known = told.get(year)
   if (known !== undefined) return known
-  const months = dealersIn(year, metric)
+  const months = tellersIn(year)
   const begun = months.findLastIndex(count => count > 0) + 1
-  const peak = Math.max(...months, ...dealersIn(year - 1, metric).slice(begun))
+  const peak = Math.max(...months, ...tellersIn(year - 1).slice(begun))
   const last = peak ? months.findLastIndex(count => count > 0 && count >= peak * 0.5) + 1 : 12
-  fair.set(key, last)
+  told.set(year, last)
   return last
 }
 
@@ -161,15 +156,14 @@ export function sameMonths(year: number, upto: number): number {
 }
 
 /**
- * How many months of a year are compared with those of the year before; 0 while none can be. What dealers sold is told weeks after what they
- * bought was invoiced: a month that is still to be reported would stand as nothing against a full one. Of one dealer its own reports decide,
- * so that the store and its rep read the same.
+ * How many months of a year are compared with those of the year before; 0 while none can be. A month that still runs never is. What dealers sold
+ * is told weeks after what they bought was invoiced: a month that is still to be reported would stand as nothing against a full one. Of one dealer
+ * its own reports decide, so that the store and its rep read the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
-  const bought = lastFull(year, 'purchases')
-  if (chosen.dealer)
-    return Math.min(monthsOver(year), metric === 'purchases' ? bought : reportedTo(chosen.dealer, year))
-  return metric === 'purchases' ? bought : Math.min(bought, lastFull(year, metric), lastFull(year - 1, metric))
+  const bought = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
+  if (metric === 'purchases') return bought
+  return Math.min(bought, ...(chosen.dealer ? [reportedTo(chosen.dealer, year)] : [lastTold(year), lastTold(year - 1)]))
 }
 
 /** The last month with any purchases in scope; 0 for none. */
@@ -186,7 +180,7 @@ export function partialWords(year: number, upto: number): string {
 
 export function spanWords(upto: number): string {
   if (!upto) return 'so far'
-  return upto === 12 ? 'full year' : `Jan – ${MON[upto - 1]}`
+  return upto === 12 ? 'full year' : upto === 1 ? 'Jan' : `Jan – ${MON[upto - 1]}`
 }
 
 /** What the year has brought: while none of its months can be compared, all of them. */

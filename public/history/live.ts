@@ -3,7 +3,10 @@ import { sum } from '../session/index.ts'
 import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
-/** What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month; and its half of the business, if it has a type. */
+/**
+ * What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month; and its half of the
+ * business, if it has a type.
+ */
 export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][], (Segment | null)?]
 
 /** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */

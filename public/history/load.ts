@@ -13,8 +13,20 @@ import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows
 import { takePurchases, takeSales } from './sheets.ts'
 import { chosen, page, type Correction } from './state.ts'
 
-const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
-type LiveAnswer = Awaited<ReturnType<typeof readLive>>
+/** How far each year can be compared. Without signal as it was last known here. */
+async function readFull(): Promise<typeof page.FULL_TO | undefined> {
+  const key = `full|${page.ME!.id}`
+  const { data, error } = await client.rpc('rn_report_full_months', {}, { get: true })
+  if (error) return keptCopy(key)
+  void keepCopy(key, data)
+  return data as typeof page.FULL_TO
+}
+
+async function readLive(withTest: boolean) {
+  const months = client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
+  const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFull()])
+  return { data, error, FULL_TO }
+}
 
 /** To be called whenever rows have come. */
 function settleRows(): void {
@@ -24,7 +36,8 @@ function settleRows(): void {
 }
 
 /** When these can't be had, the months on screen stay as they are. */
-function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest: boolean): boolean {
+function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>, withTest: boolean): boolean {
+  page.FULL_TO = FULL_TO
   page.LIVE.error = error?.message ?? null
   if (error) return false
   page.LIVE.isRead = true
@@ -36,16 +49,13 @@ function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest:
 }
 
 /** The system's own months anew, with test documents or without. */
-export const loadLive = newest(
-  async (withTest: boolean) => readLive(withTest),
-  async (answer, withTest) => {
-    takeLive(answer, withTest)
-    // Some stores are known from these documents alone.
-    if (page.VIEW === 'stores') chooseStores()
-    await changed('report')
-    return page.LIVE.isRead
-  },
-)
+export const loadLive = newest(readLive, async (answer, withTest) => {
+  takeLive(answer, withTest)
+  // Some stores are known from these documents alone.
+  if (page.VIEW === 'stores') chooseStores()
+  await changed('report')
+  return page.LIVE.isRead
+})
 
 interface Corrections {
   /** Null where there are none to be had, on the device neither. */

@@ -98,6 +98,8 @@ export const nothingRead = () => ({
   EVERYWHERE: true,
   /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
+  /** By year, the last month in which enough of the distributor's dealers bought to compare it. Told by all, also to whoever reads one store. */
+  FULL_TO: {} as Record<number, number>,
   /** Whether test documents count. */
   WITH_TEST: false,
 

@@ -175,6 +175,49 @@ test('live months count completed purchases since the last call that the history
   expect(await live(covering)).toEqual([])
 })
 
+test.each([
+  ['a last month with less than half the buyers of the busiest is none to compare', [10, 10, 4], 2],
+  ['half is enough', [10, 10, 5], 3],
+  ['of seven it takes four', [7, 3], 1],
+  ['a thin month before a full one counts', [10, 1, 10], 3],
+])('%s, for whoever asks', async (_, counts, last) => {
+  const own = await aDistributor(backend)
+  const territory = await aTerritory(backend, own.id)
+  const quiet = await aStore(backend, territory)
+  await backend.sql(
+    `insert into rn_history_months (distributor_id, dealer_name, year, month, cost)
+    select $1, 'Dealer ' || n, 2026, month, 100 from unnest($2::int[]) with ordinality c (dealers, month), generate_series(1, dealers) n`,
+    [own.id, counts],
+  )
+  const logins = [{ role: 'admin' }, { role: 'parts', dealer_id: quiet.id, territory_id: territory.id }]
+  for (const login of logins) {
+    const { client } = await backend.login({ distributor_id: own.id, ...login })
+    expect((await client.rpc('rn_report_full_months')).data).toEqual({ 2026: last })
+  }
+})
+
+test('a year that has just begun is measured against the one before, and a store’s documents make it a buyer', async () => {
+  const own = await aDistributor(backend)
+  const territory = await aTerritory(backend, own.id)
+  const shop = await aStore(backend, territory)
+  const { client } = await backend.login({ role: 'admin', distributor_id: own.id })
+  const full = async () => (await client.rpc('rn_report_full_months')).data
+  expect(await full()).toEqual({})
+  await backend.sql(
+    `insert into rn_history_months (distributor_id, dealer_name, year, month, cost)
+    select $1, 'Dealer ' || n, 2025 + (month - 1) / 12, (month - 1) % 12 + 1, 100
+    from generate_series(1, 13) month, generate_series(1, case month when 13 then 1 else 4 end) n`,
+    [own.id],
+  )
+  expect(await full()).toEqual({ 2025: 12, 2026: 0 })
+  const done = { kind: 'product', status: 'signed', signed_on_paper: true, delivered_at: '2026-01-09T18:00:00Z' }
+  const of = { distributor_id: own.id, account_id: shop.id }
+  const paper = await aRow(backend, 'rn_invoices', { ...of, doc_date: '2026-01-09', ...done })
+  const line = { distributor_id: own.id, invoice_id: paper.id, part_no: 'K7', qty: 2, unit_price: 10 }
+  await aRow(backend, 'rn_invoice_lines', line)
+  expect(await full()).toEqual({ 2025: 12, 2026: 1 })
+})
+
 test('a price correction is kept once for each product and year, also without a code, by those who read the dealer’s sales', async () => {
   const product = {
     distributor_id: mine.id,

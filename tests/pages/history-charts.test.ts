@@ -97,7 +97,7 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.reload()
   const unread = '— not read: out of order'
   await settles(() => words(page, '#tiles')).toMatch(
-    new RegExp(`^Purchases 2026 to date ${unread} Same months 2025 — .* Year on year — .* Calls ${unread}`),
+    new RegExp(`^Purchases 2026 to date ${unread} Same months 2025 \\$500 .* Year on year — .* Calls ${unread}`),
   )
   expect(await words(page, '#hMonths tfoot')).toBe('Year so far — $500 1 — —')
 })

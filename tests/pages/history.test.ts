@@ -175,6 +175,7 @@ test('the people of several stores see them all, then one; a rep sees the page o
     ['Elm Ford', 'Oak Kia'].map(name => aStore(site.backend, territory, { name, group_id: group.id })),
   )
   await bought([1, 2], ['2026-01', '2026-03'], '100')
+  await bought([2, 3], ['2026-04', '2026-10'], '100')
   await site.backend.sql(
     `update rn_history_months set account_id = $1 where dealer_name = 'Dealer 1' and distributor_id = $2`,
     [elm!.id, distributor],
@@ -216,6 +217,12 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const other = await open(account, { who: rep, ...today })
   await settles(() => words(other, '#tiles')).toContain('Dealer Elm Ford')
   expect(await title(other).innerText()).toBe('Revenue reporting — Elm Ford')
+  // What others have bought since tells both of them how much of the year is over.
+  const own = await open(`history.html?s=${elm!.id}`, { who: manager, ...today })
+  for (const reader of [own, other]) {
+    await reader.getByTitle('What V&O invoiced').click()
+    await settles(() => words(reader, '#tiles')).toContain('Purchases 2026 to date $300 Jan – Sep ·')
+  }
   const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor })
   const beyond = await open(account, { who: warehouse, ...today })
   await settles(() => words(beyond, '#body')).toBe('What Elm Ford sells is outside your reach.')

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   activeMonths,
   dirOf,
@@ -77,30 +77,33 @@ function load(buyers: Buyer[], sellers: Seller[] = [], reportAs = new Map<string
 /** Twelve months, all but one without anything. */
 const onlyIn = (month: number, figure: number) => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0))
 
-/** So many dealers bought in each of these months of 2026. */
-const buyers = (...counts: number[]) =>
-  counts.flatMap((count, i) => Array.from({ length: count }, (_, n) => month('T1', `Dealer ${n}`, 2026, i + 1, 100)))
-
 beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 20), toFake: ['Date'] })
   Object.assign(chosen, nothingChosen(), { year: 2026 })
-  Object.assign(page, { VIEW: 'report', TERRS: [], MEMBERS: new Set() })
+  Object.assign(page, { VIEW: 'report', TERRS: [], MEMBERS: new Set(), FULL_TO: {} })
   page.LIVE.isRead = true
 })
+afterEach(() => vi.useRealTimers())
 
 describe('the months that two years are compared over', () => {
   test.each([
-    ['a trailing month with less than half the buyers of the busiest is left out', [10, 10, 4], 2],
-    ['half is enough', [10, 10, 5], 3],
-    ['of seven it takes four', [7, 3], 1],
-    ['a thin month before a full one counts', [10, 1, 10], 3],
-    ['nobody bought anything', [], 12],
-  ])('%s', (_, counts, last) => {
-    load(buyers(...counts))
-    expect(activeMonths(2026)).toBe(last)
+    ['leave out the one that still runs, however many have bought', '2026-10-31', 9],
+    ['hold it from the next day on', '2026-11-01', 10],
+    ['are none in January', '2026-01-20', 0],
+    ['are all of a year that is over', '2027-01-20', 12],
+  ])('%s', (_, today, last) => {
+    vi.setSystemTime(`${today}T12:00`)
+    page.FULL_TO = { 2026: 12 }
+    load([month('T1', 'Elm', 2026, 1, 100)])
+    for (const dealer of [null, 'T1|Elm']) {
+      chosen.dealer = dealer
+      expect(activeMonths(2026)).toBe(last)
+    }
   })
 
   test('go by every dealer, whatever is in scope, and a month of returns ends the line without counting', () => {
-    load([...buyers(10, 10), month('T2', 'Late', 2026, 3, 50), month('T2', 'Late', 2026, 4, -20)])
+    page.FULL_TO = { 2026: 2 }
+    load([month('T1', 'Elm', 2026, 2, 9), month('T2', 'Late', 2026, 3, 50), month('T2', 'Late', 2026, 4, -20)])
     chosen.terr = 'T2'
     expect([activeMonths(2026), lastDataMonth(2026), partialWords(2026, 2)]).toEqual([2, 4, ' · Apr partial, left out'])
     chosen.terr = 'T1'
@@ -109,9 +112,8 @@ describe('the months that two years are compared over', () => {
 })
 
 test('what was sold is compared over the months that both years have reported', () => {
-  const bought = buyers(...Array.from({ length: 12 }, () => 1))
   const compared = (now: number, before: number) => {
-    load(bought, [told('Elm', 2026, now), told('Elm', 2025, before)])
+    load([], [told('Elm', 2026, now), told('Elm', 2025, before)])
     return [activeMonths(2026, 'revenue'), activeMonths(2026, 'purchases')]
   }
   expect([compared(11, 12), compared(12, 10), compared(12, 12)]).toEqual([
@@ -120,7 +122,8 @@ test('what was sold is compared over the months that both years have reported', 
     [12, 12],
   ])
   // Purchases still bound it: of a month that has only begun not everything was told.
-  load(buyers(4, 4, 1), [told('Elm', 2026, 3), told('Elm', 2025, 12)])
+  page.FULL_TO = { 2026: 2 }
+  load([], [told('Elm', 2026, 3), told('Elm', 2025, 12)])
   expect(activeMonths(2026, 'revenue')).toBe(2)
 })
 
@@ -128,6 +131,7 @@ test('a year that has just begun is compared with nothing, and says what it has 
   const last = Array.from({ length: 12 }, (_, i) =>
     ['Elm', 'Oak', 'Ash'].map(name => month('T1', name, 2025, i + 1, 100)),
   )
+  page.FULL_TO = { 2026: 0 }
   load([...last.flat(), month('T1', 'Elm', 2026, 1, 40)], [told('Elm', 2025, 12)])
   for (const metric of ['purchases', 'revenue'] as const) {
     chosen.metric = metric
@@ -151,6 +155,7 @@ test('a dealer who has told less than others is compared over what it has told, 
     told(name, 2025, 12),
     told(name, 2026, name === 'Elm' ? 3 : 9, 11),
   ])
+  page.FULL_TO = { 2026: 9 }
   load(bought, sales)
   chosen.metric = 'revenue'
   const listed = () => rowForDealer(page.DEALERS.get('T1|Elm')!, 2026, activeMonths(2026))
