@@ -6,7 +6,7 @@ import { resolveProduct } from '../shelf/lines.ts'
 import { act, eqSay, isOpen } from './acts.ts'
 import { isSettled, noteSent, sayLanded } from './earlier.ts'
 import { originIn } from './places.ts'
-import { areFilled, equipFillCost, isAsked } from './prices.ts'
+import { equipFillCost, whyUnpriced } from './prices.ts'
 import { changed, equipment, machineWith } from './state.ts'
 import { placeNames } from './words.ts'
 
@@ -54,7 +54,8 @@ export async function escapeAdding(): Promise<void> {
   if (!isMachineTyped() || (await askDiscard())) await openAdding(false)
 }
 
-export const lookUpPrice = (): void => equipFillCost(boxes(), words => eqSay(words, 'ok'))
+const sayPrice = (words: string) => eqSay(words, 'ok')
+export const lookUpPrice = (): void => equipFillCost(boxes(), sayPrice)
 
 function typed() {
   const { part, description, serial, placed, cost } = boxes()
@@ -91,9 +92,12 @@ export async function addMachine(): Promise<void> {
     return placed.focus()
   }
   eqSay('Saving…', 'busy')
-  if (!isAsked(part)) lookUpPrice()
-  await areFilled()
+  const unpriced = await whyUnpriced([boxes()], sayPrice)
   if (!isOpen(account)) return
+  if (unpriced) {
+    eqSay(unpriced)
+    return cost.focus()
+  }
   const { machine, from, isOwned } = typed()
   freeze(true)
   noteSent('machines', next)

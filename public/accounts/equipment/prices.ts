@@ -22,10 +22,12 @@ const nameOf = (list: string) => page.LISTS.find(({ id }) => id === list)?.name 
 
 const table = () => client.from('rn_current_prices')
 
-type Priced = { cost: number; words: string } | { words: string }
+type Priced = { cost: number; words: string } | { isUnread?: true; words: string }
+
+const unreadWords = (part: string) => `Could not look up what ${part} costs — type the cost it goes out at.`
 
 async function priceOf(part: string): Promise<Priced> {
-  const unread = { words: `Could not look up what ${part} costs — type the cost it goes out at.` }
+  const unread = { isUnread: true, words: unreadWords(part) } as const
   const product = resolveProduct(part)
   if (!product && !page.PRODUCTS_READ) return unread
   if (!product) return { words: `${part} is not in the catalogue — type its description and the cost it goes out at.` }
@@ -70,6 +72,7 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
   const priced = await priceOf(typed)
   // Another part may stand there by now.
   if (part.value.trim() !== typed) return
+  if ('isUnread' in priced) delete part.dataset.asked
   fillIn(cost, 'cost' in priced ? priced.cost.toFixed(2) : '')
   say(priced.words, 'cost' in priced)
 }
@@ -83,8 +86,16 @@ export function equipFillCost(boxes: MachineBoxes, say: Say): void {
   filling = Promise.allSettled([filling, fillCost(boxes, say)])
 }
 
-/** Somebody may press on before the price of what they typed is in. */
-export const areFilled = (): Promise<unknown> => filling
+const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
 
-/** Enter is pressed within the box: nobody has left it yet. */
-export const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
+/**
+ * To be asked before machines go out. Somebody may press on before the price of what they typed is in, or within its box, which nobody has left yet;
+ * and what could not be looked up before is looked up again. Answers why one of them still has no cost, where nobody typed any.
+ */
+export async function whyUnpriced(machines: MachineBoxes[], say: Say): Promise<string | null> {
+  await filling
+  for (const machine of machines) if (!isAsked(machine.part)) equipFillCost(machine, say)
+  await filling
+  const unpriced = machines.find(({ part, cost }) => !isAsked(part) && !cost.value)
+  return unpriced ? unreadWords(unpriced.part.value.trim()) : null
+}

@@ -7,7 +7,7 @@ import { page, settingsOf } from '../../state.ts'
 import { act, eqSay, isOpen } from '../acts.ts'
 import { isSettled, noteSent } from '../earlier.ts'
 import { offerPlaces, originIn, rememberPlace } from '../places.ts'
-import { areFilled, equipDistributor, equipFillCost, listsFor } from '../prices.ts'
+import { equipDistributor, equipFillCost, listsFor, whyUnpriced } from '../prices.ts'
 import { equipment, type Machine } from '../state.ts'
 import { isLent, placeNames } from '../words.ts'
 import { paperOf, showPaper } from './sheet.ts'
@@ -78,7 +78,7 @@ async function hasWording(): Promise<boolean> {
   const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
   if (!state) {
     eqSay(
-      'No State on this account, so there is no way to tell which wording applies. Set it in Route settings above — the agreement is kept per state.',
+      'No State on this account, so there is no way to tell which wording applies. Set it in Account settings above — the agreement is kept per state.',
     )
     return false
   }
@@ -136,6 +136,14 @@ const typed = () =>
       : []
   })
 
+const pricedBoxes = (row: HTMLElement) => ({
+  part: boxIn(row, 'part'),
+  description: boxIn(row, 'description'),
+  cost: boxIn(row, 'cost'),
+})
+
+const sayPrice = (words: string, isPriced: boolean) => tell('agreeCostNote', words, isPriced ? 'ok' : 'busy')
+
 /** Left off in silence, it would stand at the store without anybody's signature. */
 const isUnnamed = (row: HTMLElement): boolean =>
   !boxIn(row, 'part').value.trim() && ['description', 'serial'].some(name => boxIn(row, name).value.trim())
@@ -158,8 +166,9 @@ async function raiseAgreement(): Promise<void> {
     return firstBox()
   }
   say('Raising...', 'busy')
+  const unpriced = await still('mAgree', () => whyUnpriced(rows().map(pricedBoxes), sayPrice))
+  if (unpriced) return say(unpriced)
   const { machines, done } = await still('mAgree', async () => {
-    await areFilled()
     const machines = typed()
     noteSent('agreements', agreement)
     const done = await act('rn_equipment_place', account, {
@@ -207,10 +216,6 @@ export function wireAgreement(): void {
   })
   $('agreeNew').addEventListener('change', event => {
     const part = event.target as HTMLInputElement
-    const row = part.closest<HTMLElement>('[data-id]')!
-    if (part.name !== 'part') return
-    equipFillCost({ part, description: boxIn(row, 'description'), cost: boxIn(row, 'cost') }, (words, isPriced) =>
-      tell('agreeCostNote', words, isPriced ? 'ok' : 'busy'),
-    )
+    if (part.name === 'part') equipFillCost(pricedBoxes(part.closest<HTMLElement>('[data-id]')!), sayPrice)
   })
 }
