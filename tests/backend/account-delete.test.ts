@@ -1,6 +1,7 @@
 // A store is deleted as a whole: alone when nothing has happened there, else only as the proven copy of another.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { figuresOf } from '../../public/data/line.ts'
 import { aCount, sign, somePaper, submit, type Store } from '../pages/held.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import {
@@ -118,6 +119,12 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   ])
   expect(await wrongStock(backend)).toEqual([])
   expect(await remove(admin, store, kept)).toBeNull()
+})
+
+test.each(Object.keys(figuresOf({})))('a call with another %s is no copy', async figure => {
+  const { store, call } = counter
+  await backend.sql(`update rn_visit_lines set ${figure} = '7' where visit_id = $1`, [call.id])
+  expect(await remove(admin, store, kept)).toEqual({ ...proven, alone: ['2026-10-14'] })
 })
 
 test('paper without machines goes along unless it is signed, and so does what the store has counted', async () => {

@@ -168,7 +168,8 @@ test('a copy is proven by its calls, each of which the other account must have; 
   )
   expect(proof(0, 0)).toEqual({
     holds: false,
-    words: 'There are no calls here to compare, so nothing proves a duplicate. Retire this account instead.',
+    words:
+      'There are no calls with parts on them here to compare, so nothing proves a duplicate. Retire this account instead.',
   })
   expect(proof(0, 0, [], true).words).not.toContain('Retire')
 })

@@ -1,7 +1,7 @@
 // Whether an account is nothing but a copy of another, in words: every call of it must say the same there.
 import { counted } from '../../theme/index.ts'
 
-/** What the backend found: the calls here, those on the account to keep, and the days of those that stand here alone. */
+/** What the backend found: the calls here, none where all are without a line; those on the account to keep; and the days of those that stand here alone. */
 export interface Compared {
   calls: number
   kept: number
@@ -16,7 +16,10 @@ export interface Proof {
 export function proofOf({ calls, kept, alone }: Compared, name: string, isRetired: boolean): Proof {
   if (!calls) {
     const instead = isRetired ? '' : ' Retire this account instead.'
-    return { holds: false, words: `There are no calls here to compare, so nothing proves a duplicate.${instead}` }
+    return {
+      holds: false,
+      words: `There are no calls with parts on them here to compare, so nothing proves a duplicate.${instead}`,
+    }
   }
   if (!alone.length) {
     return {
