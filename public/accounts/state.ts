@@ -98,7 +98,8 @@ export const page = {
 
 /**
  * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
- * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
+ * `calls`: last calls and open visits; `catalogue`: its products.
+ * Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */
 export const { changed, whenChanged } = changes<
   'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins' | 'visits'

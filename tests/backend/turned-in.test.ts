@@ -193,6 +193,34 @@ test('a week is not turned in by itself while a later sheet has what a store did
   expect(await closed()).toEqual([10, 10, 0, 0])
 })
 
+test.each([
+  ['was away in the weeks between', [first], '2026-09-18', true],
+  ['has left since, though another day closes the weeks by then', [first, second], '2026-09-13', false],
+])('what a later sheet was turned in for stays there, also of a store that %s', async (_, before, later, isBack) => {
+  const write = (week: string, submitted_at: Date | null) =>
+    backend.sql('update rn_week_checkins set submitted_at = $1 where (territory_id, week_ending) = ($2, $3)', [
+      submitted_at,
+      north.id,
+      week,
+    ])
+  await sell(first, 10)
+  await take(first, 10)
+  await lend(first)
+  for (const week of before) await turnIn(north, week)
+  await turnIn(south, second)
+  await moveTo(south)
+  for (const week of before) await write(week, null)
+  if (isBack) await moveTo(north)
+  await turnIn(north, later)
+  await write(first, new Date())
+  // Reopened, it is read as things stand.
+  await write(later, null)
+  expect([await closed(), await sheet(north, '2026-09-05', later)]).toEqual([
+    [0, 0, 0, 0],
+    [10, 10, 0, 1],
+  ])
+})
+
 test("a payout that stays in the bank's list of an earlier week goes with its store past what is turned in there", async () => {
   const run = await aRow(backend, 'rn_spiff_runs', { ...own(), run_date: first, week_ending: first })
   const paid = { payee_name: 'Pat', method: 'card', payout_type: 'Spiff', paid: 10 }

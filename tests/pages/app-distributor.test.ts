@@ -321,7 +321,9 @@ describe('what the distributor tells others', () => {
     const [news, mail] = [page.locator('#shop-newsletter'), page.locator('#shop-visit_email')]
     const cards = () =>
       sql('select slot, title, body, link_url, link_label from rn_shop_cards where distributor_id = $1', marsh.id)
-    await soon(() => news.locator('.stands').textContent()).toBe('Not written yet — the store sees nothing here.')
+    await soon(() => news.locator('.stands').textContent()).toBe(
+      'Not written yet — the store reads “Coming soon.” there.',
+    )
     const shipped = await mail.getByLabel('Message').inputValue()
     expect([shipped.startsWith('Hi {contacts},'), await mail.locator('.stands').textContent()]).toEqual([
       true,
@@ -353,7 +355,7 @@ describe('what the distributor tells others', () => {
     await soon(() => says(page, 'shopMsg')).toBe('Saved — that is the default wording, so reps send it as before.')
     await news.getByLabel('Title').fill('')
     await press(page, 'Save newsletter')
-    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store sees nothing in that card now.')
+    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store reads “Coming soon.” there again.')
     expect(await cards()).toEqual([])
   })
 
@@ -382,7 +384,7 @@ describe('what the distributor tells others', () => {
     await save('Wipers')
     await soon(() => says(page, 'shopMsg')).toBe(gone)
     await save('Wiper blades')
-    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store sees nothing in that card now.')
+    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store reads “Coming soon.” there again.')
     expect([await cards(), await news.getByLabel('Body').inputValue()]).toEqual([[], ''])
   })
 

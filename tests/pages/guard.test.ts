@@ -350,6 +350,7 @@ describe('from page to page', () => {
           below: panel.getBoundingClientRect().top === document.querySelector('header')!.getBoundingClientRect().bottom,
           picks: [...panel.querySelectorAll('.btn')].map(link => link.textContent),
           shown: document.querySelector<HTMLSelectElement>('#rnScope')!.value,
+          offered: document.querySelector('#rnScope option')!.textContent,
         }
       },
       round.territory,
@@ -361,6 +362,7 @@ describe('from page to page', () => {
       lit: ['app.html?v=orginv', `calendar.html?t=${round.territory}`],
       below: true,
       shown: round.territory,
+      offered: 'Your territories',
     })
     expect(found.picks).toContain('Territory <b>5')
     await page.locator('#rnTerrPick .btn', { hasText: '<b>5' }).click()

@@ -50,6 +50,6 @@ export function savedWords({ shipped }: Slot, text: ShopText, isOnFile: boolean)
   if (shipped && !isOnFile && !isEmpty(text)) return 'Saved — that is the default wording, so reps send it as before.'
   const [cleared, saved] = shipped
     ? ['reps send the default wording again', 'every visit update email is composed from this now']
-    : ['the store sees nothing in that card now', 'every account manager sees it on their page']
+    : ['the store reads “Coming soon.” there again', 'every account manager sees it on their page']
   return isOnFile ? `Saved — ${saved}.` : `Cleared — ${cleared}.`
 }

@@ -46,7 +46,7 @@ function editor(slot: Slot): Markup {
 function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
   if (row) return `Last saved ${usDayAt(row.updated_at)}`
   if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
-  return 'Not written yet — the store sees nothing here.'
+  return 'Not written yet — the store reads “Coming soon.” there.'
 }
 
 const readTexts = async () => client.from('rn_shop_cards').select('*')

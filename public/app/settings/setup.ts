@@ -1,4 +1,5 @@
-// A new distributor's first-run cards: without a prefix no document gets a number, without a letterhead it says nothing of its sender, and without stores nobody needs one.
+// A new distributor's first-run cards: without a prefix no document gets a number, without a letterhead it says nothing of its sender, and without
+// stores nobody needs one.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'

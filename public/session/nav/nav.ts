@@ -99,7 +99,7 @@ export function rnScopeControl(
     host,
     html`<label for="rnScope">Showing</label>
     <select id="rnScope" title="Which book this page is reporting on">
-      ${option('', 'Every territory')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
+      ${option('', rnIsAdmin(role) ? 'Every territory' : 'Your territories')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
     </select>`,
   )
   host
