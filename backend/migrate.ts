@@ -123,7 +123,7 @@ async function isTaken(pool: pg.Pool): Promise<boolean> {
 const token = /\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^]*?\*\/|\bbegin\s+atomic\b|\w+|[^]/gi
 
 /** The statements of a file, and where each begins. */
-export function statementsIn(text: string): { sql: string; index: number }[] {
+function statementsIn(text: string): { sql: string; index: number }[] {
   const found = []
   let index = 0
   // Within `begin atomic … end` semicolons end a part of the body.

@@ -1,20 +1,22 @@
-// Writes the client's types from the migrations: `npm run types`. With `--check` it only says whether they are current.
+// Writes what follows from the migrations, the client's types and the schema as it stands: `npm run types`. With `--check` it only says whether
+// both are current.
 import { execFile } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { PGLiteSocketServer } from '@electric-sql/pglite-socket'
 import { openEngine } from './engine.ts'
-import { migrate } from './migrate.ts'
+import { schemaOf } from './schema.ts'
 
 const root = join(import.meta.dirname, '..')
-const file = join(root, 'public/data/database.ts')
+const schema = join(root, 'supabase/schema')
 
-async function generate(): Promise<string> {
+/** The text of each file, by its path. */
+async function generate(): Promise<Map<string, string>> {
   const engine = await openEngine()
-  await migrate(engine.pool)
+  const files = new Map(Array.from(await schemaOf(engine.pool), ([name, text]) => [join(schema, name), text]))
   const db = await PGlite.create({ loadDataDir: await engine.dump!(), extensions: { btree_gist } })
   await engine.close()
   const server = new PGLiteSocketServer({ db, port: 0, host: '127.0.0.1', maxConnections: 10 })
@@ -33,16 +35,28 @@ async function generate(): Promise<string> {
       .replace(/,(?="\w+"\??:)/g, ',\n')
       .replace(/^[ \t]+|[ \t]+$/gm, '')
       .replace(/\n{2,}/g, '\n')
-    return `// Made from the migrations by \`npm run types\`.\n${types}\n`
+    return files.set(
+      join(root, 'public/data/database.ts'),
+      `// Made from the migrations by \`npm run types\`.\n${types}\n`,
+    )
   } finally {
     await server.stop()
     await db.close()
   }
 }
 
-const types = await generate()
-if (!process.argv.includes('--check')) writeFileSync(file, types)
-else if (readFileSync(file, 'utf8') !== types) {
-  console.error('The migrations have moved on: run `npm run types`.')
-  process.exitCode = 1
+const files = await generate()
+if (!process.argv.includes('--check')) {
+  rmSync(schema, { recursive: true, force: true })
+  for (const [path, text] of files) {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, text)
+  }
+} else {
+  const left = readdirSync(schema, { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.sql'))
+  const isCurrent = ([path, text]: [string, string]) => existsSync(path) && readFileSync(path, 'utf8') === text
+  if (![...files].every(isCurrent) || left.some(name => !files.has(join(schema, name)))) {
+    console.error('The migrations have moved on: run `npm run types`.')
+    process.exitCode = 1
+  }
 }

@@ -132,7 +132,7 @@ readyPostgres()
 check('format', 'oxfmt', ['--check'])
 check('types', 'tsc', ['--noEmit'])
 check('lint', 'oxlint', ['--type-aware', '--deny-warnings'])
-check('the client’s types are those of the migrations', 'tsx', ['backend/types.ts', '--check'])
+check('the client’s types and the written schema are those of the migrations', 'tsx', ['backend/types.ts', '--check'])
 tests('Rules, backend and pages on the embedded engine', ['rules', 'backend', 'pages'], { DATABASE_URL: '' })
 
 const given = process.env.DATABASE_URL

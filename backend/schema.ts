@@ -1,0 +1,171 @@
+// The database as all migrations together leave it, to be read and compared: a file for each table, view and function.
+import type pg from 'pg'
+import { migrate } from './migrate.ts'
+
+/** Keeps every statement that makes or changes something, with what is said above it; where a function was called for that, the one that it ran. */
+const listen = `
+  create schema written;
+  create table written.statements (place integer generated always as identity, class oid, id oid, name text, text text);
+  create function written.keep() returns event_trigger language plpgsql as $$
+  declare
+    stack text;
+  begin
+    get diagnostics stack = pg_context;
+    insert into written.statements (class, id, name, text)
+    select classid, objid, split_part(object_identity, '(', 1), coalesce(substring(stack from '\\nSQL statement "(.*?)"\\nPL/pgSQL'), current_query())
+    from pg_event_trigger_ddl_commands() where objid is not null;
+  end $$;
+  create event trigger written on ddl_command_end execute function written.keep();`
+
+/** Its schema is a folder, except for what pages see. */
+const file = (space: string, name: string) =>
+  `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
+
+/** Tables and types: each column, and each rule for several of them, may have come with a statement of its own. */
+const tables = `
+  select ${file('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
+      select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
+      select json_agg(concat_ws(' ', quote_ident(attname), format_type(atttypid, atttypmod), case when attnotnull then 'not null' end,
+        case when attidentity <> '' then 'generated always as identity' when attgenerated <> '' then format('generated always as (%s) stored', value)
+             else 'default ' || value end, rules) order by attnum)
+      from pg_attribute
+      left join lateral (select pg_get_expr(adbin, adrelid, true) as value from pg_attrdef where adrelid = attrelid and adnum = attnum) d on true
+      left join lateral (
+        select string_agg(regexp_replace(pg_get_constraintdef(oid, true), '^(FOREIGN KEY (?=.)|(PRIMARY KEY|UNIQUE) )\\(\\w+\\) ?', '\\2'), ' ' order by conname) as rules
+        from pg_constraint where conrelid = attrelid and conkey = array[attnum] and contype not in ('n', 't') and conname <> 'figures') r on true
+      where attrelid = c.oid and attnum > 0 and not attisdropped) as columns, (
+      select coalesce(json_agg(pg_get_constraintdef(oid, true) order by contype = 'f', contype = 'c', conname), '[]')
+      from pg_constraint where conrelid = c.oid and array_length(conkey, 1) > 1 and conname <> 'figures') as rules,
+    exists (select from pg_constraint where conrelid = c.oid and conname = 'figures') as is_guarded
+  from pg_class c where relkind in ('r', 'c') and ${file('relnamespace', 'relname')} is not null`
+
+/** What is written whole whenever it changes. Row rules, indexes and triggers follow their table, triggers in the order in which they fire. */
+const wholes = `
+  with statement as materialized (
+    -- Of what was taken off and made anew the earlier ones count, too.
+    select *, (pg_identify_object(class, id, 0)).identity is null as is_gone from written.statements
+  ), thing as (
+    select 'pg_proc'::regclass as class, oid as id, ${file('pronamespace', 'proname')} as file, 0 as part, '' as turn, null as calls from pg_proc
+    union all select 'pg_class', oid, ${file('relnamespace', 'relname')}, 0, '', null from pg_class where relkind = 'v'
+    union all select 'pg_class', indexrelid, ${file('relnamespace', 'relname')}, 2, '', null from pg_index join pg_class c on c.oid = indrelid
+    where not exists (select from pg_constraint where conindid = indexrelid)
+    union all select 'pg_policy', p.oid, ${file('relnamespace', 'relname')}, 1, '', null from pg_policy p join pg_class c on c.oid = polrelid
+    -- Before the statement, before each row, after each row, after the statement, at the end.
+    union all select 'pg_trigger', t.oid, ${file('relnamespace', 'relname')}, 3,
+      concat(tgdeferrable, case tgtype & 3 when 2 then 0 when 3 then 1 when 1 then 2 else 3 end, tgname), ${file('pronamespace', 'proname')}
+    from pg_trigger t join pg_class c on c.oid = tgrelid join pg_proc p on p.oid = tgfoid where not tgisinternal
+  )
+  select file, json_agg(json_build_object('texts', texts, 'calls', calls) order by turn collate "C", since) as things
+  from thing t
+  cross join lateral (select name from statement where class = t.class and id = t.id limit 1) n
+  cross join lateral (
+    select json_agg(text order by place) as texts, min(place) as since from statement s
+    where class = t.class and (id = t.id or is_gone and s.name = n.name)) s
+  where file is not null
+  group by file, part order by part`
+
+/** What whoever is signed in may do, where that isn't what such a thing is usually for. */
+const rights = `
+  select file, string_agg(may, ', ' order by may) as may
+  from (
+    select file, usual, lower(privilege_type) || coalesce(' (' || string_agg(part, ', ' order by part) || ')', '') as may
+    from (
+      select ${file('relnamespace', 'relname')} as file, null as part, relacl as acl,
+             case relnamespace when 'public'::regnamespace then 'delete, insert, select, update' end as usual
+      from pg_class where relkind in ('r', 'v')
+      union all select ${file('relnamespace', 'relname')}, attname, attacl, null from pg_attribute join pg_class c on c.oid = attrelid
+      where attacl is not null
+      union all select ${file('pronamespace', 'proname')}, null, proacl, 'execute' from pg_proc) t
+    left join lateral (select privilege_type from aclexplode(acl) where grantee = 'authenticated'::regrole) a on true
+    group by file, usual, privilege_type) r
+  where file is not null
+  group by file having string_agg(may, ', ' order by may) is distinct from max(usual)`
+
+/** As it was written last, and what is said of it. Where that is nothing, or "As before; and …", earlier statements have said the rest. */
+function asWritten(texts: string[]): { note: string; text: string } {
+  const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)
+  const made = all.findLastIndex(([, , text]) => text!.startsWith('create'))
+  const told = all.findLastIndex(([, note]) => note && !note.startsWith('-- As before'))
+  const text = all.slice(made).map(([, , text]) => `${text!.trim()};\n`)
+  return {
+    note: all
+      .slice(Math.max(told, 0))
+      .map(([, note]) =>
+        note!.replace(/^-- As before\W+(?:and )?(\w?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
+      )
+      .join(''),
+    // Whoever changes one copies it from here.
+    text: text.join('').replace(/^create (?=function|procedure|view)/, 'create or replace '),
+  }
+}
+
+/** The engine's words for a rule, as people write them. */
+const plain = (rule: string) =>
+  rule
+    .replace(/'(?:''|[^'])*'|[A-Z]{2,}/g, word => (word.startsWith("'") ? word : word.toLowerCase()))
+    .replace(/(?<='|\d)::(?:text|numeric|integer|date|jsonb|interval)\b(?:\[\])?/g, '')
+    .replace(/= any \(array\[(.*?)\]\)/g, 'in ($1)')
+    .replace(/(?<=references \S+)\(id\)/g, '')
+    .replace(/timestamp with time zone/g, 'timestamptz')
+    .replace(/\s+/g, ' ')
+
+/** What is said above a line of a table. */
+function noteOn(line: string, texts: string[]): string {
+  const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
+  const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
+  const note = texts.flatMap(text => [...text.matchAll(noted)]).findLast(([, , under]) => under!.startsWith(start))
+  return note?.[1]!.replace(/^ */gm, '  ').replace(/ +$/, '') ?? ''
+}
+
+interface Table {
+  name: string
+  is_table: boolean
+  texts: string[]
+  columns: string[]
+  rules: string[]
+  is_guarded: boolean
+}
+
+function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table): string {
+  const lines = [...columns, ...rules].map(plain).map(line => `${noteOn(line, texts)}  ${line}`)
+  const secured = texts
+    .filter(text => /row level security\s*$/.test(text))
+    .map(text => asWritten([text]))
+    .at(-1)
+  return [
+    `${asWritten(texts.slice(0, 1)).note}create ${is_table ? 'table' : 'type'} ${name}${is_table ? '' : ' as'} (\n${lines.join(',\n')}\n);\n`,
+    is_guarded ? `call private.guard_figures('${name}');\n` : '',
+    secured ? `${secured.note && '\n'}${secured.note}${secured.text}` : '',
+  ].join('')
+}
+
+/** Brings an empty database up to date, and answers the text of each file by its name. */
+export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
+  await pool.query(listen)
+  await migrate(pool)
+  const files = new Map<string, string>()
+  const read = async <Row extends { file: string }>(query: string, write: (row: Row) => string) => {
+    for (const row of (await pool.query<Row>(query)).rows) {
+      const before = files.get(row.file)
+      files.set(row.file, `${before ? `${before}\n` : ''}${write(row)}`)
+    }
+  }
+  await read<Table & { file: string }>(tables, tableText)
+  await read<{ file: string; things: { texts: string[]; calls: string | null }[] }>(wholes, ({ things }) => {
+    let paragraph = ''
+    for (const { texts, calls } of things) {
+      const { note, text } = asWritten(texts)
+      // What a trigger does its function says.
+      const [does = ''] = /^(?:--.*\n)+/.exec((calls && files.get(calls)) || '') ?? []
+      const said = note || (paragraph.includes(does) ? '' : does)
+      paragraph += `${paragraph && said && '\n'}${said}${text}`
+    }
+    return paragraph
+  })
+  await read<{ file: string; may: string | null }>(
+    rights,
+    ({ may }) => `-- Who is signed in may: ${may ?? 'nothing'}\n`,
+  )
+  await pool.query('drop schema written cascade')
+  return files
+}

@@ -1,0 +1,6 @@
+-- The first day of the week that it is.
+create or replace function private.begin_periods() returns trigger language plpgsql as $$
+begin
+  new.periods_began_on := private.pay_week(private.today(new.distributor_id), new.distributor_id) - 6;
+  return new;
+end $$;

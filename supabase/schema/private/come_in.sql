@@ -1,0 +1,5 @@
+create or replace function private.come_in() returns trigger language plpgsql as $$
+begin
+  perform private.put_on_van(new);
+  return null;
+end $$;

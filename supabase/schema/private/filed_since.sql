@@ -1,0 +1,4 @@
+-- The first day under which something is filed that stands on a turned-in sheet: what is filed up to three days after the one before it stands there.
+create or replace function private.filed_since(sheet rn_week_checkins) returns date language sql stable as $$
+  select sheet.covers_since + case when exists (
+    select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end $$;

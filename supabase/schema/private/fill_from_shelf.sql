@@ -1,0 +1,17 @@
+-- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
+create or replace function private.fill_from_shelf(distributor uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  warehouse uuid := (select id from rn_stock_locations where distributor_id = distributor and kind = 'warehouse' and active);
+  special rn_special_orders;
+begin
+  perform private.lock_shelf(distributor);
+  for special in
+    select * from rn_special_orders
+    where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
+  loop
+    continue when special.qty > private.free_stock(warehouse, private.part_of(special.product_id, special.part_no, distributor), distributor);
+    update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
+    perform private.send_special_order(special.id);
+  end loop;
+end $$;

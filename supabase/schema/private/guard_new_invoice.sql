@@ -1,0 +1,28 @@
+create or replace function private.guard_new_invoice() returns trigger language plpgsql as $$
+begin
+  -- An id on file is left to the key: that refusal tells the page that its first try landed. The lock keeps the row until then.
+  perform from rn_invoices where id = new.id for key share;
+  if found then return new; end if;
+
+  perform private.enter_store(new.account_id);
+  perform private.check(rn_can('invoice') and new.account_id = private.this_store(),
+    'Your login may not raise documents for this store.');
+  perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
+    'This distributor is not set up yet, so its documents cannot be numbered.');
+  perform private.check_call(new.visit_id, new.account_id);
+  perform private.check(new.status = 'draft' or new.status = 'ordered' and new.kind <> 'credit', 'A new document starts as a draft.');
+
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
+  new.ink_id := null;
+  new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
+  new.pulled_by := null; new.pulled_at := null; new.pulled_lines := null; new.warehouse_confirmed_at := null; new.rides_on := null;
+  new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
+  new.claim_week := null; new.off_week := null;
+  if new.status = 'draft' then new.ordered_at := null; end if;
+  new.created_at := clock_timestamp();
+  -- A page that can't tell which day closes the week leaves it out.
+  new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
+  perform private.check_year(greatest(new.doc_date, new.week_ending), new.distributor_id);
+  return new;
+end $$;

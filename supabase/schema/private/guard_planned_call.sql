@@ -1,0 +1,16 @@
+create or replace function private.guard_planned_call() returns trigger language plpgsql as $$
+begin
+  -- A store that is just being moved takes along only what stands by then.
+  if tg_op = 'INSERT' then
+    perform private.enter_store(new.account_id);
+    perform private.check(new.account_id = private.this_store(), 'This calendar is outside your reach.');
+    new.territory_id := coalesce((select territory_id from accounts where id = new.account_id), new.territory_id);
+  end if;
+  perform private.check(tg_op = 'INSERT' or new.account_id = old.account_id
+    and (new.territory_id = old.territory_id or new.territory_id = any (private.worked_territories())),
+    'This calendar is outside your reach.');
+  perform private.check(new.visit_id is not distinct from old.visit_id
+    or new.visit_id is null or exists (select from rn_visits where id = new.visit_id and account_id = new.account_id),
+    'That visit was made to another store.');
+  return new;
+end $$;

@@ -1,0 +1,45 @@
+create or replace function private.guard_stock_doc_line() returns trigger
+language plpgsql set search_path = public, pg_temp as $$
+declare
+  line rn_stock_doc_lines := coalesce(new, old);
+  pulled constant text[] := '{qty_received,pulled_at,pulled_by}';
+  doc rn_stock_docs;
+  covers boolean;
+  unsigned boolean;
+  no_more text;
+begin
+  -- An upsert's row that is on file already is judged as the update it becomes.
+  if tg_op = 'INSERT' and exists (select from rn_stock_doc_lines where id = new.id) then return new; end if;
+  -- Waits for whoever signs the paper at this moment, and for the last line before a signature.
+  select * into doc from rn_stock_docs where id = line.stock_doc_id for share;
+  perform private.check(found, 'This stock location is outside your reach.');
+  no_more := format('This %s can no longer be changed.', doc.kind);
+  covers := doc.location_id = any (private.covered_locations());
+
+  perform private.check(doc.kind <> 'order', 'A stock order is placed and received as a whole.');
+  -- A receipt from a device that writes stock and ticket one after the other may be half-way.
+  perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
+  perform private.check(doc.status <> 'void', 'This transfer was declined.');
+  unsigned := doc.status = 'draft' and doc.sent_at is null;
+  if tg_op = 'DELETE' then return case when unsigned and covers then old end; end if;
+  perform private.check(
+    unsigned and (new.stock_doc_id = old.stock_doc_id) is not false and new.special_order_id is not distinct from old.special_order_id, no_more);
+  if doc.kind = 'transfer' then
+    perform private.check(covers, 'Only the van that sends can sign this.');
+    return new;
+  end if;
+
+  -- Once a load is verified, its van still counts in what it gets, and notes what turned up unasked.
+  perform private.check(doc.verified_by is null or covers and (tg_op = 'UPDATE' or new.qty_requested = 0),
+    'This load is verified, so nothing can be added to it.');
+  perform private.check((new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by) or private.may('pull_bulk'), no_more);
+  if new.pulled_at is not null and new.pulled_at is distinct from old.pulled_at then new.pulled_at := now(); end if;
+  if covers then return new; end if;
+  -- The warehouse says what it pulled and adds what the rep rang about; what was asked for stays the van's.
+  if tg_op = 'INSERT' then
+    perform private.check(new.added_at is not null and private.may('pull_bulk'), no_more);
+  else
+    perform private.check(to_jsonb(new) - pulled = to_jsonb(old) - pulled and (private.may('pull_bulk') or private.may('verify')), no_more);
+  end if;
+  return new;
+end $$;

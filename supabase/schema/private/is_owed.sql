@@ -1,0 +1,15 @@
+-- Whether a call has more to bill on paper of this kind than stands. What only others can hand over is none of its matter.
+-- Without what its store has turned down since.
+create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
+begin
+  return exists (
+    select from private.order_of(call) o left join rn_products p on p.id = o.product_id
+    where (o.kind, o.product_kind) = (paper.kind, coalesce(paper.product_kind, 'product'))
+      and case when p.special_order is not true or o.qty < 0 or private.is_thrown_away(paper.account_id) then not beside else exists (
+        select from rn_special_orders s
+        where s.account_id = paper.account_id and s.invoice_id is null and private.is_at_hand(s, paper.status is not distinct from 'ordered')
+          and not exists (
+            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > v.updated_at
+            where special_order_id = s.id and t.status = 'requested')
+          and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
+end $$;

@@ -1,0 +1,10 @@
+-- Waits for whoever turns the sheet in, or a later one for it.
+create or replace function private.keep_claimed_item() returns trigger language plpgsql as $$
+declare
+  sheet rn_week_checkins;
+begin
+  for sheet in select * from rn_week_checkins where id in (old.checkin_id, new.checkin_id) for share loop
+    perform private.check_unclaimed(sheet);
+  end loop;
+  return coalesce(new, old);
+end $$;

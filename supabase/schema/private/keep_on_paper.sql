@@ -1,0 +1,4 @@
+-- A receipt still tells of a machine that goes onto another.
+create or replace function private.keep_on_paper(machine rn_account_equipment) returns void
+language sql security definer set search_path = public, pg_temp as $$
+  update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;

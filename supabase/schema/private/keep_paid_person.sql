@@ -1,0 +1,7 @@
+-- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+create or replace function private.keep_paid_person() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin() or not exists (select from rn_spiff_lines where employee_id = old.id),
+    format('%s has been paid meanwhile. Save again, and they are retired.', old.name));
+  return old;
+end $$;

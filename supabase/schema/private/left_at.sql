@@ -1,0 +1,5 @@
+-- When the goods on this line left the place that gives them; null while they are there. What was added after the pull is fetched by itself.
+create or replace function private.left_at(doc rn_stock_docs, line rn_stock_doc_lines) returns timestamptz language sql stable as $$
+  select case doc.kind
+    when 'transfer' then doc.sent_at
+    when 'load' then coalesce(line.pulled_at, case when line.created_at <= doc.pulled_at then doc.pulled_at end) end $$;

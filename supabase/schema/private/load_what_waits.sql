@@ -1,0 +1,5 @@
+create or replace function private.load_what_waits() returns trigger language plpgsql as $$
+begin
+  perform private.load_special_orders(new);
+  return null;
+end $$;

@@ -1,0 +1,6 @@
+-- An admin role or a sales manager.
+create or replace function private.manages() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where is_admin or role = 'sales_manager');
+end $$;

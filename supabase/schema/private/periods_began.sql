@@ -1,0 +1,4 @@
+-- The first day of a territory's first period. What is older stands on no sheet.
+create or replace function private.periods_began(territory uuid) returns date language sql stable as $$
+  select coalesce(s.periods_began_on, t.periods_began_on) from territories t left join rn_distributor_settings s using (distributor_id)
+  where t.id = territory $$;

@@ -1,0 +1,7 @@
+-- A van goes by its territory's name: another territory may have the old one by now.
+create or replace function private.rename_van() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_stock_locations set name = new.name where territory_id = new.id;
+  return null;
+end $$;

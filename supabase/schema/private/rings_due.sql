@@ -1,0 +1,8 @@
+-- What Rings come to on a turned-in sheet: the cash that it has claimed, less what the sheets say that it was turned in for.
+-- Also where one of the stores has left the territory of whoever asks.
+create or replace function private.rings_due(sheet rn_week_checkins) returns numeric
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  return coalesce((select sum(paid) from rn_spiff_lines where claimed_on = sheet.id and method = 'cash'), 0)
+    - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0);
+end $$;

@@ -1,0 +1,41 @@
+-- The save itself, for whoever holds the lock of the call that stands.
+create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
+declare
+  sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
+  call rn_visits;
+begin
+  perform private.check(jsonb_array_length(coalesce(nullif(p_lines, 'null'), '[]')) <= 2000, 'A call has at most 2,000 lines.');
+  sent.id := private.standing_call(sent.id);
+  sent.account_id := private.standing_store(sent.account_id);
+  select * into call from rn_visits where id = sent.id for no key update;
+  -- Somebody else may have saved in the very same instant.
+  if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then
+    return jsonb_build_object('visit', call, 'newer', null);
+  end if;
+  if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
+    return jsonb_build_object('visit', call,
+      'newer', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id),
+      'by', case when call.visited_by <> auth.uid() then rn_person_name(call.visited_by) end, 'now', now());
+  end if;
+
+  insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
+                         outcome, outcome_reason, updated_at)
+  values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
+          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at)
+  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
+  on conflict (id) do update set
+    account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
+    notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
+    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
+    unread = coalesce(sent.unread, rn_visits.unread)
+  returning * into call;
+
+  delete from rn_visit_lines
+  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
+    -- One that came in meanwhile stays, unless this save has the part, too.
+    and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
+  perform private.write_rows('rn_visit_lines', (
+    select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
+    from jsonb_array_elements(p_lines) l), 'id');
+  return jsonb_build_object('visit', call, 'newer', null);
+end $$;

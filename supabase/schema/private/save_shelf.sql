@@ -1,0 +1,30 @@
+-- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
+-- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another
+-- one was typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why, since the call that it came with stands
+-- all the same.
+create or replace function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
+declare
+  step text := 'levels';
+  written int;
+begin
+  -- Two calls at a store may bring the same lines, each in an order of its own.
+  perform pg_advisory_xact_lock(hashtextextended('shelf ' || private.this_store(), 0)) where levels <> '[]' or joining <> '[]';
+  update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
+  from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;
+  get diagnostics written = row_count;
+  perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(levels) l)),
+    'this login may not change this');
+  step := 'joining';
+  joining := (
+    select jsonb_agg(j || jsonb_build_object('account_id', store) || coalesce((
+      select jsonb_build_object('par', coalesce((j ->> 'par')::numeric, par), 'service_label', service_label, 'sort', sort)
+      from rn_account_products p where account_id = store and p.part_no = j ->> 'part_no' and active), '{}'))
+    from jsonb_array_elements(joining) j cross join lateral (select private.standing_store((j ->> 'account_id')::uuid) as store) s);
+  perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
+  return jsonb_build_object('shelf', (
+    select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
+    from jsonb_populate_recordset(null::rn_account_products, joining) j join rn_account_products p using (account_id, part_no)));
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
+end $$;

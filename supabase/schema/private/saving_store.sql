@@ -1,0 +1,8 @@
+-- The home store of a store login; everybody else is told why nothing was saved.
+create or replace function private.saving_store() returns uuid language plpgsql stable as $$
+declare
+  store uuid := private.my_home_store();
+begin
+  perform private.check(store is not null, 'This login is not tied to a store, so nothing can be saved.');
+  return store;
+end $$;

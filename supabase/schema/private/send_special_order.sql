@@ -1,0 +1,39 @@
+-- Sends an arrived special order on its way: onto the ticket that its van is filling, else onto a new one. Answers why it rides on none.
+create or replace function private.send_special_order(special uuid) returns text
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  wanted record;
+  ticket rn_stock_docs;
+begin
+  -- Its store stays where it is until the goods are on the ticket of its van.
+  perform from accounts where id = (select account_id from rn_special_orders where id = special) for share;
+  select o.distributor_id, o.account_id, o.qty, v.id as van into wanted
+  from rn_special_orders o
+  join accounts a on a.id = o.account_id
+  left join rn_stock_locations v on v.territory_id = a.territory_id
+  where o.id = special;
+  if private.rides(special) then return null; end if;
+  update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
+  if private.is_driven_to(wanted.account_id) then
+    perform private.open_calls(jsonb_build_array(jsonb_build_object('id', special, 'qty', wanted.qty)));
+    return 'it goes out with a delivery';
+  end if;
+  if wanted.van is null then return 'there is no van to load it on'; end if;
+
+  select * into ticket from rn_stock_docs
+  where location_id = wanted.van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
+    and not private.has_moved(id)
+  order by doc_date desc, created_at desc limit 1 for update;
+  if found then
+    perform private.load_special_orders(ticket, special);
+    return null;
+  end if;
+  insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
+  select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
+  from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
+  returning * into ticket;
+  -- It says how many lines it was made with.
+  update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
+  where id = ticket.id;
+  return null;
+end $$;

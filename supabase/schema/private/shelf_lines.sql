@@ -1,0 +1,21 @@
+-- The lines of all calls on these stores, by the name that every spelling of a part shares. A count and what is put on the shelf until the
+-- next one have the same `n`; 0 is what came before the first count.
+create or replace function private.shelf_lines(accounts uuid[], in_year integer default null)
+returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_date date, week_ending date, id uuid, counted numeric, put numeric, n bigint)
+language sql stable as $$
+  with line as not materialized (
+    select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
+    from unnest(accounts) a
+    join rn_visits v on v.account_id = a
+    -- Looked up call by call: the engine would rather go through the lines of all stores.
+    cross join lateral (select * from rn_visit_lines where visit_id = v.id offset 0) l
+    where (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
+  ), spelling as materialized (
+    select w.part_no, private.part_name(c.part_no, w.part_no) as part
+    from (select distinct part_no from line) w
+    -- All these stores are one distributor's.
+    left join private.product_of(w.part_no, (select a.distributor_id from accounts a where a.id = accounts[1])) c on true
+  )
+  select account_id, part, part_no, visit_id, visit_date, week_ending, id, counted, put,
+         count(counted) over (partition by account_id, part order by visit_date, week_ending, id)
+  from line join spelling using (part_no) $$;

@@ -1,0 +1,15 @@
+-- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper,
+-- with all that was decided of it. Answers its id.
+create or replace function private.split_special_order(special uuid, goes numeric) returns uuid
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  rest uuid;
+begin
+  insert into rn_special_orders
+  select (jsonb_populate_record(o, jsonb_build_object('id', gen_random_uuid(), 'qty', o.qty - goes,
+    'loaded_at', null, 'invoice_id', null, 'invoiced_at', null))).*
+  from rn_special_orders o where id = special and qty > goes
+  returning id into rest;
+  update rn_special_orders set qty = goes where id = special and qty > goes;
+  return rest;
+end $$;

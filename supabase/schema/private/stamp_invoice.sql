@@ -1,0 +1,40 @@
+create or replace function private.stamp_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+begin
+  if tg_op = 'INSERT' then
+    if current_setting('fieldhand.numbers', true) = 'last' then
+      new.document_no := new.id;
+    else
+      -- The call before the number, as whoever raises all of its paper takes them.
+      perform from rn_visits where id = new.visit_id for no key update;
+      perform private.await_number(new.distributor_id);
+      -- Only now is it certain that the id is new, and no number is spent on one that is not.
+      perform from rn_invoices where id = new.id for key share;
+      if found then return new; end if;
+      new.document_no := private.next_number(new.distributor_id);
+    end if;
+    new.is_test := coalesce((select proving_mode from rn_distributor_settings where distributor_id = new.distributor_id), false);
+    new.salesperson := private.salesperson(new);
+  else
+    if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
+    if not inked and (old.signature is not null or old.signed_on_paper) then
+      perform private.clear_ink(old.id, old.signature, old.signed_at, private.signed_for(old));
+      new.signature_cleared_at := now(); new.signature_cleared_by := auth.uid(); new.signature_clears := old.signature_clears + 1;
+      if new.status = 'signed' then new.status := case when new.ordered_at is null then 'issued' else 'ordered' end; end if;
+    end if;
+  end if;
+
+  new.signed_at := case when inked then coalesce(new.signed_at, now()) end;
+  new.ink_id := case when inked then new.ink_id end;
+  if new.status is distinct from old.status then
+    if new.status = 'ordered' then new.ordered_at := coalesce(new.ordered_at, now()); end if;
+    if new.status = 'void' then new.voided_at := coalesce(new.voided_at, now()); end if;
+    if new.status = 'signed' then
+      new.delivered_at := coalesce(new.delivered_at, now());
+      new.delivered_by := coalesce(new.delivered_by, auth.uid());
+    end if;
+  end if;
+  return new;
+end $$;

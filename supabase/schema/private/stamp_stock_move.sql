@@ -1,0 +1,17 @@
+create or replace function private.stamp_stock_move() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if new.reason = 'count' then
+    perform private.hold_location(new.location_id);
+  else
+    -- Whoever counts here is through by then: what happens now comes after it.
+    perform from rn_stock_locations where id = new.location_id for key share;
+  end if;
+  new.occurred_at := least(private.happened_at(new), clock_timestamp());
+  new.created_at := now();
+  if new.equipment_id is not null then
+    -- A machine's movements stand in their order, also where the later one's transaction began earlier, or the clock was set back.
+    new.created_at := greatest(now(), (select max(created_at) + interval '1 microsecond' from rn_stock_moves where equipment_id = new.equipment_id));
+  end if;
+  return new;
+end $$;

@@ -1,0 +1,12 @@
+-- What a store has taken back on the device may have landed unheard: it comes off here, with its money, unless the goods have changed hands since.
+create or replace function private.take_back(call uuid, docs jsonb) returns void language plpgsql as $$
+declare
+  taken jsonb := jsonb_path_query_array(docs, '$[*].cleared[*]');
+begin
+  update rn_invoices set signature = null, signed_on_paper = false
+  where visit_id = call and delivered_at is null and status <> 'void'
+    and ink_id in (select t.ink_id from jsonb_to_recordset(taken) t (ink_id uuid));
+  perform private.restate(p.id, null)
+  from jsonb_to_recordset(taken) t (payment_id uuid) join rn_payments p on p.id = payment_id join rn_invoices i on i.id = invoice_id
+  where i.delivered_at is null and i.signed_at is null and not private.is_booked(p);
+end $$;

@@ -1,0 +1,10 @@
+-- Nobody waits here: who finds a row in somebody else's hands takes another one, or begins it. Only their sum means something.
+create or replace function private.tally(store uuid, of_kind text, in_status text, ordered boolean, by integer) returns void language plpgsql as $$
+begin
+  update rn_account_tallies set n = n + by where id = (
+    select id from rn_account_tallies where account_id = store and kind = of_kind and status = in_status and is_ordered = ordered
+    limit 1 for update skip locked);
+  if found then return; end if;
+  insert into rn_account_tallies (distributor_id, account_id, kind, status, is_ordered, n)
+  select distributor_id, id, of_kind, in_status, ordered, by from accounts where id = store;
+end $$;

@@ -1,0 +1,6 @@
+-- Goods that are signed for twice: whoever raised the other paper hears of it, too, and the office, which has to settle it.
+create or replace function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
+  update rn_invoices i set unread_by = case when raised_by <> auth.uid() then raised_by else unread_by end, billed_twice = exists (
+    select from private.billed_on(visit_id, '{}') own join private.billed_on(visit_id, '{}') other using (part, back)
+    where own.document = i.id and other.document <> i.id and other.document = any (documents))
+  where id = any (documents) $$;

@@ -1,0 +1,12 @@
+-- Whoever had saved a call before learns what a later save has met there. A page names those figures, and empties the column for who has read them.
+create or replace function private.tell_who_saved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.unread := case
+    when new.unread is null then (select jsonb_agg(c) from jsonb_array_elements(old.unread) c where c ->> 'to' <> auth.uid()::text)
+    when old.visited_by <> auth.uid() then coalesce(old.unread, '[]') || (
+      select coalesce(jsonb_agg(c || jsonb_build_object('to', old.visited_by, 'by', rn_person_name(auth.uid()))), '[]')
+      from jsonb_array_elements(new.unread) c)
+    else old.unread end;
+  return new;
+end $$;

@@ -1,0 +1,4 @@
+create or replace function private.token_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  return private.as_it_stands(new);
+end $$;

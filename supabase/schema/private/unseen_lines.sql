@@ -1,0 +1,6 @@
+-- Lines of a load that somebody who has seen it so does not know, or not like that.
+create or replace function private.unseen_lines(load uuid, seen jsonb) returns setof rn_stock_doc_lines language sql stable as $$
+  select l.* from rn_stock_doc_lines l
+  where stock_doc_id = load and not exists (
+    select from jsonb_to_recordset(seen) s (id uuid, qty_requested numeric(12,3), qty_received numeric(12,3))
+    where s.id = l.id and s.qty_requested = l.qty_requested and s.qty_received is not distinct from l.qty_received) $$;

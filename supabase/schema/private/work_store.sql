@@ -1,0 +1,9 @@
+-- For acts that nobody does who works no store.
+create or replace function private.work_store(store uuid) returns void language plpgsql as $$
+begin
+  perform private.enter_store(store);
+  if (store = private.this_store()) is not true then
+    perform private.check(not private.is_deleted('accounts', store), 'That store has been deleted meanwhile.');
+    raise exception 'That store is outside your reach.';
+  end if;
+end $$;

@@ -1,0 +1,12 @@
+-- Those that it reaches: with `see_all_territories` every one.
+create or replace function private.worked_territories() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  m record;
+begin
+  select * into m from private.me;
+  return array (
+    select id from territories
+    where distributor_id = m.distributor_id and m.works
+      and (m.sees_all or id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
+end $$;

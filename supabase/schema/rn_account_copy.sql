@@ -1,0 +1,20 @@
+-- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that don't say the same there, line by line. Stores
+-- that are called on the same days are no copies, and calls without a line prove nothing.
+-- Whatever lines say: left out is what names them, and what follows from the rest.
+create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
+  with calls as materialized (
+    select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says
+    from rn_visits v
+    cross join lateral (
+      select jsonb_agg(line order by line) as lines
+      from (
+        select to_jsonb(l) - '{id,distributor_id,visit_id,account_id,part_no,product_id,suggested,sort,lost_week}'::text[] || jsonb_build_object(
+          'part', private.part_of(product_id, part_no, distributor_id), 'note', coalesce(note, '')) as line
+        from rn_visit_lines l where visit_id = v.id) said) l
+    where v.account_id in (p_id, p_kept))
+  select jsonb_build_object(
+    'calls', case when bool_or(lines is not null) then count(*) else 0 end,
+    'kept', (select count(*) from calls where account_id = p_kept),
+    'alone', coalesce(jsonb_agg(visit_date order by visit_date) filter (
+      where p_kept = p_id or says not in (select says from calls where account_id = p_kept)), '[]'))
+  from calls where account_id = p_id $$;

@@ -1,0 +1,10 @@
+-- The rep brings himself what a call has ordered, in place of a driver. Its paper for the warehouse is void by then.
+create or replace function rn_call_carry(p_visit uuid) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_visits where id = p_visit);
+begin
+  perform private.keep_store(store);
+  perform private.work_store(store);
+  update rn_visits set carried_by_rep = true, status = 'open' where id = p_visit;
+  perform private.check(found, 'Your login may not change this call.');
+end $$;

@@ -1,0 +1,37 @@
+create table rn_history_products (
+  id bigint not null generated always as identity primary key,
+  distributor_id uuid not null references distributors,
+  territory_code text,
+  territory_id uuid,
+  dealer_name text not null,
+  account_id uuid,
+  year integer not null,
+  product_code text,
+  product_name text,
+  monthly numeric[],
+  total numeric,
+  price numeric,
+  units numeric,
+  unit_cost numeric,
+  unique nulls not distinct (distributor_id, territory_code, dealer_name, product_code, product_name, year),
+  foreign key (distributor_id, account_id) references accounts(distributor_id, id) on delete set null (account_id),
+  foreign key (distributor_id, territory_id) references territories(distributor_id, id) on delete set null (territory_id)
+);
+call private.guard_figures('rn_history_products');
+alter table rn_history_products enable row level security;
+
+create policy reads on rn_history_products for select using (distributor_id = (select private.my_distributor()) and (
+      (select private.is_admin() or rn_can('report_all_territories'))
+      or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
+create policy prices on rn_history_products as restrictive for select using ((select private.sees_prices()));
+
+create index on rn_history_products (account_id);
+create index on rn_history_products (territory_id);
+
+create or replace trigger rn_history_products_05_id before update of id on rn_history_products for each row when (new.id <> old.id) execute function private.keep_id();
+create trigger rn_history_products_30_added after insert on rn_history_products referencing new table as touched
+  execute function private.history_moved();
+create trigger rn_history_products_30_changed after update on rn_history_products referencing new table as touched
+  execute function private.history_moved();
+create trigger rn_history_products_30_gone after delete on rn_history_products referencing old table as touched
+  execute function private.history_moved();

@@ -1,0 +1,88 @@
+-- Lines. Halves of a cent go up, below zero too: devices reckon held paper the same way.
+create table rn_invoice_lines (
+  id uuid not null default gen_random_uuid() primary key,
+  distributor_id uuid not null references distributors,
+  invoice_id uuid not null references rn_invoices on delete cascade,
+  account_id uuid,
+  visit_line_id uuid,
+  product_id uuid,
+  part_no text not null,
+  description text,
+  oem boolean not null default false,
+  qty numeric(12,3) not null,
+  unit text not null default 'EACH',
+  unit_price numeric(12,2),
+  unit_incentive numeric(12,2),
+  note text,
+  sort integer not null default 0,
+  serials text[],
+  qty_asked numeric(12,3),
+  short_note text,
+  net_amount numeric(12,2) generated always as ((floor(qty * unit_price * 100 + 0.5) / 100)) stored,
+  incentive_amount numeric(12,2) generated always as ((floor(qty * coalesce(unit_incentive, 0) * 100 + 0.5) / 100)) stored,
+  amount numeric(12,2) generated always as ((floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100)) stored,
+  -- Of what a delivery was picked short by after its pull, so much was in the box and comes back. The rest never left.
+  qty_back numeric(12,3),
+  -- A line of the call is billed once on a document, whoever writes it there.
+  unique (invoice_id, visit_line_id),
+  foreign key (distributor_id, product_id) references rn_products(distributor_id, id) on delete set null (product_id)
+);
+call private.guard_figures('rn_invoice_lines');
+alter table rn_invoice_lines enable row level security;
+
+create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and (
+      account_id = (select private.this_store()) or case (select private.reach())
+        when 'every store' then true
+        when 'stores' then account_id in (select * from private.worked_accounts())
+        when 'own stores' then invoice_id in (select * from private.own_papers())
+        else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end));
+create policy adds on rn_invoice_lines for insert with check (private.check(
+  distributor_id = (select private.my_distributor())
+  and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())),
+  'That store is outside your reach.'));
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and (
+  account_id = (select private.this_store()) or case (select private.reach())
+    when 'every store' then true
+    when 'stores' then account_id in (select * from private.worked_accounts())
+    else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end));
+create policy removes on rn_invoice_lines for delete using (
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
+
+create index on rn_invoice_lines (invoice_id, sort);
+
+create or replace trigger rn_invoice_lines_05_id before update of id on rn_invoice_lines for each row when (new.id <> old.id) execute function private.keep_id();
+create trigger rn_invoice_lines_10_guard before insert or update or delete on rn_invoice_lines
+  for each row when (private.from_page()) execute function private.guard_invoice_line();
+
+-- Ordered anew, a line goes out whole.
+create trigger rn_invoice_lines_20_back before insert or update on rn_invoice_lines for each row
+  when (new.qty_back is not null) execute function private.keep_back();
+create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
+create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
+  when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
+
+-- What a line is picked short by never reaches the store, so the call counts what goes out, whoever picks. Paper raised anew, or brought back to what
+-- the order asks, goes out whole.
+create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
+  for each row when ((old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked)) execute function private.count_short_pick();
+
+-- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
+-- it was read off another one of them meanwhile, and typed at the store's own card.
+create trigger rn_invoice_lines_50_serials after update on rn_invoice_lines for each row
+  when (old.serials is distinct from new.serials) execute function private.correct_serials();
+create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
+  for each statement execute function private.carry_on_lines();
+create trigger rn_invoice_lines_30_specials_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.carry_on_lines();
+
+-- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
+create trigger rn_invoice_lines_31_totals_delete after delete on rn_invoice_lines referencing old table as written
+  for each statement execute function private.add_up();
+create trigger rn_invoice_lines_31_totals_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.add_up();
+create trigger rn_invoice_lines_31_totals_update after update on rn_invoice_lines referencing old table as was new table as written
+  for each statement execute function private.add_up();
+
+-- New paper tells its call what it bills short of the order once, and not line by line: each line so told counts the whole call anew.
+create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.count_short_picks();

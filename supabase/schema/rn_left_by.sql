@@ -1,0 +1,26 @@
+-- What those who have just left a territory (`p_gone`) are owed there, of all that no turned-in sheet claims; everything, where nobody runs it any
+-- more, and what may be anybody's. `is_run` says whether somebody does, `shut` who of them can't open its sheets by now.
+create or replace function rn_left_by(p_territory uuid, p_gone uuid[]) returns jsonb language sql stable as $$
+  with unclaimed as materialized (
+    select rn_left_to_claim(p_territory) as says
+  ), opener as materialized (
+    select * from private.openers(p_territory)
+  ), keeper as (
+    -- Nobody knows who handed out the cash: whoever has kept the territory's sheets. Of older ones that is not on file, and the office turns in some.
+    select who = any (p_gone) as is_gone
+    from rn_week_checkins cross join lateral (
+      select coalesce(kept_by, case when submitted_by = any (p_gone) or submitted_by in (select id from opener where runs) then submitted_by end) as who) k
+    where territory_id = p_territory and who is not null order by week_ending desc limit 1
+  ), told as (
+    select not exists (select from opener where runs) as everything, coalesce((select is_gone from keeper), true) as is_gone
+  )
+  select jsonb_build_object(
+    'is_run', not everything,
+    'shut', (select coalesce(jsonb_agg(id), '[]') from unnest(p_gone) id where id not in (select id from opener)),
+    'weeks', (
+      select coalesce(jsonb_agg(week order by week ->> 'week_ending'), '[]')
+      from jsonb_array_elements(says -> 'weeks') week
+      join rn_week_checkins c on c.territory_id = p_territory and c.week_ending = (week ->> 'week_ending')::date
+      where everything or coalesce(c.kept_by = any (p_gone), true)),
+    'cash', case when everything or is_gone then says -> 'cash' else '0' end)
+  from unclaimed, told $$;

@@ -1,0 +1,52 @@
+create table rn_login_requests (
+  id uuid not null default gen_random_uuid() primary key,
+  status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),
+  requested_by uuid not null,
+  raised_by uuid,
+  requested_at timestamptz not null default now(),
+  approved_at timestamptz,
+  approved_by uuid,
+  declined_at timestamptz,
+  declined_by uuid,
+  decline_reason text,
+  revoked_at timestamptz,
+  revoked_by uuid,
+  revoke_reason text,
+  updated_at timestamptz not null default now(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid,
+  account_id uuid not null references accounts on delete cascade,
+  account_name text,
+  name text,
+  email text not null,
+  -- The approver's rights make the login, so nothing above a store's own roles may ever stand here.
+  role text not null check (role in ('manager', 'advisor', 'parts')),
+  note text,
+  login_user_id uuid
+);
+call private.guard_figures('rn_login_requests');
+alter table rn_login_requests enable row level security;
+
+create policy reads on rn_login_requests for select using (distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or (select auth.uid()) in (requested_by, raised_by) or (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())) or false));
+create policy changes on rn_login_requests for update using (distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or (select auth.uid()) in (requested_by, raised_by) or (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())) or false));
+create policy adds on rn_login_requests for insert with check (private.check(distributor_id = (select private.my_distributor()) and (account_id = (select private.this_store()) or account_id in (select * from private.worked_accounts())), 'That store is outside your reach.') and private.check(requested_by = (select auth.uid()), 'This can only be recorded under your own login.'));
+create policy removes on rn_login_requests for delete using (distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or status = 'requested' and ((select auth.uid()) in (requested_by, raised_by))));
+
+create index on rn_login_requests (account_id, status);
+create unique index rn_login_requests_one_open on rn_login_requests (account_id, email) where status = 'requested';
+create index on rn_login_requests (distributor_id, updated_at desc);
+create index on rn_login_requests (distributor_id) where status = 'requested';
+
+create or replace trigger rn_login_requests_05_id before update of id on rn_login_requests for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
+-- Its arguments are those of `private.request_table` below.
+create trigger rn_login_requests_10_guard before insert or update on rn_login_requests for each row execute function private.request_guard('approve_login_request', '{}', '{login_user_id}', 'A store login is removed under Users, not taken back here.', '{}');
+
+-- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
+-- opens anything that somebody else has declined.
+create trigger rn_login_requests_15_approval before update on rn_login_requests
+  for each row when (new.approved_at is distinct from old.approved_at) execute function private.login_request_approval();
+
+-- Who asked and who acted, by the database's clock. The status follows from the instants.
+create trigger rn_login_requests_20_stamp before insert or update on rn_login_requests for each row execute function private.request_stamp();

@@ -1,0 +1,45 @@
+-- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
+-- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
+-- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
+-- A document's own `cleared` are the signatures that were taken back on the device, each with its `ink_id` and `payment_id`.
+-- `waiting` is the money that the store's next invoice is paid with. `p_seal` is that of the van which has given the goods.
+create or replace function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
+declare
+  cleared uuid[];
+  answer jsonb;
+  asked jsonb;
+  id uuid;
+  step text;
+begin
+  -- From here on nobody else changes what these documents say.
+  perform private.enter_store((p_docs -> 0 -> 'head' ->> 'account_id')::uuid);
+  perform private.lock_call(private.standing_call(p_visit));
+  perform private.take_back(private.standing_call(p_visit), p_docs);
+  select jsonb_agg(case when is_cleared then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth),
+    coalesce(array_agg((d -> 'head' ->> 'id')::uuid) filter (where is_cleared), '{}')
+  into p_docs, cleared
+  from jsonb_array_elements(p_docs) with ordinality a (sent, nth)
+  cross join lateral (select private.beside(sent) as d) b
+  cross join lateral (select private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink') as is_cleared) c;
+  perform set_config('fieldhand.van', private.van_named(p_seal, (
+    select coalesce(max((d #>> '{ink,signed_at}')::timestamptz), now()) from jsonb_array_elements(p_docs) d))::text, true);
+  answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
+  if answer ? 'refused' then return answer; end if;
+  for asked, id in
+    select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
+  loop
+    continue when jsonb_build_array(asked -> 'ink', asked -> 'payment', asked -> 'submit') <@ '[null]';
+    begin
+      perform rn_sign(jsonb_build_array(jsonb_build_object('id', id)), nullif(asked -> 'ink', 'null'), nullif(asked -> 'payment', 'null'),
+        nullif(asked -> 'submit', 'null'));
+    exception when others then
+      if not private.is_refusal(sqlstate) then raise; end if;
+      get stacked diagnostics step = pg_exception_detail;
+      answer := answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'step', step, 'why', sqlerrm));
+      exit;
+    end;
+  end loop;
+  answer := answer || jsonb_build_object('waiting', (
+    select coalesce(jsonb_agg(w order by w.created_at, w.id), '[]') from rn_waiting_money w where account_id = private.this_store()));
+  return private.number_paper(answer);
+end $$;

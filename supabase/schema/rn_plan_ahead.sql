@@ -1,0 +1,29 @@
+-- Writes what the series of a territory's stores lack up to twelve weeks ahead, as its calendar does whenever that is opened: others read the plan,
+-- too, and whoever buys for the territory works no store of it. Answers how many calls that were. A device's clock may be years off.
+create or replace function rn_plan_ahead(p_territory uuid, p_today date) returns integer
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  today constant date := case when abs(p_today - current_date) > 1 then current_date else p_today end;
+  buys constant boolean := private.may('build_stock_order')
+    and exists (select from territories where id = p_territory and distributor_id = private.my_distributor());
+  written integer;
+begin
+  perform private.hold();
+  insert into rn_planned_calls (distributor_id, territory_id, account_id, planned_on, rule_date, created_by)
+  select a.distributor_id, a.territory_id, a.id, due, due, auth.uid()
+  from accounts a
+  join rn_account_settings s on s.account_id = a.id and s.call_frequency_weeks > 0 and s.call_dow is not null
+  cross join lateral (
+    select s.call_anchor + n * 7 * s.call_frequency_weeks as due
+    from generate_series(greatest(0, ceil((today - s.call_anchor) / (7.0 * s.call_frequency_weeks)))::integer,
+      floor((today + 84 - s.call_anchor) / (7.0 * s.call_frequency_weeks))::integer) n) d
+  where a.territory_id = p_territory and a.archived_at is null
+    and (buys or p_territory = any ((select private.worked_territories())::uuid[]) and a.id in (select * from private.worked_accounts()))
+    and not exists (select from rn_planned_calls where account_id = a.id and due in (planned_on, rule_date))
+  -- Of two who write it at once the second waits for the first, and never both. A store that is just being moved takes along what stands by then.
+  order by a.id, due
+  for share of a
+  on conflict (account_id, planned_on) do nothing;
+  get diagnostics written = row_count;
+  return written;
+end $$;

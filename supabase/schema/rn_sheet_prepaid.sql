@@ -1,0 +1,3 @@
+-- What such a document was paid with before the week of its sheet.
+create or replace view rn_sheet_prepaid with (security_invoker = true) as
+select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;

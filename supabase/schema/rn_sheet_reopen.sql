@@ -1,0 +1,6 @@
+-- Reopens a sheet that was turned in at that moment. Turned in anew since, it stays as it is.
+create or replace function rn_sheet_reopen(p_sheet uuid, p_seen timestamptz) returns void language plpgsql as $$
+begin
+  perform private.hold_weeks(p_sheet);
+  update rn_week_checkins set submitted_at = null, submitted_by = null, updated_at = now() where id = p_sheet and submitted_at = p_seen;
+end $$;
