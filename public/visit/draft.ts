@@ -1,6 +1,14 @@
 // What was typed and never saved. A draft is a save that was not sent: it is laid onto its call as one that comes late, and where nothing changes
 // by that, nothing of it is left to offer.
-import { figuresOf, laidOntoNewer, withoutGone, withShelf, type VisitJob, type VisitLabel } from '../data/index.ts'
+import {
+  figuresOf,
+  laidOntoNewer,
+  possible,
+  withoutGone,
+  withShelf,
+  type VisitJob,
+  type VisitLabel,
+} from '../data/index.ts'
 import { boxOf, tell } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
@@ -176,7 +184,9 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // Counts that were never saved are those of their day. Notes alone are for whichever call comes next.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
-  const stands = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows: known!.rows }
+  // As the sheet shows it by now: without what its store has turned down since.
+  const rows = known!.rows.map(row => ({ ...row, ordered: possible(row.ordered).at(-1) }))
+  const stands = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
   const job = laidOntoNewer(held ? withShelf(typed, held) : withoutGone(typed), stands)
   // Of two stock levels the one that was saved last is on the shelf.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))

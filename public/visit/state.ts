@@ -36,6 +36,8 @@ export interface Visit {
   /** The rep took a submitted delivery back, to hand the goods over himself. */
   carried_by_rep: boolean
   updated_at: string | null
+  /** How far whoever saved it had heard of what its store turns down, by the database's clock. */
+  heard_until?: string | null
   created_at: string | null
   /** Nobody has begun a call that was opened for goods which came in. */
   visited_by?: string | null
@@ -183,6 +185,8 @@ export const page = {
   ARRIVED: [] as Arrival[],
   /** Why they are not known, when they could not be read. */
   REQS_ERROR: null as string | null,
+  /** How far this sheet has heard of what its store turns down, by the database's clock. */
+  HEARD_UNTIL: null as string | null,
 
   /** On the order summary: where its lines stand in `LINES`, and those that are on paper in somebody else's hands. */
   SUM: [] as number[],

@@ -6,6 +6,13 @@ drop trigger rn_special_orders_70_finished on rn_special_orders;
 drop function private.take_off_order();
 drop function private.take_off_finished();
 
+-- How far whoever saved the call had heard of what its store turns down; a device's own clock can't tell.
+alter table rn_visits add heard_until timestamptz;
+call private.guard_figures('rn_visits');
+-- Until now what was turned down came off the lines themselves.
+update rn_visits v set heard_until = now()
+where exists (select from rn_special_order_turndowns t where t.account_id = v.account_id and requested_at > v.updated_at);
+
 -- With what it was still to have its call may be over. Calls are locked before the special orders that follow.
 create function private.settle_turned_down() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -16,12 +23,13 @@ end $$;
 create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
   for each row execute function private.settle_turned_down();
 
--- As before. What its store has turned down since the call was saved is off its order: it is neither billed nor asked for anew. Whoever orders it after
--- that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
+-- As before. What its store has turned down, and whoever saved the call didn't know of, is off its order: it is neither billed nor asked for anew.
+-- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
+  heard constant timestamptz := coalesce(visit.heard_until, visit.updated_at);
   -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
   is_over constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text or exists (
@@ -48,7 +56,7 @@ begin
             or is_over and (w.s).invoiced_at > visit.updated_at)) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
-        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > visit.updated_at
+        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > heard
         cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
           else t.id is null and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
           as is_here offset 0) h) w
@@ -72,6 +80,48 @@ begin
     where s.special or not u.awaited;
 end $$;
 
+-- As before; and it says how far its sheet had heard of what the store turns down.
+create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
+declare
+  sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
+  call rn_visits;
+begin
+  perform private.check(jsonb_array_length(coalesce(nullif(p_lines, 'null'), '[]')) <= 2000, 'A call has at most 2,000 lines.');
+  sent.id := private.standing_call(sent.id);
+  sent.account_id := private.standing_store(sent.account_id);
+  select * into call from rn_visits where id = sent.id for no key update;
+  -- Somebody else may have saved in the very same instant.
+  if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then
+    return jsonb_build_object('visit', call, 'newer', null);
+  end if;
+  if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
+    return jsonb_build_object('visit', call,
+      'newer', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id),
+      'by', case when call.visited_by <> auth.uid() then rn_person_name(call.visited_by) end, 'now', now());
+  end if;
+
+  insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
+                         outcome, outcome_reason, updated_at, heard_until)
+  values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
+          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at, sent.heard_until)
+  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
+  on conflict (id) do update set
+    account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
+    notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
+    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
+    heard_until = greatest(sent.heard_until, rn_visits.heard_until), unread = coalesce(sent.unread, rn_visits.unread)
+  returning * into call;
+
+  delete from rn_visit_lines
+  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
+    -- One that came in meanwhile stays, unless this save has the part, too.
+    and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
+  perform private.write_rows('rn_visit_lines', (
+    select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
+    from jsonb_array_elements(p_lines) l), 'id');
+  return jsonb_build_object('visit', call, 'newer', null);
+end $$;
+
 -- As before, without what its store has turned down since.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
@@ -82,7 +132,7 @@ begin
         select from rn_special_orders s
         where s.account_id = paper.account_id and s.invoice_id is null and private.is_at_hand(s, paper.status is not distinct from 'ordered')
           and not exists (
-            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > v.updated_at
+            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > coalesce(v.heard_until, v.updated_at)
             where special_order_id = s.id and t.status = 'requested')
           and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
 end $$;

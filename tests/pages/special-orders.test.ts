@@ -374,7 +374,7 @@ test('what is turned down beside an open sheet is on no invoice, and asked for b
   const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
   await page.locator('#v-sheet.on').waitFor()
   const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
-  const { id } = await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2026-01-01' })
+  const { id } = await aRow(backend, 'rn_special_order_turndowns', own)
   await page.locator('#sheetRows [aria-label="Order of A"]').fill('7')
   await page.locator('#saveVisit').click()
   await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
@@ -434,7 +434,7 @@ test('what is turned down elsewhere goes from a summary that is saved', async ()
   ])
   const page = await atSummary()
   const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
-  await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2026-01-01' })
+  await aRow(backend, 'rn_special_order_turndowns', own)
   await page.locator('#sumSave').click()
   await settles(() => words(page, '#sumMsg')).toMatch(/^Saved — /)
   expect([await words(page, '#sTotal'), await words(page, '#sumInvoice')]).toEqual([
@@ -488,10 +488,6 @@ test.each(['10', '8'])('of %s that were just typed only what is turned down is o
   ).toEqual([{ ordered: left }])
 })
 
-/** The database's own clock is not the tests'. */
-const turnedDown = (when: string) =>
-  site.backend.sql('update rn_special_order_turndowns set requested_at = $2 where account_id = $1', [store.id, when])
-
 test.each([
   ['approval', ['draft A 6, S 5'], 1],
   ['rep', ['draft A 6'], 2],
@@ -506,13 +502,65 @@ test.each([
   page.on('dialog', dialog => void dialog.accept())
   await page.getByRole('button', { name: 'Turn down…' }).click()
   await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
-  await turnedDown('2026-01-01')
   await page.locator('#sheetRows [aria-label="Order of S"]').fill('5')
   await page.locator('#toSummary').click()
   await page.locator('#v-sum.on').waitFor()
   await raise(page, '#sumInvoice')
   expect(await papers()).toEqual(billed)
   expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(requests)
+})
+
+test.each([
+  ['with signal', 'a call that stands'],
+  ['without signal', 'a call that stands'],
+  ['with signal', 'a new one'],
+  ['without signal', 'a new one'],
+])('%s whoever has not heard of a turn-down orders none of it by saving %s', async (signal, call) => {
+  const { backend, line } = site
+  if (call === 'a new one') await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  const [special] = await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1 returning id', [
+    store.id,
+    van.id,
+  ])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  const order = (part: string) => page.locator(`#sheetRows [aria-label="Order of ${part}"]`)
+  await settles(() => order('S').inputValue()).toBe('5')
+  if (signal === 'without signal') await line.cut()
+  const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+  await aRow(backend, 'rn_special_order_turndowns', own)
+  await order('A').fill('7')
+  await page.locator('#saveVisit').click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
+  await line.mend()
+  await page.locator('#crumbSheet .toPick').click()
+  const owes = () =>
+    backend.sql(
+      `select part_no, qty::float, awaited from rn_visits v, private.owed(v.id) o join rn_visit_lines l on l.id = line
+       where v.account_id = $1 and qty <> 0`,
+      [store.id],
+    )
+  await settles(owes).toEqual([{ part_no: 'A', qty: 7, awaited: false }])
+  await page.locator('#openList [data-open]').click()
+  await settles(() => order('S').inputValue()).toBe('0')
+  expect(await order('A').inputValue()).toBe('7')
+})
+
+test('what is ordered anew after it was turned down comes back with the draft', async () => {
+  await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  page.on('dialog', dialog => void dialog.accept())
+  await page.getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
+  const order = page.locator('#sheetRows [aria-label="Order of S"]')
+  await order.fill('5')
+  await order.press('Tab')
+  await page.reload()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+  expect(await order.inputValue()).toBe('5')
+  await page.locator('#saveVisit').click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
+  await page.reload()
+  await settles(() => order.inputValue()).toBe('5')
 })
 
 test('what was turned down since a call was saved is off its order when it is opened', async () => {
@@ -522,7 +570,7 @@ test('what was turned down since a call was saved is off its order when it is op
     van.id,
   ])
   const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
-  await aRow(backend, 'rn_special_order_turndowns', { ...own, requested_at: '2050-01-01' })
+  await aRow(backend, 'rn_special_order_turndowns', own)
   expect(await raise(await atSummary(), '#sumInvoice')).toBe('Generated — invoice, 1 line, $120.00.')
   expect(await papers()).toEqual(['draft A 6'])
 })

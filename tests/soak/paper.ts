@@ -87,7 +87,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
          coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming, (
            select coalesce(sum(qty), 0)::float from rn_special_order_turndowns
            where account_id = $1 and status = 'approved'
-             and requested_at > (select v.updated_at from rn_invoices i join rn_visits v on v.id = visit_id where i.id = any ($3) limit 1)) as off
+             and requested_at > (select coalesce(v.heard_until, v.updated_at) from rn_invoices i join rn_visits v on v.id = visit_id where i.id = any ($3) limit 1)) as off
        from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = any ($3))`,
       [store.id, van.id, documents],
     )

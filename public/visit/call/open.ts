@@ -15,7 +15,7 @@ import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
 import { arrivedFill, takeOff } from '../requests/fill.ts'
 import { isOff } from '../requests/known.ts'
-import { keepRequests, wantedHere } from '../requests/load.ts'
+import { keepRequests } from '../requests/load.ts'
 import { knownOf, shelfOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
@@ -127,7 +127,6 @@ function lay(
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
-  const wanted = visit.id && page.VISIT?.id === visit.id ? wantedHere() : new Set<string>()
   assign(page, {
     VISIT: visit,
     LINES: lines,
@@ -138,6 +137,7 @@ function lay(
     ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
+    HEARD_UNTIL: visit.heard_until ?? null,
   })
   // Only what was just read says to which state of the call it belongs.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
@@ -147,20 +147,22 @@ function lay(
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
   keepPaper(read.paper)
-  const gone = keepRequests(read.requests, wanted)
+  // Of a call that was never saved its draft is all that orders anything.
+  if (!call) visit.heard_until = draft?.head.heard_until
+  keepRequests(read.requests)
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
   if (fresh) draftClear(account.id)
+  // Before a draft is laid onto it: whoever has typed the same again wants it after all.
+  if (call) takeOff(page.ARRIVED.filter(isOff))
   const restored = draft ? restoreDraft(draft, visit, lines, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
-  takeOff(page.ARRIVED.filter(isOff))
+  if (!call) takeOff(page.ARRIVED.filter(isOff))
   arrivedFill()
   markEdited(page.LINES)
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   markSheetSaved()
-  // A save has just written that once more, so it takes another one.
-  takeOff(gone.filter(one => !isOff(one)))
   renderSheet({ comesIn: !isShowing('sheet') })
   void changed('paper')
   void sayHeldDocs()

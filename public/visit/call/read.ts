@@ -37,6 +37,7 @@ const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
   source: head.source ?? 'app',
   carried_by_rep: false,
   updated_at: head.updated_at ?? null,
+  heard_until: head.heard_until ?? null,
   created_at: head.updated_at ?? null,
 })
 

@@ -105,11 +105,11 @@ function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<ty
 
 /**
  * What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew.
- * `forDelivery`: what a driver can bring, or what the rep himself has.
+ * `forDelivery`: what a driver can bring, or what the rep himself has. `arrived`: what has come in for the store.
  */
-export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean): Owed[] {
+export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean, arrived = page.ARRIVED): Owed[] {
   const all = lines.filter(line => line.ordered)
-  const left = beyondPaper(all, anew, specialsOf(all, forDelivery, anew))
+  const left = beyondPaper(all, anew, specialsOf(all, forDelivery, anew, arrived))
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
     return [

@@ -1,4 +1,5 @@
 // What has arrived for the store goes out with this call, unless somebody says otherwise.
+import { inDoubt } from '../../data/index.ts'
 import { exactly, rnCanonRow } from '../../session/index.ts'
 import { assign, grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
@@ -36,25 +37,25 @@ export function takeOff(
   order = (line: Line, ordered: number): void =>
     void assign(line, isSpecial(line) ? { ordered, edited: true } : { ordered: ordered || null, edited: false }),
 ): void {
-  const arrived = page.ARRIVED
+  const saved = (page.VISIT?.known?.rows ?? []) as Partial<Line>[]
   for (const [key, its] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
     for (const line of lines) line.arrivedFill = 0
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
     let rest = lines.some(isSpecial) || (ordered === unitsOf(its) && !lines.some(suggestedOrder)) ? unitsOf(its) : 0
     // As though it were closed already.
-    page.ARRIVED = arrived.map(one =>
+    const arrived = page.ARRIVED.map(one =>
       its.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )
-    const left = owedOf(
-      lines,
-      page.PAPER.filter(({ id }) => its.some(({ invoice_id }) => invoice_id === id)),
-    )
-    page.ARRIVED = arrived
+    const anew = page.PAPER.filter(({ id }) => its.some(({ invoice_id }) => invoice_id === id))
+    const left = owedOf(lines, anew, undefined, arrived)
     for (const { line, qty, isAwaited } of left) {
       const off = isAwaited === isSpecial(line) ? Math.min(rest, qty) : 0
       rest -= off
-      if (off) order(line, exactly(line.ordered! - off))
+      if (!off) continue
+      order(line, exactly(line.ordered! - off))
+      // On file it stands as it was. Whoever types the same again orders it anew.
+      for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
   }
 }

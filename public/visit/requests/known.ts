@@ -25,9 +25,9 @@ function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
 
 const isClosed = ({ turndown }: Arrival): boolean => turndown?.status === 'approved'
 
-/** Turned down since the call was saved: that order doesn't mean it any more. */
+/** Turned down, and whoever saved the call had not heard of it: that order doesn't mean it any more. */
 export const isOff = ({ turndown }: Arrival): boolean =>
-  !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.updated_at ?? '')
+  !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 
 /** On this call's paper, but for what is written `anew`. */
 const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
@@ -76,12 +76,13 @@ export function specialsOf(
   lines: Pick<Line, 'part_no' | 'ordered'>[],
   forDelivery?: boolean,
   anew?: Paper[],
+  arrived = page.ARRIVED,
 ): Map<string, Special> {
-  const known = page.ARRIVED.filter(one => isHere(one, forDelivery, anew))
+  const known = arrived.filter(one => isHere(one, forDelivery, anew))
   // Whoever orders anew what is closed asks for it. A finished call orders nothing anew.
-  const closed = page.READONLY ? [] : page.ARRIVED.filter(isClosed)
+  const closed = page.READONLY ? [] : arrived.filter(isClosed)
   const ids = new Set([...known, ...closed].map(({ id }) => id))
-  const coming = new Map([...page.ASKED, ...page.ARRIVED].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
+  const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const isAway = (one: Arrival) => isBilled(one, anew) && !liesWith(one, forDelivery)
   const unitsOf = (all: { part_no: string; qty: number }[]) => {
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))

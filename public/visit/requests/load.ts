@@ -4,6 +4,7 @@ import { client } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
+import { markSheetSaved, sheetChanged } from '../draft.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
 import { arrivedLeave } from './fill.ts'
 import { isOff } from './known.ts'
@@ -15,8 +16,12 @@ interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
+  /** When its store has last turned something down, by the database's clock; null where nothing tells. */
+  heard: string | null
   error: string | null
 }
+
+const NEVER = '1970-01-01T00:00:00Z'
 
 export async function readRequests(account: string, visit: string | null): Promise<Requests> {
   const orders = client
@@ -36,6 +41,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
       status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
   )
+  const moments = all.data?.flatMap(order => order.rn_special_order_turndowns.map(({ requested_at }) => requested_at))
   const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
     arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
@@ -49,26 +55,24 @@ export async function readRequests(account: string, visit: string | null): Promi
       part_no,
       qty: ['declined', 'revoked'].includes(status) ? Infinity : qty,
     })),
+    heard: moments ? (moments.sort().at(-1) ?? NEVER) : null,
     error: isLive(all) ? null : (all.error?.message ?? 'No signal.'),
   }
 }
 
-/** What has arrived and, as far as the sheet knows, was not turned down. */
-export const wantedHere = (): Set<string> =>
-  new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
-
 /**
- * What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. `wanted`: what the sheet had so far.
- * Answers what of it was turned down meanwhile.
+ * What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. What was turned down by then the
+ * device's copy tells all the same.
  */
-export function keepRequests({ arrived, requests, asked, error }: Requests, wanted: Set<string>): Arrival[] {
+export function keepRequests({ arrived, requests, asked, heard, error }: Requests): void {
   page.REQS_ERROR = error
-  if (error) return []
-  const told = new Set([...wanted, ...page.ARRIVED.map(({ id }) => id)])
+  page.HEARD_UNTIL = heard ?? page.HEARD_UNTIL
+  const known = new Set(page.ARRIVED.map(({ id }) => id))
   // What is closed is spoken of on the sheet that had it.
-  const isTold = (one: Arrival) => one.turndown?.status !== 'approved' || isOff(one) || told.has(one.id)
-  assign(page, { ARRIVED: arrived.filter(isTold), REQS: byPart(requests), ASKED: asked })
-  return page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id))
+  const told = arrived.filter(one => one.turndown?.status !== 'approved' || isOff(one) || known.has(one.id))
+  if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
+  const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
+  page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]
 }
 
 export async function loadRequests(): Promise<void> {
@@ -76,6 +80,11 @@ export async function loadRequests(): Promise<void> {
   if (!account || !visit) return
   const requests = await readRequests(account.id, visit.id)
   if (page.VISIT !== visit) return
-  const gone = keepRequests(requests, wantedHere())
-  if (!requests.error && !page.READONLY) arrivedLeave(gone)
+  const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
+  keepRequests(requests)
+  if (page.READONLY) return
+  // A call that was saved needs no other save for that.
+  const isSaved = !sheetChanged()
+  arrivedLeave(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
+  if (isSaved) markSheetSaved()
 }

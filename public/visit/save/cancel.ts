@@ -207,8 +207,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
 
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
   const place = { fromSheet, isThere: asking() }
-  // It would bring the call back.
-  await saving()
+  await saving(visit.account_id)
   const paper = await visitPaper(visit.id)
   // The question does not name the store.
   if (!place.isThere()) return
@@ -237,7 +236,7 @@ export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
   if (page.READONLY) return account ? showHistory(account.id) : backToPick()
   const isThere = asking()
-  await saving()
+  if (account) await saving(account.id)
   if (!visit || !isThere()) return
   const { id, account_id, visit_date } = visit
   if (id) return cancelSavedVisit({ id, account_id, visit_date, updated_at: visit.known?.at ?? null }, true)

@@ -69,6 +69,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       visited_by: page.ME?.id ?? null,
       outcome: visit.outcome,
       outcome_reason: visit.outcome_reason,
+      heard_until: page.HEARD_UNTIL,
     },
     rows,
     // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.

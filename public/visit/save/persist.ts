@@ -219,9 +219,10 @@ export const readBehind = ({ account_id, id }: Visit, noReload = false): Promise
   Promise.all([freshenCopy(account_id, id!), noReload || loadAll()])
 
 let last: Promise<unknown> = Promise.resolve()
+const saves = new Map<string, Promise<unknown>>()
 
-/** Whoever throws a call away waits for its save: it would bring the call back. */
-export const saving = (): Promise<unknown> => last
+/** Whoever throws a call away waits for its save: it would bring the call back. Another store's is none of theirs. */
+export const saving = (account: string): Promise<unknown> | undefined => saves.get(account)
 
 /** One after another: of two states of a call the later must land last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
@@ -229,5 +230,6 @@ export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: 
   // Whoever has gone to another call while this one waited does not mean that one.
   const next = last.then(() => (page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null))
   last = next.catch(() => {})
+  if (account) saves.set(account.id, last)
   return next
 }

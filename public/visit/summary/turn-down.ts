@@ -3,14 +3,16 @@ import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { draftSave } from '../draft.ts'
+import { draftSave, markSheetSaved } from '../draft.ts'
 import { noteTurnedDown } from '../list/load.ts'
 import { takeOff } from '../requests/fill.ts'
 import { arrivedFor, awayFor } from '../requests/known.ts'
-import { redrawRow, totals } from '../sheet/draw.ts'
+import { loadRequests } from '../requests/load.ts'
+import { redrawRow, redrawRows, totals } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { redrawSum } from './draw.ts'
+import { redrawSum, renderSummary } from './draw.ts'
+import { sortOrder } from './order.ts'
 import { order as orderInSummary } from './typed.ts'
 
 function order(line: Line, qty: number): void {
@@ -43,10 +45,19 @@ async function refuse(line: Line): Promise<void> {
   for (const one of arrival.all) one.turndown = turndown
   noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
+  // Others may have turned down more since the sheet has heard of any.
+  await loadRequests()
+  if (!page.LINES.includes(line)) return
+  if (isShowing('sum')) {
+    sortOrder()
+    renderSummary()
+  } else redrawRows()
   const itsLines = page.LINES.filter(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
   const units = () => exactly(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
   const stood = units()
   takeOff(arrival.all, order)
+  // Typed back, it is ordered anew.
+  markSheetSaved('turned down')
   // What the shelf wants of an ordinary part its count says from then on.
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
   const left = units()

@@ -9,7 +9,7 @@ begin
         select from rn_special_orders s
         where s.account_id = paper.account_id and s.invoice_id is null and private.is_at_hand(s, paper.status is not distinct from 'ordered')
           and not exists (
-            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > v.updated_at
+            select from rn_special_order_turndowns t join rn_visits v on v.id = call and t.requested_at > coalesce(v.heard_until, v.updated_at)
             where special_order_id = s.id and t.status = 'requested')
           and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
 end $$;

@@ -1,11 +1,12 @@
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
 -- others has been asked for, whichever paper had it until now.
--- What its store has turned down since the call was saved is off its order: it is neither billed nor asked for anew. Whoever orders it after
--- that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
+-- What its store has turned down, and whoever saved the call didn't know of, is off its order: it is neither billed nor asked for anew.
+-- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
+  heard constant timestamptz := coalesce(visit.heard_until, visit.updated_at);
   -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
   is_over constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text or exists (
@@ -32,7 +33,7 @@ begin
             or is_over and (w.s).invoiced_at > visit.updated_at)) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
-        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > visit.updated_at
+        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > heard
         cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
           else t.id is null and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
           as is_here offset 0) h) w

@@ -1,4 +1,5 @@
 -- The save itself, for whoever holds the lock of the call that stands.
+-- It says how far its sheet had heard of what the store turns down.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -19,15 +20,15 @@ begin
   end if;
 
   insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
-                         outcome, outcome_reason, updated_at)
+                         outcome, outcome_reason, updated_at, heard_until)
   values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
-          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at)
+          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at, sent.heard_until)
   -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
   on conflict (id) do update set
     account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
     notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
     outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
-    unread = coalesce(sent.unread, rn_visits.unread)
+    heard_until = greatest(sent.heard_until, rn_visits.heard_until), unread = coalesce(sent.unread, rn_visits.unread)
   returning * into call;
 
   delete from rn_visit_lines
