@@ -14,7 +14,7 @@ import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
-import { buildJob, labelOf } from './save/job.ts'
+import { buildJob, labelOf } from './call/job.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 

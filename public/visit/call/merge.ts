@@ -3,7 +3,7 @@ import { NO_SIGNAL, type Followed } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
 import { wordsOf } from '../paper/sync.ts'
-import { named, visitPaper } from '../save/papers.ts'
+import { named, visitPaper } from './papers.ts'
 import type { OpenCall } from './read.ts'
 
 type Visit = OpenCall['visit']

@@ -14,7 +14,6 @@ import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
 import { goToDoc } from '../paper/standing.ts'
-import { told } from '../raise/outcome.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
 import { isShowing, show } from '../views.ts'
@@ -142,14 +141,6 @@ export async function openHeldDocs(words = ''): Promise<void> {
   tell('heldDocMsg', words, 'busy')
   renderHeldDocs()
   show('held')
-}
-
-/** One set of documents a call: whoever asks for another is shown what there is. */
-export async function stopAtHeld(visit: string | null): Promise<void> {
-  await loadHeld()
-  if (!heldInvoiceFor(visit)) return
-  await openHeldDocs('This call already has documents held on this device.')
-  throw told()
 }
 
 const gone = () =>

@@ -3,8 +3,6 @@ import { rnDocName, rnDocTitle } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
-import { sumAction } from '../summary/action.ts'
-import { isShowing } from '../views.ts'
 import { isAgain } from './owed.ts'
 import { inOthersHands, isFree, linesOf, paperOf } from './standing.ts'
 
@@ -40,7 +38,6 @@ function sayDocs(): void {
     draw($(id), sentence ?? html``)
   }
   paintPaperNotes()
-  if (isShowing('sum')) sumAction()
 }
 
 export const wirePaperNotes = (): void => whenChanged(['paper'], sayDocs)

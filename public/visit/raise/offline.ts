@@ -4,9 +4,9 @@ import { tell } from '../../page/index.ts'
 import { rnCanonRow, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { heldVisitJob, loadHeld } from '../held/jobs.ts'
+import { heldInvoiceFor, heldVisitJob, loadHeld } from '../held/jobs.ts'
 import { orderSnap } from '../held/order.ts'
-import { openHeldDocs, stopAtHeld } from '../held/screen.ts'
+import { openHeldDocs } from '../held/screen.ts'
 import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { docNamed, leftTo } from '../paper/standing.ts'
@@ -14,10 +14,18 @@ import { loadAccountPricing } from '../pricing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
-import { refuse, type Outcome } from './outcome.ts'
+import { refuse, told, type Outcome } from './outcome.ts'
 import { papers } from './papers.ts'
 import { settleShort } from './short.ts'
 import { otherNote } from './specials.ts'
+
+/** One set of documents a call: whoever asks for another is shown what there is. */
+export async function stopAtHeld(visit: string | null): Promise<void> {
+  await loadHeld()
+  if (!heldInvoiceFor(visit)) return
+  await openHeldDocs('This call already has documents held on this device.')
+  throw told()
+}
 
 /** The count that is held, where paper may be made from it. */
 function heldCount(visit: string | null): HeldVisit {

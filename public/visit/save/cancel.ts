@@ -16,7 +16,7 @@ import { goToDoc } from '../paper/standing.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
-import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from './papers.ts'
+import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from '../call/papers.ts'
 import { saving } from './persist.ts'
 
 interface Cancelled {

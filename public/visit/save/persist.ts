@@ -31,7 +31,7 @@ import { forgetPrices } from '../pricing.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
-import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
+import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from '../call/job.ts'
 
 /** What a save came to; null when nothing was saved. */
 interface Saved {

@@ -4,8 +4,9 @@ import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { persist } from '../save/persist.ts'
-import { page } from '../state.ts'
+import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
+import { sumAction } from './action.ts'
 import { wireMore } from './more.ts'
 import { backToSheet, openSummary, savedWords, wireOpening } from './open.ts'
 import { wireSummaryRows } from './typed.ts'
@@ -31,6 +32,7 @@ export function wireSummary(): void {
   wireSummaryRows()
   wireMore()
   wireOpening()
+  whenChanged(['paper'], () => isShowing('sum') && sumAction())
   $('toSummary').addEventListener('click', () => void openSummary())
   // Sixty boxes lie between a count and the button.
   $('v-sheet').addEventListener('keydown', event => {
