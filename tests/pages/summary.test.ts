@@ -859,6 +859,7 @@ test('an invoice that nobody has signed outlasts a short window of signal, and i
   await line.mend()
   await settles(heldHere).toEqual(['invoice'])
   await settles(() => words('#rnOffline')).toMatch(/not sent — .* It waits here to be signed\.$/)
+  expect(await words('#heldSub')).toMatch(/^One document is on this device only\./)
   expect(await words('#heldList')).toContain('Not signed yet: it stays here until then')
   await line.cut()
   await page.reload()

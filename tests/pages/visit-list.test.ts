@@ -617,6 +617,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   const [shown, right] = [said(tomorrow), said(today)]
   const send = (store: Store) =>
     page.locator('#heldList li', { hasText: new RegExp(`${store.name}.*document`) }).locator('[data-send]')
+  expect(await words('#heldSub')).toMatch(/^3 visits and 3 documents are on this device only\./)
   expect(await words('#heldList')).toContain('That day is still to come. Press Send and say which day it was.')
   await send(alder).click()
   await settles(() => words('#mAsk')).toContain(

@@ -120,6 +120,14 @@ function strandedRow(draft: Stranded): Markup {
 
 const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
+/** 3 visits and 4 documents are */
+function heldWords(): string {
+  const visits = HELD.filter(isCount).length
+  const docs = HELD.filter(isPaper).reduce((all, { label }) => all + label.docs, 0)
+  if (visits + docs === 1) return `One ${visits ? 'visit' : 'document'} is`
+  return `${[visits && counted(visits, 'visit'), docs && counted(docs, 'document')].filter(Boolean).join(' and ')} are`
+}
+
 /** A press on Send: what comes of it stays on the line, whatever is drawn meanwhile. */
 let isSending = false
 /** What was held when the line was told it. Until that changes it stays true. */
@@ -134,8 +142,7 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
   $('heldSub').textContent =
-    `${HELD.length === 1 ? 'One visit is' : `${HELD.length} visits are`} on this device only. ` +
-    'They send by themselves when the signal returns — or press Send all.'
+    `${heldWords()} on this device only. They send by themselves when the signal returns — or press Send all.`
   draw(
     $('heldList'),
     html`${HELD.map(
