@@ -1,5 +1,6 @@
 // A rep's day at a few stores, and the work of it as the visit page makes it: every id is the device's own.
 import { randomUUID } from 'node:crypto'
+import type { Page } from 'playwright-core'
 import type { DocumentsJob, DocumentsLabel, HeldDocument, VisitJob, VisitLabel } from '../../public/data/index.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
@@ -231,6 +232,14 @@ export async function save(
     lastError: null,
   })
   return { told: taken ? 'held' : 'lost', visit: id }
+}
+
+/** The store signs the printed copy of the one document that was made without signal. */
+export async function signOnPaper(page: Page): Promise<void> {
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await page.locator('#heldDocs [data-act=submit]').waitFor()
 }
 
 /** Everything that the backend knows of a round, or of one of its stores. */

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aGrant, aRow, aStore, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
+import { signOnPaper } from './held.ts'
 import { settles, tablet } from './kit.ts'
 import { aRoute } from './route.ts'
 
@@ -270,6 +271,19 @@ test.each([
   expect([await moved(), await call()]).toEqual([gone, { status: 'complete', carried_by_rep: false }])
 })
 
+/** From the list: what has arrived for a store is invoiced and signed for. */
+async function sellInTheDark(page: Page, { id }: Row): Promise<void> {
+  await page.locator(`[data-account="${id}"] [data-open]`).click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
+    /special order arrived — 5/,
+  )
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on #sumInvoice').click()
+  await settles(() => words(page, '#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
+  await signOnPaper(page)
+}
+
 test('without signal, too, the rep bills what the list had on his van', async () => {
   const { backend, line } = site
   await backend.sql('delete from rn_visits where account_id = $1', [store.id])
@@ -278,18 +292,7 @@ test('without signal, too, the rep bills what the list had on his van', async ()
   await settles(() => words(page, '#arrList')).toMatch(/5 × S .* on your van — start a visit, and it is on the order/)
   await settles(() => words(page, '#warmMsg')).toBe('1 of 1 ready for no signal')
   await line.cut()
-  await page.locator(`[data-account="${store.id}"] [data-open]`).click()
-  await page.locator('#v-sheet.on').waitFor()
-  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
-    /special order arrived — 5/,
-  )
-  await page.locator('#toSummary').click()
-  await page.locator('#v-sum.on #sumInvoice').click()
-  await settles(() => words(page, '#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
-  await page.locator('#heldDocs [data-act=sign]').click()
-  await page.locator('#hsBy').fill('Pat')
-  await page.locator('#hsPaper').click()
-  await settles(() => words(page, '#heldDocMsg')).toMatch(/^Recorded/)
+  await sellInTheDark(page, store)
   await line.mend()
   await page.locator('#heldSendNow').click()
   await page.waitForURL('**/invoice.html*')
@@ -322,19 +325,9 @@ test('without signal, too, each store gets what has come for it, though another 
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
   await settles(() => words(page, '#warmMsg')).toBe('2 of 2 ready for no signal')
   await line.cut()
-  for (const [i, { id }] of [store, other].entries()) {
+  for (const [i, one] of [store, other].entries()) {
     expect(await page.locator('#arrList li').count()).toBe(2 - i)
-    await page.locator(`[data-account="${id}"] [data-open]`).click()
-    await page.locator('#v-sheet.on').waitFor()
-    expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
-      /special order arrived — 5/,
-    )
-    await page.locator('#toSummary').click()
-    await page.locator('#v-sum.on #sumInvoice').click()
-    await page.locator('#heldDocs [data-act=sign]').click()
-    await page.locator('#hsBy').fill('Pat')
-    await page.locator('#hsPaper').click()
-    await settles(() => words(page, '#heldDocMsg')).toMatch(/^Recorded/)
+    await sellInTheDark(page, one)
     await page.locator('#heldDocs [data-act=submit]').click()
     await page.locator('#rnConfYes').click()
     await settles(() => words(page, '#heldDocMsg')).toMatch(/^Submitted/)

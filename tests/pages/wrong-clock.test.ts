@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { rnPayWeek } from '../../public/session/dates/dates.ts'
 import { aGrant, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
+import { signOnPaper } from './held.ts'
 import { quiet, settles } from './kit.ts'
 import { aRoute } from './route.ts'
 
@@ -165,10 +166,7 @@ async function makeInvoice(): Promise<void> {
 }
 
 async function signHere(isMended = false): Promise<void> {
-  await page.locator('#heldDocs [data-act=sign]').click()
-  await page.locator('#hsBy').fill('Pat')
-  await page.locator('#hsPaper').click()
-  await page.locator('#heldDocs [data-act=submit]').waitFor()
+  await signOnPaper(page)
   if (isMended) await setClock(0)
   await page.locator('#heldDocs [data-act=submit]').click()
   await page.locator('#rnConfYes').click()
