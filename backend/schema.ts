@@ -9,10 +9,14 @@ const listen = `
   create function written.keep() returns event_trigger language plpgsql as $$
   declare
     stack text;
+    -- What stands above it there, and in another file here.
+    above constant text := (select regexp_replace(name, '^(.* on )?(public\\.)?', '') from written.statements order by place desc limit 1);
   begin
     get diagnostics stack = pg_context;
     insert into written.statements (class, id, name, text)
-    select classid, objid, split_part(object_identity, '(', 1), coalesce(substring(stack from '\\nSQL statement "(.*?)"\\nPL/pgSQL'), current_query())
+    select classid, objid, split_part(object_identity, '(', 1), regexp_replace(
+      coalesce(substring(stack from '\\nSQL statement "(.*?)"\\nPL/pgSQL'), current_query()),
+      '^(\\s*-- )The same (?=of|for|by)', format('\\1As \`%s\`, ', above))
     from pg_event_trigger_ddl_commands() where objid is not null;
   end $$;
   create event trigger written on ddl_command_end execute function written.keep();`

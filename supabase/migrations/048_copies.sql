@@ -39,7 +39,7 @@ language sql security definer set search_path = public, pg_temp as $$
 create function private.has_card(number text) returns boolean language sql immutable as $$
   select coalesce(number ~ '[1-9]' and number !~ '[^\d\s\u00a0\u2007\u202f-]', false) $$;
 
--- As before, but for whoever is held back.
+-- As before. Whom a list holds back the bank has not had.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

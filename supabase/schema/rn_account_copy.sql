@@ -1,6 +1,6 @@
 -- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that don't say the same there, line by line. Stores
 -- that are called on the same days are no copies, and calls without a line prove nothing.
--- Whatever lines say: left out is what names them, and what follows from the rest.
+-- Every figure of a line counts: left out is what names the line, and what follows from the rest.
 create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
   with calls as materialized (
     select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says

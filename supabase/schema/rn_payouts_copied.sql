@@ -1,5 +1,5 @@
 -- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
--- But for whoever is held back.
+-- Whom a list holds back the bank has not had.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

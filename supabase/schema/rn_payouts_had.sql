@@ -1,4 +1,4 @@
--- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what went with another list, unless the caller's
+-- As `private.payouts_had`, by territories: as the caller has copied its list, or else whoever did first (`copied`); and what went with another list, unless the caller's
 -- copy of this one has it, too. Where several had it, one's own tells of it, or else the one with the most.
 create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
   with copy as materialized (

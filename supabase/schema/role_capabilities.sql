@@ -1,4 +1,4 @@
--- The same for the two capabilities that the sibling product applies as well.
+-- As `rn_role_capabilities`, for the two capabilities that the sibling product applies as well.
 create table role_capabilities (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
