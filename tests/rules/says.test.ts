@@ -213,6 +213,13 @@ describe('of two tabs with the same calls', () => {
       }),
     })['Runsheet']!
   const june = '06-05 06-12 06-19 06-26'
+  const readFrom = async (tabs: Record<string, Cells>) => {
+    const { Runsheet: _, ...others } = runsheetTabs()
+    const { visits } = await cardOf({ ...others, ...tabs })
+    const read = visits.ok ? visits.visits : []
+    const days = read.map(({ visit_date, lines: [line] }) => [visit_date.slice(5), line!.counted].join(':'))
+    return [days.join(' ').replaceAll(':4', ''), visits.ok && visits.tabs]
+  }
 
   test.each<[what: string, name: string, copy: string, now: string, calls: string, notes: string[]]>([
     ['a copy adds nothing', 'Copy of Runsheet', june, `${june} 07-03`, `${june} 07-03`, []],
@@ -264,26 +271,29 @@ describe('of two tabs with the same calls', () => {
       `${june} 07-03 07-10 07-17`,
       ['1 call from the tab “Runsheet”'],
     ],
-    [
-      'others that were counted meanwhile are read, too',
-      'Runsheet 2',
-      '06-12 06-26',
-      '06-05 06-19 07-03',
-      `${june} 07-03`,
-      ['2 calls from the tab “Runsheet 2”'],
-    ],
   ])('%s', async (_, name, copy, now, calls, notes) => {
-    const { Runsheet: __, ...others } = runsheetTabs()
     const [one, other] = [{ [name]: gridOf(copy) }, { Runsheet: gridOf(now) }]
     for (const both of [
       { ...one, ...other },
       { ...other, ...one },
     ]) {
-      const { visits } = await cardOf({ ...others, ...both })
-      const read = visits.ok ? visits.visits : []
-      const days = read.map(({ visit_date, lines: [line] }) => [visit_date.slice(5), line!.counted].join(':'))
-      expect([days.join(' ').replaceAll(':4', ''), visits.ok && visits.tabs]).toEqual([calls, notes])
+      expect(await readFrom(both)).toEqual([calls, notes])
     }
+  })
+
+  test.each([
+    ['06-12 06-26', '06-05 06-19 07-03', `${june} 07-03`, ['3 calls from the tab “Runsheet 2”']],
+    [
+      june,
+      '06-05:9 06-11:8 06-19:7 06-26:6 07-03:5',
+      '06-05 06-11:8 06-12 06-19 06-26 07-03:5',
+      [
+        '2 calls from the tab “Runsheet 2”',
+        'left out what the tab “Runsheet 2” has otherwise: 06/05/2026, 06/19/2026, 06/26/2026',
+      ],
+    ],
+  ])('those of another counter are read, too: %s, %s', async (one, other, calls, notes) => {
+    expect(await readFrom({ Runsheet: gridOf(one), 'Runsheet 2': gridOf(other) })).toEqual([calls, notes])
   })
 })
 

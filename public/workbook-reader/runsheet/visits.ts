@@ -92,7 +92,7 @@ type Reading =
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const tabs = runsheetsIn(book)
   const readTab = (name: string): Tab => ({ name, read: visitsOn(book, name, shelf, keyOf, check) })
-  const [first, ...others] = tabs.map(readTab).sort(byRank)
+  const [first, ...others] = copiesLast(tabs.map(readTab))
   if (!first) return { ok: false, why: 'no Runsheet sheet' }
   const read = others.reduce(joined, first.read)
   const known = read.ok ? read.visits : []
@@ -105,14 +105,30 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
   return { ...read, unread: [...(read.unread ?? []), ...left] }
 }
 
-const isSame = (one: CardVisit, { visit_date, week_ending: week }: CardVisit): boolean =>
+type Compare = (one: CardVisit, other: CardVisit) => boolean
+
+const isSame: Compare = (one, { visit_date, week_ending: week }) =>
   one.visit_date === visit_date && (!week || [week, null].includes(one.week_ending))
+
+const figuresOf = ({ lines }: CardVisit): string =>
+  lines.map(({ part_no, counted, ordered }) => [part_no, counted, ordered].join(' ')).join()
+
+const saysSame: Compare = (one, other) => isSame(one, other) && figuresOf(one) === figuresOf(other)
+
+const among =
+  (there: CardVisit[], isIt = isSame) =>
+  (call: CardVisit): boolean =>
+    there.some(one => isIt(one, call))
 
 const inOrder = (visits: CardVisit[]) => visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date))
 
 /** A call that stands in two workbooks is one. */
 export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
-  inOrder([...there, ...more.filter(call => !there.some(one => isSame(one, call)))])
+  inOrder([...there, ...more.filter(call => !among(there)(call))])
+
+/** One of two tabs was copied from the other where most of the calls that both have say the same. Those of another counter don't. */
+const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
+  more.filter(among(there, saysSame)).length * 2 > more.filter(among(there)).length
 
 /** The day of a call may be put right, and mostly its week stays. */
 const weekOf = ({ visit_date, week_ending }: CardVisit): string => week_ending ?? visit_date
@@ -122,37 +138,28 @@ interface Tab {
   read: Reading
 }
 
-/** The tab that goes on longest says how its calls are; of two that end with the same week the other one is a copy, and has the longer name. */
-function byRank(one: Tab, other: Tab): number {
-  const until = ({ read }: Tab) => (read.ok ? read.visits.map(weekOf).toSorted().at(-1)! : '')
-  return until(other).localeCompare(until(one)) || one.name.length - other.name.length
-}
+const callsOf = (read: Reading): CardVisit[] => (read.ok ? read.visits : [])
 
-const figuresOf = ({ lines }: CardVisit): string =>
-  lines.map(({ part_no, counted, ordered }) => [part_no, counted, ordered].join(' ')).join()
-
-/**
- * What another tab adds to these calls, and what it has otherwise. Where most of its calls between the first and the last week of both stand here,
- * too, one tab was copied from the other, and the rest of them has been put right since.
- */
-function beside(there: CardVisit[], more: CardVisit[]): Record<'added' | 'otherwise', CardVisit[]> {
-  const weeks = there.map(weekOf).filter(week => more.some(call => weekOf(call) === week))
-  const isThere = (call: CardVisit) => there.some(one => isSame(one, call))
-  const isBetween = (call: CardVisit) =>
-    weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
-  const isCopy = more.filter(isThere).length * 2 >= more.filter(isBetween).length
-  const isKnown = (call: CardVisit) => isThere(call) || (isCopy && isBetween(call))
-  const isOtherwise = (call: CardVisit) => !there.some(one => isSame(one, call) && figuresOf(one) === figuresOf(call))
-  return {
-    added: more.filter(call => !isKnown(call)),
-    otherwise: more.filter(call => isKnown(call) && isOtherwise(call)),
-  }
+/** Of copies the tab that goes on longest says how the calls are; of two that end with the same week the other one has the longer name. */
+function copiesLast(tabs: Tab[]): Tab[] {
+  const until = ({ read }: Tab) => callsOf(read).map(weekOf).toSorted().at(-1) ?? ''
+  const isLater = (one: Tab, other: Tab) =>
+    until(one) > until(other) || (until(one) === until(other) && one.name.length < other.name.length)
+  const isCopy = (tab: Tab) => tabs.some(one => isLater(one, tab) && areCopies(callsOf(one.read), callsOf(tab.read)))
+  return tabs.toSorted((one, other) => Number(isCopy(one)) - Number(isCopy(other)))
 }
 
 function joined(one: Reading, { name, read: other }: Tab): Reading {
-  const { added, otherwise } = beside(one.ok ? one.visits : [], other.ok ? other.visits : [])
-  // What can't be read on a copy has been put right, too.
-  const both = one.ok && other.ok && !added.length ? [one] : [one, other]
+  const [there, more] = [callsOf(one), callsOf(other)]
+  const isCopy = areCopies(there, more)
+  // What a copy has beside the others up to the last week of both has been put right since.
+  const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
+  const isBetween = (week: string) => weeks.some(each => each <= week) && weeks.some(each => each >= week)
+  const isKnown = (call: CardVisit) => among(there)(call) || isBetween(weekOf(call))
+  const added = more.filter(call => !isKnown(call))
+  const otherwise = more.filter(call => isKnown(call) && !among(there, saysSame)(call))
+  // So has what can't be read there.
+  const both = isCopy && !added.length ? [one] : [one, other]
   const odd = both.flatMap(read => read.odd ?? [])
   const aside = both.flatMap(read => read.aside ?? [])
   const unread = both.flatMap(read => read.unread ?? [])
@@ -160,7 +167,7 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
   const days = otherwise.map(({ visit_date }) => usDate(visit_date)).join(', ')
   return {
     ...one,
-    visits: inOrder([...one.visits, ...added]),
+    visits: inOrder([...there, ...added]),
     tabs: [
       ...one.tabs,
       ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
