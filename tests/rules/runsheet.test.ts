@@ -169,7 +169,8 @@ describe('the shelf', () => {
       ['a column was inserted before the parts', withColumn(setUp!, 2)],
       ['a column was inserted before their levels', inserted],
       ['what was inserted has a heading', cases],
-      ['two were inserted', withColumn(cases, 2)],
+      ['a column was inserted before the services', withColumn(setUp!, 5)],
+      ['three were inserted', withColumn(withColumn(cases, 6), 2)],
       ['another column speaks of levels', headed(figures(setUp!, 4), 'Part Numbers', 'Stock', 'Reorder Level')],
       ['another column speaks of part numbers', headed(figures(setUp!, 4), 'Part #', 'Level', 'OEM Part Number')],
     ])('stand on it as before where %s', async (_, rows) => {

@@ -99,7 +99,7 @@ function markupBeside(setUp: Rows, figureAt: (row: number, column: number) => nu
 }
 
 export function parseCard(book: WorkBook): CardReading {
-  const [setUpTab, infoTab] = [setUpOf(book), rowsNamed(book, 'info sheet', () => true)]
+  const [setUpTab, infoTab] = [setUpOf(book)?.rows, rowsNamed(book, 'info sheet', () => true)]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 

@@ -33,31 +33,43 @@ export const rowsNamed = (book: WorkBook, name: string, isDateless?: (column: nu
   return sheet ? rowsOf(sheet, isDateless) : null
 }
 
-const isPartHeading = (text = ''): boolean => /part\s*numbers?/i.test(text)
-
-/**
- * The "Set Up Sheet" as its template has it: people insert columns before the part numbers, and before their stock levels. Above the headings nothing
- * stands there: where anything does it is the template's own column, whatever that is called by now.
- */
-export function setUpOf(book: WorkBook): Rows | null {
-  const rows = rowsNamed(book, 'set up sheet', () => true)
-  const texts = (rows ?? []).slice(0, 14).map(row => row.slice(0, 7).map(textIn))
-  const below = texts.slice(7)
-  const heads = below.find(row => isPartHeading(row[1])) ?? below.find(row => row.some(isPartHeading)) ?? []
-  const above = texts.slice(0, texts.indexOf(heads))
-  const part = heads.findIndex(isPartHeading)
-  const level = heads.findIndex((text, i) => i > part && /inventory|\blevel|^par$/i.test(text))
-  const empty = [...heads.keys()].filter(i => !above.some(row => row[i]))
-  const before = empty.filter(i => i < part)
-  const inserted = [
-    ...(before.length < part - 1 ? [] : before.slice(before.length - part + 1)),
-    ...empty.filter(i => i > part && i < level),
-  ]
-  return rows && rows.map(row => row.filter((_, i) => !inserted.includes(i)))
-}
-
 /** Counted from 1, as a sheet counts: column 1 is A. */
 export const cell = (rows: Rows, row: number, column: number): string => textIn(rows[row - 1]?.[column - 1])
+
+const partHeading = /part\s*numbers?/i
+
+/** What the list of parts is headed with, and where that stands in the template. */
+const places: [RegExp, column: number][] = [
+  [partHeading, 2],
+  [/inventory|\blevel|^par$/i, 3],
+  [/^(name of )?services?( name)?$/i, 8],
+]
+
+/**
+ * The "Set Up Sheet" as its template has it, and the row of its headings: people insert columns before these. Above the headings nothing stands there:
+ * where anything does it is the template's own column, whatever that is called by now.
+ */
+export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
+  const found = rowsNamed(book, 'set up sheet', () => true)
+  if (!found) return null
+  const texts = found.slice(0, 14).map(row => row.slice(0, 12).map(textIn))
+  const below = texts.slice(7)
+  const isHeads = (row: string[]) => row.slice(0, 7).some(text => partHeading.test(text))
+  const headings = below.find(([, text = '']) => partHeading.test(text)) ?? below.find(isHeads) ?? []
+  const heads = texts.indexOf(headings) + 1
+  const empty = [...headings.keys()].filter(i => !texts.slice(0, heads - 1).some(row => row[i]))
+  const inserted: number[] = []
+  let from = 0
+  for (const [heading, column] of places) {
+    const at = headings.findIndex((text, i) => i >= from && heading.test(text))
+    const more = at + 1 - column - inserted.length
+    const between = empty.filter(i => i >= from && i < at)
+    if (more > 0 && between.length >= more) inserted.push(...between.slice(0, more))
+    from = Math.max(from, at + 1)
+  }
+  const rows = found.map(row => row.filter((_, i) => !inserted.includes(i)))
+  return { rows, heads: partHeading.test(cell(rows, heads, 2)) ? heads : 11 }
+}
 
 /** Reads the figures of a tab. One that can't be read, or be that low, counts as a blank, which changes nothing on file, and is noted. */
 export const figuresOn =

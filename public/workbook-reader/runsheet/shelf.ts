@@ -49,9 +49,9 @@ const stockLevel = (par: number | null): number | null =>
 const aboveZero = (figure: number | null): number | null => (figure !== null && figure > 0 ? figure : null)
 
 export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
-  const rows = setUpOf(book)
-  if (!rows) return { ok: false, why: 'no Set Up Sheet' }
-  const heads = [8, 9, 10, 11, 12, 13, 14].find(row => /part\s*numbers?/i.test(cell(rows, row, 2))) ?? 11
+  const setUp = setUpOf(book)
+  if (!setUp) return { ok: false, why: 'no Set Up Sheet' }
+  const { rows, heads } = setUp
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
   const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
