@@ -40,7 +40,7 @@ export { markSorted } from './sort.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
 export { replaced } from './twice.ts'
-export { capital, counted, everyWeeks, listed } from './words.ts'
+export { capital, counted, everyWeeks, firstOf, listed } from './words.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') start()

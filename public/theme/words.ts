@@ -7,5 +7,9 @@ export const capital = (words: string): string => words.charAt(0).toUpperCase() 
 /** One, another and a third */
 export const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
+/** The first few, and how many more. */
+export const firstOf = (things: string[], n: number): string =>
+  things.slice(0, n).join(', ') + (things.length > n ? ` and ${things.length - n} more` : '')
+
 /** How often a store is called on. */
 export const everyWeeks = (weeks: number): string => (weeks === 1 ? 'every week' : `every ${weeks} weeks`)

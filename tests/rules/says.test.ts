@@ -367,10 +367,11 @@ describe('of several workbooks of one store', () => {
   }
 
   test('the newest says how it stands, the others bring their calls', async () => {
-    const rows = (await cards([file2026], ['Main Street Motors 2025.xlsx', callsOf(2025)])).filter(isReviewed)
-    expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, file2026])
-    rows[0]!.use = false
-    expect(newerOf(rows[1]!, rows)).toBeUndefined()
+    const [file2025, file2024] = ['Main Street Motors 2025.xlsx', 'Main Street Motors 2024.xlsx']
+    const rows = (await cards([file2025, callsOf(2025)], [file2026], [file2024, callsOf(2024)])).filter(isReviewed)
+    expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([file2026, undefined, file2026])
+    rows[1]!.use = false
+    expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, undefined, file2025])
     // Another rooftop is no newer one.
     const rooftops = (
       await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460', ...callsOf(2025) }])

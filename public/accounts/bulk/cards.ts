@@ -117,7 +117,9 @@ function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
 
 /** The newest workbook of a store says how it stands. Others bring their calls alone. */
 export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
-  othersOf(row, rows).find(({ use, age }) => use && byAge(age, row.age) > 0)
+  othersOf(row, rows)
+    .filter(({ use, age }) => use && byAge(age, row.age) > 0)
+    .toSorted((one, other) => byAge(other.age, one.age))[0]
 
 /** Whether somebody may want more of it than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)

@@ -1,7 +1,7 @@
 // Asks about the part numbers that the catalogue can't answer, and remembers the short names that come of it.
 import { client } from '../../page/index.ts'
 import { exactPart } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
 import { newerOf, ticked } from './cards.ts'
@@ -14,11 +14,8 @@ const actions: [Unknown['action'], string][] = [
   ['skip', 'Leave the line out'],
 ]
 
-const where = (accounts: string[]) =>
-  accounts.length > 3 ? `${accounts.slice(0, 3).join(', ')} and ${accounts.length - 3} more` : accounts.join(', ')
-
 const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part="${key}">
-  <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${where(entry.accounts)}</small></td>
+  <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${firstOf(entry.accounts, 3)}</small></td>
   <td>${entry.ambiguous ? 'two products answer to it, so it resolves to neither' : 'nothing in the catalogue answers to it'}</td>
   <td class="below"><select aria-label="What to do with ${entry.spelling}">${actions.map(
     ([value, words]) => html`<option value="${value}"${value === entry.action && html` selected`}>${words}</option>`,

@@ -1,7 +1,7 @@
 // "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { $, assign, counted, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, element, firstOf, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
 import { isReviewed, meetAccount, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
@@ -88,7 +88,6 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
 
 function drawBanner(run: Run, cards: Reviewed[]): void {
   const { processed, created, updated, failed, incomplete } = run
-  const [six, more] = [incomplete.slice(0, 6).join(', '), incomplete.length - 6]
   const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
   // One that was only asked for is no account yet.
   const lacking = cards.filter(row => row.exists && needsOf(row).length).length
@@ -106,7 +105,7 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
       failed > 0 && html`, <b class="bad">${failed} failed — the log above says which and why</b>`
     }${
       incomplete.length > 0 &&
-      html`, <b class="gold">${incomplete.length} did not import fully — ${six}${more > 0 && ` and ${more} more`}</b>`
+      html`, <b class="gold">${incomplete.length} did not import fully — ${firstOf(incomplete, 6)}</b>`
     }${skipped > 0 && ` · ${counted(skipped, 'file')} skipped before the import`}.</p>
     ${run.leftOut > 0 && html`<p class="gold">Something on ${counted(run.leftOut, 'card')} could not be read and was left out: the log above says what.</p>`}
     ${

@@ -1,9 +1,8 @@
 // The question in which shape an account's grid is built, while it has none.
 import { client, creation, pressed, tell } from '../../page/index.ts'
-import { $, counted, html, type Markup } from '../../theme/index.ts'
+import { $, counted, firstOf, html, type Markup } from '../../theme/index.ts'
 import { accountWith, settingsOf } from '../state.ts'
 import { load } from './load.ts'
-import { firstOf } from './pot.ts'
 import { columnsOf, type Proposal, type Shape } from './propose.ts'
 import { COUNTED, spiff, type Counted } from './state.ts'
 

@@ -1,12 +1,8 @@
 // The account's two pots: what its documents collected for its people against what they were paid. A document can be taken out of them.
 import { client, landed, refusal, tell } from '../../page/index.ts'
 import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
-
-/** The first few, and how many more. */
-export const firstOf = (names: string[], n: number): string =>
-  names.slice(0, n).join(', ') + (names.length > n ? ` and ${names.length - n} more` : '')
 
 function clause(name: string, collected: number, paid: number): Markup | false {
   if (!collected && !paid) return false

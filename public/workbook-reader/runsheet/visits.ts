@@ -1,7 +1,7 @@
 // A store's past calls, off the grid of the "Runsheet" tab.
 import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
-import { counted as many } from '../../theme/words.ts'
+import { counted as many, firstOf } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, tabName, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
@@ -164,14 +164,14 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
   const aside = both.flatMap(read => read.aside ?? [])
   const unread = both.flatMap(read => read.unread ?? [])
   if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, aside, unread }
-  const days = otherwise.map(({ visit_date }) => usDate(visit_date)).join(', ')
+  const days = otherwise.map(({ visit_date }) => usDate(visit_date))
   return {
     ...one,
     visits: inOrder([...there, ...added]),
     tabs: [
       ...one.tabs,
       ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
-      ...(days ? [`left out what the tab “${name}” has otherwise: ${days}`] : []),
+      ...(days.length ? [`left out what the tab “${name}” has otherwise: ${firstOf(days, 6)}`] : []),
     ],
     fixed: both.flatMap(read => (read.ok ? read.fixed : [])),
     odd,
