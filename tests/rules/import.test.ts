@@ -250,10 +250,11 @@ describe('a workbook', () => {
     [['SKU', 'Part Cost Less Incentive', 'Cost'], ['115', 7, 8], 8, 'Cost'],
     [['SKU', 'Jan 2026 Part Cost', 'Part Price'], ['115', 7, 99], 7, 'Jan 2026 Part Cost'],
     [['SKU', 'Part Price'], ['115', 99], undefined, 'no cost column found'],
-    [['SKU', '2027 Price', 'Part Price'], ['115', 7, 99], 7, '2027 Price'],
-    [['SKU', '2025 Price', '2026 Price', '2027 Price'], ['115', 5, 6, 7], 6, '2026 Price'],
+    [['SKU', '2026 Price', 'Part Price'], ['115', 99, 99], undefined, 'no cost column found'],
+    [['SKU', '2025 Cost', '2026 Cost', '2027 Cost'], ['115', 5, 6, 7], 6, '2026 Cost'],
     [['SKU', '2027 Price', '2026 Cost'], ['115', 99, 6], 6, '2026 Cost'],
     [['SKU', 'Jan 2027 Part Cost', 'Jan 2026 Part Cost'], ['115', 7, 6], 6, 'Jan 2026 Part Cost'],
+    [['SKU', 'Oct 2026 Cost', 'Jan 2026 Cost', 'Jul 2026 Cost'], ['115', 8, 6, 7], 7, 'Jul 2026 Cost'],
   ])('prices a matrix by %j', (headings, row, price, rule) => {
     const { lists, notes } = read({ G: [headings, row] })
     expect([lists.get('G')!.get('115')!.price, notes.priceRule.get('G')]).toEqual([price, rule])
@@ -321,7 +322,7 @@ describe('a workbook', () => {
         undefined,
         `West has “${heading}” and no “Price”`,
       ])
-    for (const price of ['Price', '2027 Price', '2027 Cost'])
+    for (const price of ['Price', '2027 Cost'])
       expect(below(['Item', 'Description', 'Retail', price], ['B1', 'b', 99, 8])).toEqual([
         8,
         'West has “Retail” and no “Case Qty”',

@@ -1,5 +1,6 @@
 // Which column of a price sheet is what, as its headings tell.
 import { textIn, type Cell } from '../../session/index.ts'
+import { monthOf } from '../../workbook-reader/runsheet/dates.ts'
 
 /** In this order: the first that matches takes a heading. */
 export const HDR = {
@@ -18,7 +19,6 @@ export const HDR = {
   price_net: /^part cost less incentive$/i,
   price_inv: /^(\d{4}\s+)?part cost on invoice$/i,
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
-  price_year: /^([a-z]{3}\s+)?\d{4}\s+price$/i,
 }
 
 /** A dealer's own number may be called so as well: it counts where no other heading names the part. */
@@ -30,7 +30,7 @@ export const SKU_HDR = /^(product )?sku$/i
 export type Key = keyof typeof HDR
 
 /** The first of these that a tab has. */
-export const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain', 'price_year']
+export const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
 
 /** A price counts as one, whichever heading it stands under. */
 export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
@@ -72,12 +72,17 @@ export interface Columns {
   alternate: number | undefined
 }
 
-const yearIn = (heading: string): number => Number(/\d{4}/.exec(heading)?.[0])
+/** "2027 Cost" and "Jul 2027 Cost" say from which month on; others nothing. */
+function monthIn(heading: string): number {
+  const [, word = '', year] = /^([a-z]{3})?\s*(\d{4})/i.exec(heading) ?? []
+  return Number(year) * 12 + Math.max(1, monthOf(word))
+}
 
 /** Prices of several years may stand side by side, the next one's among them: the newest count that are in force by that day. */
 function isCloser(heading: string, before: string, day: string): boolean {
-  const [year, other, now] = [heading, before, day].map(yearIn) as [number, number, number]
-  return year > other ? year <= now : year < other && other > now
+  const [month, other] = [monthIn(heading), monthIn(before)]
+  const now = Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7))
+  return month > other ? month <= now : month < other && other > now
 }
 
 /** `priceFrom`: the day from which prices count; null without them. */
