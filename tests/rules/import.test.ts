@@ -327,6 +327,11 @@ describe('a workbook', () => {
         8,
         'West has “Retail” and no “Case Qty”',
       ])
+    for (const part of ['Item', 'Product', 'Part #'])
+      expect(below([part, 'MSRP', 'UPC', 'Weight'], ['B1', 99, '012345678905', 3])).toEqual([
+        undefined,
+        'West has “MSRP”, “UPC”, “Weight” and no “Description”, “Price”, “Case Qty”',
+      ])
     expect(read({ West: [['Item', 'Unit Price']] }).notes.prices.get('West')).toEqual({
       read: null,
       others: ['Unit Price'],

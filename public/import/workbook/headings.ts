@@ -48,18 +48,22 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
 export const keyOf = (heading: string): Key | undefined =>
   (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
 
+/** No part is called so. */
+const OTHER_PART = /^(part|product|item|sku)s?( ?(#|no\.?|numbers?|code))?$/i
+
 /**
- * The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. What it doesn't
- * name stands where it stood.
+ * The headings from this row on: it names the part, as each table of a tab does, and perhaps in another order. What it doesn't name stands where it
+ * stood.
  */
 export function headingsFrom(row: Cell[], headings: string[]): string[] | null {
-  const texts = headings.map((_, i) => textIn(row[i]))
+  const isPart = (before: string, i: number) => HDR.part_no.test(before) && OTHER_PART.test(textIn(row[i]))
+  const texts = headings.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   const kindOf = (heading: string) => {
     const key = keyOf(heading)
     return key && columnKind(key)
   }
   const named = new Set(texts.map(kindOf))
-  const isHead = named.has('part_no') && texts.filter(keyOf).length > 1
+  const isHead = headings.some(isPart) || (named.has('part_no') && texts.filter(keyOf).length > 1)
   const isMoved = (heading: string) => !!keyOf(heading) && named.has(kindOf(heading))
   return isHead ? headings.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }

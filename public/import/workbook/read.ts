@@ -240,7 +240,7 @@ function readList(
       see()
       const kinds = new Set([...columns.at.keys()].map(columnKind))
       const lost = [...first.at].flatMap(([key, at]) => (kinds.has(columnKind(key)) ? [] : tab.headings[at] || key))
-      const unknown = row.map(textIn).filter(heading => heading && !keyOf(heading))
+      const unknown = again.filter((heading, i) => heading && heading === textIn(row[i]) && !keyOf(heading))
       if (lost.length && unknown.length) notes.renamed.add(`${tab.name} has ${quoted(unknown)} and no ${quoted(lost)}`)
       continue
     }
