@@ -38,6 +38,8 @@ export interface Gathered {
   ssns: number
   /** Payments with something there that is no account, by who was paid. */
   others: string[]
+  /** To whom payments went that have come back. */
+  returned: string[]
   undated: number
   /** Dates that can't be read, by the person. */
   unread: string[]
@@ -87,10 +89,9 @@ function signOf({ amount }: Line): number {
 }
 
 /** What the bank pays out may all be below zero. What has come back stands there the other way, perhaps on a tab of its own. */
-function paymentsIn(tabs: Tab[]): Line[] {
-  const lines = linesOf(tabs, 'payments')
+function returnsAmong(lines: Line[]): (line: Line) => boolean {
   const paidOut = Math.sign(lines.reduce((sum, line) => sum + signOf(line), 0)) || 1
-  return lines.filter(line => signOf(line) !== -paidOut)
+  return line => signOf(line) === -paidOut
 }
 
 /** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
@@ -110,6 +111,7 @@ function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, na
 export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
   const found = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
   const others: string[] = []
+  const returned: string[] = []
   const unread: string[] = []
   const dateIn = (cell: Cell | undefined, name: Cell | undefined) => {
     const date = dateOf(cell, thisYear)
@@ -118,7 +120,13 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
   }
   const accountOf = accountsIn(tabs)
   const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
-  for (const [row, line] of paymentsIn(tabs).entries()) {
+  const lines = linesOf(tabs, 'payments')
+  const isReturned = returnsAmong(lines)
+  for (const [row, line] of lines.entries()) {
+    if (isReturned(line)) {
+      if ((dateOf(line.date, thisYear) ?? '') >= since) returned.push(tidy(line.name))
+      continue
+    }
     const date = dateIn(line.date, line.name)
     if (!date && !writtenIn(line.date)) found.undated += 1
     if (!date || date < since) continue
@@ -146,7 +154,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
     return { ...person, dealers, data: { ...knownOf(person, contact, home), dob: dateIn(contact?.dob, person.name) } }
   })
-  return { ...found, others, unread, people: everybody }
+  return { ...found, others, returned, unread, people: everybody }
 }
 
 function knownOf({ name, acct }: Pick<Paid, 'name' | 'acct'>, contact: Line = {}, home: Address): Omit<Known, 'dob'> {

@@ -50,8 +50,9 @@ test('a date is one that the calendar has, and a year of two digits none to come
 test('a tab is told by its headings, in its first twelve rows, and tax numbers stay unread', () => {
   const blank: Cell[][] = Array.from({ length: 8 }, () => [])
   const paid = tabOf('Payments', [...blank, headings, ['Amy', card, 46_204, 12, 'Alder Ford', 'Somebody else']])
-  expect([paid.kind, paid.lines]).toEqual([
+  expect([paid.kind, paid.fields, paid.lines]).toEqual([
     'payments',
+    ['name', 'acct', 'date', 'dealer'],
     [{ name: 'Amy', acct: card, date: 46_204, amount: 12, dealer: 'Alder Ford' }],
   ])
   const contacts = tabOf('Contact Info', [
@@ -100,7 +101,15 @@ test('a person is who was paid on one account, by their latest name; a name that
     ['Jo Roe', null, [''], 'Jo Roe', null],
     ['Ida', null, ['Alder Ford'], 'Ida', null],
   ])
-  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: [], undated: 1, unread: ['Una: #REF!'] })
+  expect(counts).toEqual({
+    payments: 4,
+    inContacts: 1,
+    ssns: 1,
+    others: [],
+    returned: ['Amy Lee'],
+    undated: 1,
+    unread: ['Una: #REF!'],
+  })
 })
 
 test.each(['8.00 12.00 -8.00', '-8.00 -12.00 8.00', '(8.00) (12.00) 8.00', '-8.00 -12.00 -'])(
@@ -112,12 +121,12 @@ test.each(['8.00 12.00 -8.00', '-8.00 -12.00 8.00', '(8.00) (12.00) 8.00', '-8.0
       ['Bo Ray', other, '7/8/2026', second, 'Alder Ford'],
     ]
     const returned: Cell[][] = [['Cy Dunn', null, '7/9/2026', back, 'Alder Ford']]
-    for (const read of [tabs([...rows, ...returned]), [...tabs(rows), ...tabs(returned)]])
-      expect(gather(read, '', 2026).people.map(({ name }) => name)).toEqual([
-        'Amy Lee',
-        'Bo Ray',
-        ...(back === '-' ? ['Cy Dunn'] : []),
-      ])
+    for (const read of [tabs([...rows, ...returned]), [...tabs(rows), ...tabs(returned)]]) {
+      const { people, returned: left } = gather(read, '', 2026)
+      const known = ['Amy Lee', 'Bo Ray', 'Cy Dunn']
+      expect([...people.map(({ name }) => name), ...left]).toEqual(known)
+      expect(left).toEqual(back === '-' ? [] : ['Cy Dunn'])
+    }
   },
 )
 

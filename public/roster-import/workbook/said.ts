@@ -25,7 +25,7 @@ function paidLine({ people, payments, inContacts }: Gathered): Markup {
 function drawSaid(): void {
   const { file, tabs } = page.BOOK!
   const paid = page.PAID!
-  const { ssns, others, undated, unread } = paid
+  const { ssns, others, returned, undated, unread } = paid
   draw(
     $('saidBody'),
     html`<p><b>${file}</b></p>
@@ -37,6 +37,7 @@ function drawSaid(): void {
     }
     ${others.length > 0 && html`<p class="gold">${counted(others.length, 'payment')} had something that is not an account number in the account column; not read. Paid to: ${[...new Set(others)].join(', ')}.</p>`}
     ${unread.length > 0 && html`<p class="gold">${unreadWords(unread)} — left out.</p>`}
+    ${returned.length > 0 && html`<p class="muted">${counted(returned.length, 'payment')} came back and ${returned.length === 1 ? 'is' : 'are'} left out. Paid to: ${[...new Set(returned)].join(', ')}.</p>`}
     ${undated > 0 && html`<p class="muted">${counted(undated, 'row')} with no date were passed over.</p>`}`,
   )
   $('said').hidden = false

@@ -66,7 +66,8 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
   return {
     name,
     kind,
-    fields: [...columns.keys()],
+    // An amount only tells what the tab is, and what has come back.
+    fields: [...columns.keys()].filter(field => field !== 'amount'),
     skipped: rows[at]!.filter(isSecret).map(tidy),
     lines: rows
       .slice(at + 1)
