@@ -412,6 +412,15 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   await open()
   await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs), 'Main Street Motors 2025.xlsx': last })
   await line('2025.xlsx').getByText('brings its calls alone: Main Street Motors 2026.xlsx is newer').waitFor()
+  // What is typed beside it would go nowhere while the newer one comes along.
+  const numbers = page.getByLabel('Account number of Main Street Motors')
+  const areOpen = () => numbers.evaluateAll(boxes => boxes.map(box => !(box as HTMLInputElement).disabled))
+  const newer = page.getByLabel('Import Main Street Motors').first()
+  expect(await areOpen()).toEqual([true, false])
+  await newer.press('Space')
+  expect(await areOpen()).toEqual([true, true])
+  await newer.press('Space')
+  expect(await areOpen()).toEqual([true, false])
   expect(await imported()).toContain('its calls alone, since Main Street Motors 2026.xlsx is newer; 1 past visit')
   const stand = () =>
     stored(`select labor_rate::float, account_number, (select array_agg(counted::float order by visit_date)

@@ -121,6 +121,9 @@ export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined 
     .filter(({ use, age }) => use && byAge(age, row.age) > 0)
     .toSorted((one, other) => byAge(other.age, one.age))[0]
 
+/** Whether it brings more than its calls. */
+export const isTakenWhole = (row: Reviewed, rows: ReviewRow[]): boolean => row.isWhole && !newerOf(row, rows)
+
 /** Whether somebody may want more of it than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 

@@ -5,7 +5,16 @@ import { mergeSpiff, payoutsMoved, payoutWords, peopleGone, personOf } from '../
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Account, type Settings } from '../state.ts'
-import { conflictsOf, isReviewed, newerOf, onFileNo, sameNumber, type Reviewed, type ReviewRow } from './cards.ts'
+import {
+  conflictsOf,
+  isReviewed,
+  isTakenWhole,
+  newerOf,
+  onFileNo,
+  sameNumber,
+  type Reviewed,
+  type ReviewRow,
+} from './cards.ts'
 import { oddNotes, readNotes } from './landed.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
@@ -200,19 +209,21 @@ export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
   return age.year ? `${other} is newer` : `nothing on it says its year, and ${other} is of ${newer.age.year}`
 }
 
+/** What is typed beside calls that come alone would go nowhere. */
+export const isAsked = (row: Reviewed): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
+
 function reviewed(row: Reviewed): Markup {
   const isDone = !!row.done && html` disabled`
-  // What is typed beside calls that come alone would go nowhere.
-  const isAsked = !row.done && row.isWhole
-  const isStill = !isAsked && html` disabled`
+  const [isOpen, isWhole] = [isAsked(row), isTakenWhole(row, bulk.CARDS)]
+  const isStill = !isOpen && html` disabled`
   return html`
     <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
     <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
     <td class="becomes">${becomes(row)}</td>
-    <td class="number" data-label="Account #"><input data-no${isStill} class="${isAsked && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
-      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${isAsked && numberNote(row)}</span></td>
-    <td class="list" data-label="Price list"><select data-list${isStill} class="${row.isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
-      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${row.isWhole && listNote(row)}</span></td>
+    <td class="number" data-label="Account #"><input data-no${isStill} class="${isOpen && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
+      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${isOpen && numberNote(row)}</span></td>
+    <td class="list" data-label="Price list"><select data-list${isStill} class="${isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
+      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${isWhole && listNote(row)}</span></td>
     <td class="managers" data-label="Managers">${managers(row)}</td>
     <td class="people" data-label="Spiff tab">${people(row)}</td>`
 }

@@ -4,7 +4,7 @@ import { exactPart } from '../../session/index.ts'
 import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
-import { newerOf, ticked } from './cards.ts'
+import { isTakenWhole, ticked } from './cards.ts'
 import { aliasOwner, scanUnknownParts, unknownTarget, type Unknown } from './parts.ts'
 import { bulk } from './state.ts'
 
@@ -41,7 +41,7 @@ const ask = (unknown: Map<string, Unknown>): Markup => html`
 
 /** Whatever was ticked, unticked or renamed since counts. */
 export function drawUnknownParts(): void {
-  const cards = ticked(bulk.CARDS).filter(row => row.isWhole && !newerOf(row, bulk.CARDS))
+  const cards = ticked(bulk.CARDS).filter(row => isTakenWhole(row, bulk.CARDS))
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
   const host = $('unknownParts')
   host.hidden = !bulk.UNKNOWN.size

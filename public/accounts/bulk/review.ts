@@ -4,13 +4,13 @@ import { $, assign, counted, draw, html, type Markup } from '../../theme/index.t
 import { page } from '../state.ts'
 import { isReviewed, offersMore, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { becomes, cells, effects, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { becomes, cells, effects, isAsked, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const without = () => reviewedCards().filter(({ list, done, isWhole }) => !list && !done && isWhole)
+const without = () => reviewedCards().filter(row => !row.list && isAsked(row))
 
 const line = (row: ReviewRow, i: number): Markup =>
   html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
@@ -83,9 +83,13 @@ function drawOlder(): void {
   if (isFocused) box.focus({ preventScroll: true })
 }
 
-/** Follows what is answered about the part numbers. */
+/** Follows what is answered about the part numbers, and which cards are ticked. */
 function drawEffects(): void {
-  for (const at of $('cardRows').querySelectorAll<HTMLElement>('.effects')) draw(at, html`${effects(rowAt(at).row)}`)
+  for (const host of $('cardRows').querySelectorAll('.effects')) {
+    const { at, row } = rowAt(host)
+    if (at.querySelector<HTMLInputElement>('[data-no]')!.disabled === isAsked(row)) draw(at, cells(row))
+    draw(at.querySelector('.effects')!, html`${effects(row)}`)
+  }
 }
 
 /** Whatever depends on several cards at once. */

@@ -12,7 +12,7 @@ import { importVisits } from '../runsheet/visits.ts'
 import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { newerOf, onFileNo, type Reviewed } from './cards.ts'
+import { isTakenWhole, newerOf, onFileNo, type Reviewed } from './cards.ts'
 import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './landed.ts'
 import { asksForTerms, isHeldBack, named, newerWords, source, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
@@ -164,7 +164,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
 
 /** An old workbook is not asked. */
 export function needsOf(row: Reviewed): string[] {
-  if (newerOf(row, bulk.CARDS) || !row.isWhole) return []
+  if (!isTakenWhole(row, bulk.CARDS)) return []
   return [
     !row.card.account_no.trim() && !onFileNo(row, onFile()) && 'no account #',
     !row.list && !row.listOnFile && 'no price list',
