@@ -299,6 +299,8 @@ describe('a workbook', () => {
         ['Minimum order 500'],
         ['Item', null, 'Price'],
         ['C1', 'Cleaner', 9],
+        ['Item', 'FUEL SYSTEM'],
+        ['D1', 'Injector cleaner', 8],
       ],
     })
     expect([...lists.get('West')!]).toEqual([
@@ -306,8 +308,14 @@ describe('a workbook', () => {
       ['BG 44K', { price: null, advi: null, tech: null }],
       ['B1', { price: 7.5, advi: 2, tech: 3 }],
       ['C1', { price: 9, advi: undefined, tech: null }],
+      ['D1', { price: 8, advi: undefined, tech: null }],
     ])
-    expect([products.get('B1')!.case_qty, products.get('C1')!.description]).toEqual([24, 'Cleaner'])
+    expect(['B1', 'C1', 'D1'].map(part => products.get(part)!.description)).toEqual([
+      undefined,
+      'Cleaner',
+      'Injector cleaner',
+    ])
+    expect(products.get('B1')!.case_qty).toBe(24)
     expect(notes.unread).toEqual(['West row 3: Prices valid until 12/31', 'West row 8: Minimum order 500'])
   })
 

@@ -49,23 +49,28 @@ export const keyOf = (heading: string): Key | undefined =>
   (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
 
 /** No part is called so. */
-const OTHER_PART = /^(part|product|item|sku)s?( ?(#|no\.?|numbers?|code))?$/i
+export const isPartHeading = (text: string): boolean =>
+  /^((proper )?part|product|item|sku)s?( ?(#|no\.?|numbers?|code|sku))?$/i.test(text)
+
+const figures = new Set<Key | undefined>(['price', 'case_qty', 'advi', 'tech', 'size_oz', 'treat'])
+
+const kindOf = (heading: string): Key | undefined => {
+  const key = keyOf(heading)
+  return key && columnKind(key)
+}
 
 /**
- * The headings from this row on: it names the part, as each table of a tab does, and perhaps in another order. What it doesn't name stands where it
- * stood.
+ * The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. What it doesn't
+ * name stands where it stood in the first one. Words that nobody knows are headings where figures stand by now (`current`): else they may be a title.
  */
-export function headingsFrom(row: Cell[], headings: string[]): string[] | null {
-  const isPart = (before: string, i: number) => HDR.part_no.test(before) && OTHER_PART.test(textIn(row[i]))
-  const texts = headings.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
-  const kindOf = (heading: string) => {
-    const key = keyOf(heading)
-    return key && columnKind(key)
-  }
+export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
+  const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
+  const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   const named = new Set(texts.map(kindOf))
-  const isHead = headings.some(isPart) || (named.has('part_no') && texts.filter(keyOf).length > 1)
+  const isRenamed = current.some((before, i) => figures.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
+  const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
   const isMoved = (heading: string) => !!keyOf(heading) && named.has(kindOf(heading))
-  return isHead ? headings.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
+  return isHead ? first.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }
 
 export interface Columns {

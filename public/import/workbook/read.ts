@@ -1,5 +1,14 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
-import { columnKind, columnsOf, headingsFrom, keyOf, prices, type Columns, type Key } from './headings.ts'
+import {
+  columnKind,
+  columnsOf,
+  headingsFrom,
+  isPartHeading,
+  keyOf,
+  prices,
+  type Columns,
+  type Key,
+} from './headings.ts'
 import { asSpelled, foldOnto, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
 import {
@@ -219,7 +228,7 @@ function readList(
 ): number {
   const from = withPricing ? priceFrom : null
   const first = columnsOf(tab.headings, from)
-  let columns = first
+  let [headings, columns] = [tab.headings, first]
   const see = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
   see()
   const isMatrix = tab.kind === 'matrix'
@@ -233,9 +242,10 @@ function readList(
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
     // The list beside it begins under the headings of the first row, too.
-    if (i % tab.height === 0) columns = first
-    const again = headingsFrom(row, tab.headings)
+    if (i % tab.height === 0) [headings, columns] = [tab.headings, first]
+    const again = headingsFrom(row, tab.headings, headings)
     if (again) {
+      headings = again
       columns = columnsOf(again, from)
       see()
       const kinds = new Set([...columns.at.keys()].map(columnKind))
@@ -250,7 +260,7 @@ function readList(
     const date = cells.find(cell => cell instanceof Date)
     if (date && !written) notes.dates.push({ tab: tab.name, date })
     else if (!written) cells.forEach(read.text)
-    if (['', '0', '.'].includes(written) || isTotal(written)) continue
+    if (['', '0', '.'].includes(written) || isTotal(written) || isPartHeading(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue
     // So do remarks in a list, where they stand alone: "Prices valid until 12/31".
