@@ -316,6 +316,11 @@ describe('a workbook', () => {
       'Injector cleaner',
     ])
     expect(products.get('B1')!.case_qty).toBe(24)
+    // A blank column is no description because prices of another year stood there.
+    const { seenCols } = read({
+      West: [['Item', 'Contains', 'Cost', '2025 Cost'], ['A1'], ['Item', 'Contains', 'Cost'], ['B1']],
+    })
+    expect([...seenCols]).toEqual(['part_no', 'contains', 'price'])
     expect(notes.unread).toEqual(['West row 3: Prices valid until 12/31', 'West row 8: Minimum order 500'])
   })
 

@@ -69,7 +69,10 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const named = new Set(texts.map(kindOf))
   const isRenamed = current.some((before, i) => figures.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
-  const isMoved = (heading: string) => !!keyOf(heading) && named.has(kindOf(heading))
+  // A tab may have prices of two years: where a table lacks one of them the other has not moved.
+  const isMoved = (heading: string) =>
+    !!keyOf(heading) &&
+    texts.some((text, i) => kindOf(text) === kindOf(heading) && kindOf(first[i]!) !== kindOf(heading))
   return isHead ? first.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }
 
