@@ -23,8 +23,9 @@ end $$;
 create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
   for each row execute function private.settle_turned_down();
 
--- As before. What its store has turned down, and whoever saved the call didn't know of, is off its order: it is neither billed nor asked for anew.
--- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
+-- As before. What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
+-- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills
+-- what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -80,7 +81,7 @@ begin
     where s.special or not u.awaited;
 end $$;
 
--- As before; and it says how far its sheet had heard of what the store turns down.
+-- As before; and the call keeps how far its sheet had heard of what the store turns down.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -122,7 +123,8 @@ begin
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 
--- As before, without what its store has turned down since.
+-- Whether a call has more to bill on paper of this kind than stands: nothing that only others can hand over, nor what its store has turned down since;
+-- and `beside` a delivery that follows the call only what that can't bring.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
   return exists (

@@ -1,5 +1,5 @@
--- Whether a call has more to bill on paper of this kind than stands. What only others can hand over is none of its matter.
--- Without what its store has turned down since.
+-- Whether a call has more to bill on paper of this kind than stands: nothing that only others can hand over, nor what its store has turned down since;
+-- and `beside` a delivery that follows the call only what that can't bring.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
   return exists (

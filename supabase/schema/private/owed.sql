@@ -1,7 +1,8 @@
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
 -- others has been asked for, whichever paper had it until now.
--- What its store has turned down, and whoever saved the call didn't know of, is off its order: it is neither billed nor asked for anew.
--- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills what had come in.
+-- What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
+-- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills
+-- what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare

@@ -1,5 +1,5 @@
 -- The save itself, for whoever holds the lock of the call that stands.
--- It says how far its sheet had heard of what the store turns down.
+-- The call keeps how far its sheet had heard of what the store turns down.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
