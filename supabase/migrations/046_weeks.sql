@@ -20,12 +20,14 @@ begin
 end $$;
 
 -- As before; and a loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
+-- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   before date;
   since date;
   filed date;
+  reopened rn_week_checkins;
   later rn_week_checkins;
   stores uuid[];
   stays boolean;
@@ -55,6 +57,16 @@ begin
              where territory_id = new.territory_id and submitted_at is not null and week_ending < new.week_ending);
   since := coalesce(before + 1, case when began <= new.week_ending then began end, new.week_ending - 3);
   filed := coalesce(before + 4, since);
+  select * into reopened from rn_week_checkins
+  where territory_id = new.territory_id and (submitted_at is null or id = new.id) and week_ending between since and new.week_ending and covers_since < since
+  order by covers_since limit 1;
+  if found then
+    since := reopened.covers_since;
+    filed := private.filed_since(reopened);
+  end if;
+  -- Of one that is open this week has taken its own.
+  update rn_week_checkins set covers_since = new.week_ending + 1
+  where territory_id = new.territory_id and submitted_at is null and week_ending > new.week_ending and covers_since <= new.week_ending;
   select * into later from rn_week_checkins
   where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending
   order by week_ending limit 1;
@@ -80,9 +92,10 @@ begin
     and (l.claimed_on is not null or new.claim_week is null)
     and p.week_ending between filed and new.week_ending + 3;
   if new.claim_week is null then
-    update rn_week_checkins set claim_week = new.week_ending
+    update rn_week_checkins s set claim_week = new.week_ending
     where territory_id = new.territory_id
-      and coalesce(claim_week, case when submitted_at is null then week_ending end) between since and new.week_ending - 1;
+      and coalesce(claim_week, case when submitted_at is null then week_ending end) between since and new.week_ending - 1
+      and not exists (select from rn_week_checkins where territory_id = s.territory_id and week_ending = s.claim_week and submitted_at is not null);
     update rn_week_checkins set exp_rings = nullif(private.rings_due(new), 0) where id = new.id and exp_rings is null;
   end if;
 

@@ -1,6 +1,7 @@
 // What check-in sheets claim for a rep, whose first period began on 8/29.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { periodOf, rnLoadPeriods } from '../../public/session/index.ts'
 import { ask } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, said, type Row } from './make.ts'
@@ -248,6 +249,21 @@ test('cash stays with whoever laid it out, also in a week that is reopened after
   const to = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: second }
   expect([await ask(sam, 'rn_spiff_move', to), await stands()]).toEqual([null, each])
   expect([await turnIn(first, 7), await stands()]).toEqual(['closed', each])
+})
+
+test('a sheet that is reopened covers the weeks as before, also those that were turned in by themselves beneath it', async () => {
+  for (const week of [first, second, third]) await count(week, 10)
+  const weeks = async () => {
+    await rnLoadPeriods(rep.client, distributor_id)
+    return [first, second, third].map(week => periodOf(week, territory_id).weeks)
+  }
+  expect([await turnIn(third, 30), await turnIn(first, 0), await weeks()]).toEqual(['closed', 'closed', [1, 2, 3]])
+  await reopen(third)
+  expect(await weeks()).toEqual([1, 1, 3])
+  expect([await turnIn(third, 30), await weeks()]).toEqual(['closed', [1, 2, 3]])
+  // By themselves, the others have nothing to do with it.
+  await reopen(third)
+  expect([await turnIn(second, 10), await weeks(), await turnIn(third, 20)]).toEqual(['closed', [1, 1, 1], 'closed'])
 })
 
 test('cash of a week that is reopened beneath a later one stays there when its store leaves', async () => {

@@ -157,7 +157,13 @@ describe('pay periods', () => {
   ) => {
     const answers: Record<string, unknown> = {
       rn_week_checkins: {
-        data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })),
+        data: error
+          ? null
+          : rows.map(([territory_id, week_ending]) => ({
+              territory_id,
+              week_ending,
+              submitted_at: week_ending,
+            })),
         error,
       },
       rn_distributor_settings: { data: { periods_began_on: began }, error: noBeginning },

@@ -21,9 +21,12 @@ const placeOf = ({ claim_week, submitted_at, week_ending }: Sheet): string | nul
 export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
   const own = sheets.find(({ week_ending }) => week_ending === week)
   const isOpen = !own || placeOf(own) === week
+  const turnedIn = new Set(sheets.flatMap(({ week_ending, submitted_at }) => (submitted_at ? week_ending : [])))
   return sheets.filter(sheet => {
     const place = placeOf(sheet)
-    return sheet.claim_week === week || (isOpen && place !== null && place >= first && place < week)
+    return (
+      sheet.claim_week === week || (isOpen && place !== null && place >= first && place < week && !turnedIn.has(place))
+    )
   })
 }
 

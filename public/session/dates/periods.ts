@@ -30,6 +30,8 @@ export let RN_SHEETS: SubmittedSheet[] | null = null
 export let RN_PERIODS_BEGAN: string | null = null
 /** When each territory's did, where the distributor has no day for them all. */
 let began = new Map<string, string>()
+/** Those that were reopened, which cover the same days again. */
+let reopened: SubmittedSheet[] = []
 /** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
 export let RN_SHEETS_ERROR: string | null = null
 
@@ -44,7 +46,7 @@ export async function rnLoadPeriods(
         .from('rn_week_checkins')
         .select('territory_id, week_ending, submitted_at, submitted_by, covers_since')
         .eq('distributor_id', distributorId)
-        .not('submitted_at', 'is', null),
+        .not('covers_since', 'is', null),
     ),
     client
       .from('rn_distributor_settings')
@@ -57,7 +59,8 @@ export async function rnLoadPeriods(
       ),
     rnFetchAll(() => client.from('territories').select('id, periods_began_on').eq('distributor_id', distributorId)),
   ])
-  RN_SHEETS = sheets.error ? [] : sheets.data
+  RN_SHEETS = sheets.error ? [] : sheets.data.filter(({ submitted_at }) => submitted_at)
+  reopened = sheets.data.filter(({ submitted_at }) => !submitted_at)
   // Without the day they began on, the first period would shrink to a week.
   RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
   RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
@@ -105,11 +108,8 @@ export interface SheetPeriod extends CheckinPeriod {
   later?: string
 }
 
-/**
- * The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. A turned-in sheet keeps the days that
- * it was turned in for, whatever is reopened beneath it.
- */
-export function periodOf(week: string, territory: string): SheetPeriod {
+/** As it was turned in or, where it is open, since the last close. */
+function turnedInFor(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
   if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
   const { end, start } = period
@@ -119,6 +119,22 @@ export function periodOf(week: string, territory: string): SheetPeriod {
   return week < since
     ? { ...period, end: week, ...weeksOf(start, week), later: end }
     : { ...period, before: undefined, ...weeksOf(since, end), startKnown: since !== rnAddDays(end, -3) }
+}
+
+/**
+ * The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. A turned-in sheet keeps the days that
+ * it was turned in for, whatever is reopened beneath it; and reopened, it covers them again: what was turned in by itself beneath it has left it
+ * everything.
+ */
+export function periodOf(week: string, territory: string): SheetPeriod {
+  const period = turnedInFor(week, territory)
+  const { start, startKnown, open, later } = period
+  const [since] = reopened
+    .filter(sheet => sheet.territory_id === territory && sheet.week_ending >= start && sheet.week_ending <= week)
+    .map(({ covers_since }) => covers_since!)
+    .sort()
+  if (!startKnown || !(open || later) || !since || since >= start) return period
+  return { ...period, before: closes(territory).findLast(day => day < since), ...weeksOf(since, week) }
 }
 
 /** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */
