@@ -6827,6 +6827,11 @@ Functions: {
 "p_timezone": string,
 "p_week_ends_on": number }; Returns: Json
 },
+"rn_sheet_cash":
+{ Args: { "p_from": string,
+"p_territory"?: string,
+"p_to": string }; Returns: Json
+},
 "rn_sheet_reopen":
 { Args: { "p_seen": string,
 "p_sheet": string }; Returns: undefined

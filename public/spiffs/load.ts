@@ -25,7 +25,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const [lines, copies, cash, runs, earlier] = await Promise.all([
     readPayouts(client, week, ids),
     readCopies(client, week, territory),
-    readCash(client, week, ids),
+    readCash(client, week, territory),
     readRuns(client, week, ids),
     readEarlier(client, week, ids),
     rnLoadPeriods(client, page.ME?.distributor_id),
@@ -43,8 +43,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ACCTS,
     INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
-    COPIES: copies.error ? [] : (copies.data as never),
-    CASH: cash.error ? [] : cash.data,
+    COPIES: copies.data,
+    CASH: cash.data,
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
     FAILED: lines.error?.message ?? (accounts.error && !ids.length ? accounts.error.message : null),
@@ -56,20 +56,23 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 }
 
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const [answer, copies] = await Promise.all([
+  const [answer, copies, cash] = await Promise.all([
     readEveryPayout(client, week),
     readCopies(client, week),
+    readCash(client, week),
     rnLoadPeriods(client, page.ME?.distributor_id),
   ])
   const { accounts, lines } = answer.data
   return {
     ACCTS: answer.error ? page.ACCTS : accounts,
     LINES: lines,
-    COPIES: copies.error ? [] : (copies.data as never),
+    COPIES: copies.data,
+    CASH: cash.data,
     FAILED: answer.error?.message ?? null,
     UNREAD: [
       ...(isLive(answer) ? [] : ['the payouts']),
       ...(isLive(copies) ? [] : ['what the bank has had']),
+      ...(isLive(cash) ? [] : ['the cash to claim']),
       ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
     ],
   }

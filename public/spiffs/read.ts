@@ -2,7 +2,7 @@
 import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
-import type { Account, Payout } from './state.ts'
+import type { Account, Cash, Copied, Payout } from './state.ts'
 
 /** Of all accounts that the login may see, with these. */
 export async function readEveryPayout(
@@ -11,7 +11,8 @@ export async function readEveryPayout(
 ): Promise<Reading & { data: { accounts: Account[]; lines: Payout[] } }> {
   const [p_from, p_to] = filedWithin({ list: [week] })
   const { data, error, statusText } = await client.rpc('rn_payouts', { p_from, p_to }, { get: true })
-  return { data: error ? { accounts: [], lines: [] } : (data as never), error, statusText }
+  const found = (data ?? { accounts: [], lines: [] }) as unknown as { accounts: Account[]; lines: Payout[] }
+  return { data: found, error, statusText }
 }
 
 /** By the accounts that a territory has now: what they paid elsewhere before has come along. */
@@ -36,25 +37,24 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
 }
 
 /** Who has copied it for the bank, by the territory that each account is on now. */
-export const readCopies = (client: Client, p_week: string, p_territory?: string) =>
-  client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
+export async function readCopies(
+  client: Client,
+  p_week: string,
+  p_territory?: string,
+): Promise<Reading & { data: Copied[] }> {
+  const { data, error, statusText } = await client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
+  return { data: (data ?? []) as unknown as Copied[], error, statusText }
+}
 
-/** The cash that is claimed with this week's check-in: its own, and what was counted after an earlier one had been turned in. */
-export function readCash(client: Client, week: string, accounts: string[]) {
-  const [from, to] = filedWithin({ list: [week] })
-  return forIds(accounts, some =>
-    rnFetchAll(
-      () =>
-        client
-          .from('rn_sheet_payouts')
-          .select('id, method, colour, qty, paid')
-          .eq('method', 'cash')
-          .gte('week_ending', from)
-          .lte('week_ending', to)
-          .in('account_id', some),
-      ['run_id', 'id'],
-    ),
-  )
+/** The cash that is claimed with this week's check-in, one territory's or everybody's. */
+export async function readCash(
+  client: Client,
+  week: string,
+  p_territory?: string,
+): Promise<Reading & { data: Cash[] }> {
+  const [p_from, p_to] = filedWithin({ list: [week] })
+  const { data, error, statusText } = await client.rpc('rn_sheet_cash', { p_from, p_to, p_territory }, { get: true })
+  return { data: (data ?? []) as unknown as Cash[], error, statusText }
 }
 
 export function readRuns(client: Client, week: string, accounts: string[]) {

@@ -34,7 +34,8 @@ export type Payout = Pick<
   | 'list_week'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
-export type Cash = Pick<Row<'rn_sheet_payouts'>, 'method' | 'colour' | 'qty' | 'paid'>
+/** Tokens handed over at the shelf, by their colour and the territory whose rep claims them back. */
+export type Cash = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty' | 'paid'>
 
 /** What one store entered for one week. */
 export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>

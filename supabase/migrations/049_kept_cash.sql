@@ -53,6 +53,22 @@ begin
   return null;
 end $$;
 
+-- The cash that is claimed with the check-in sheets of some days, by territory and colour of its tokens: also of stores that have left it since.
+create function rn_sheet_cash(p_from date, p_to date, p_territory uuid default null) returns jsonb
+language sql stable security definer set search_path = public, pg_temp as $$
+  with paid as (
+    select account_id, week_ending, colour, sum(qty) as qty, sum(paid) as paid from rn_sheet_payouts
+    where method = 'cash' and week_ending between p_from and p_to and account_id in (
+      select id from accounts where distributor_id = (select private.my_distributor()) and p_territory is null
+      union all select account_id from private.stays(p_territory))
+    group by 1, 2, 3
+  ), claim as (
+    select private.sheet_of(account_id, week_ending) as territory_id, colour, sum(qty) as qty, sum(paid) as paid from paid group by 1, 2
+  )
+  select coalesce(jsonb_agg(claim), '[]') from claim
+  where (p_territory is null or territory_id = p_territory)
+    and (territory_id = any ((select private.worked_territories())::uuid[]) or territory_id is null and (select private.is_admin())) $$;
+
 -- As before.
 create or replace function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(

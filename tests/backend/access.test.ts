@@ -881,6 +881,8 @@ test('functions and embedded rows tell nothing of another distributor, and write
   await backend.sql(left, [far.account_id, later, far.territory_id])
   const had = `insert into private.bank_had (person_id, name, account_id, week_ending, method, amount) values ($1, 'X', $2, $3, 'card', 1)`
   await backend.sql(had, [randomUUID(), far.account_id, day])
+  const run_id = far.rows.rn_spiff_runs!.id
+  await aRow(backend, 'rn_spiff_lines', { distributor_id, ...store(far), run_id, payee_name: 'X', method: 'cash' })
   const theirs = [
     far.territory_id,
     far.account_id,
@@ -903,6 +905,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     rn_payouts: { p_from: day, p_to: later },
     rn_payouts_had: { p_week: day },
     rn_payouts_told: { p_week: day },
+    rn_sheet_cash: { p_from: day, p_to: '2027-12-31' },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31', p_territory: far.territory_id },
     rn_shelf_names: { p_account: far.account_id, p_year: 2026 },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
@@ -1167,6 +1170,7 @@ test('money that a distributor keeps from its drivers reaches them in no way, an
     rn_payouts: { p_from: day, p_to: later },
     rn_payouts_had: { p_week: day },
     rn_payouts_told: { p_week: day },
+    rn_sheet_cash: { p_from: day, p_to: later },
     rn_tracker_weeks: { p_from: '2026-01-01', p_to: '2026-12-31' },
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [home.account_id] },
     rn_sign: { p_docs: [{ id: delivery, mark: 'X' }], p_ink: { signed_on_paper: true, signed_at: day } },

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { periodOf, rnLoadPeriods } from '../../public/session/index.ts'
+import { readCash } from '../../public/spiffs/read.ts'
 import { ask } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, said, type Row } from './make.ts'
@@ -244,11 +245,34 @@ test('cash stays with whoever laid it out, also in a week that is reopened after
     { on: '09/11', paid: 4 },
   ]
   expect(await stands()).toEqual(each)
+  // Whoever leaves either territory is told of their own.
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  const left = async (p_territory: string) => (await ask(admin, 'rn_left_to_claim', { p_territory })).cash
+  expect([await left(territory_id), await left(south.id)]).toEqual([7, 4])
   const { runs, lines } = await ask(sam, 'rn_spiff_week', { p_account: store.id, p_week: first })
   const p_lines = lines.map(({ id }: Row) => id)
   const to = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: second }
   expect([await ask(sam, 'rn_spiff_move', to), await stands()]).toEqual([null, each])
   expect([await turnIn(first, 7), await stands()]).toEqual(['closed', each])
+})
+
+test('the rings claim asks for what the check-in claims, of a territory and of all, wherever the store is by then', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  const south = await aTerritory(backend, distributor_id)
+  const sam = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
+  await count(first, 7)
+  await count(second, 5)
+  expect(await turnIn(first, 7)).toBe('closed')
+  const claims = async (week: string) => {
+    const of = async (who: Login, place?: string) =>
+      (await readCash(who.client, week, place)).data.map(({ paid, territory_id: of }) => [paid, of === south.id])
+    return [await of(rep, territory_id), await of(sam, south.id), await of(sam, territory_id), await of(admin)]
+  }
+  expect(await claims(first)).toEqual([[[7, false]], [], [], [[7, false]]])
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  expect(await claims(first)).toEqual([[[7, false]], [], [], [[7, false]]])
+  // What nobody had turned in has gone along.
+  expect(await claims(second)).toEqual([[], [[5, true]], [], [[5, true]]])
 })
 
 test('a sheet that is reopened covers the weeks as before, also those that were turned in by themselves beneath it', async () => {

@@ -9,8 +9,7 @@ import { readPaid } from '../../public/session/documents/payouts.ts'
 import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
-import { readCopies, readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
-import type { Copied } from '../../public/spiffs/state.ts'
+import { readCash, readCopies, readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
 
@@ -25,8 +24,14 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
     const { data: accounts } = await client.from('accounts').select('id, name, archived_at, territory_id')
     const told: string[] = []
     for (const week of [0, 1, 2, 3, 4].map(k => rnAddDays(end, -7 * k))) {
-      const everybody = await readEveryPayout(client, week)
-      for (const { terr, rows, cash } of entriesOf(everybody.data.lines, territories!, accounts!, String)) {
+      const [everybody, tokens] = await Promise.all([readEveryPayout(client, week), readCash(client, week)])
+      for (const { terr, rows, cash } of entriesOf(
+        everybody.data.lines,
+        tokens.data,
+        territories!,
+        accounts!,
+        String,
+      )) {
         const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
         const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
         const checkin = { spiff: (await readPaid(client, { list: [week] }, ids)).data }
@@ -168,7 +173,7 @@ describe('what the bank has had', () => {
   /** Who has copied a list, as somebody is told it, and whom otherwise than they stand there now; those of other lists with the week of that list. */
   async function told({ client }: Login, { id }: Row, of: string = week) {
     const { data } = await readCopies(client, of, id)
-    return (data as unknown as Copied[])
+    return data
       .map(({ by, is_here, list_week, name, was, now }) =>
         [by, ...(name ? [name, was, is_here ? `now ${now}` : `with ${list_week ?? 'another'}`] : [])].join(' '),
       )

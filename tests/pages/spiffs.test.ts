@@ -364,6 +364,11 @@ test('tokens that a turned-in week has claimed stay on its slip when their run i
   await page.getByTitle('The week after').click()
   await settles(submitted).toBe('Total submitted $23.00')
   expect(await page.locator('#cRings').isVisible()).toBe(false)
+  // And with whoever handed them over, when their store goes to another rep.
+  const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
+  await page.getByTitle('The week before').click()
+  await settles(() => page.locator('#claims').textContent()).toContain('Org/Grn:3Total:$0.75')
 })
 
 test('two quick steps back end on the older week, whatever answers last', async () => {

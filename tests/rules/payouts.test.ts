@@ -43,6 +43,8 @@ const paid = (name: string, amount: number, values: Partial<Payout> = {}, person
   rn_spiff_runs: { week_ending: '2026-10-09' },
   ...values,
 })
+/** Tokens that its rep claims back. */
+const inNorth = (value: number) => ({ territory_id: 'n', colour: 'black', qty: 1, paid: value })
 
 describe('what the bank pays', () => {
   const rowsOf = (...lines: Payout[]) =>
@@ -148,17 +150,14 @@ test('new to the bank is who was typed in within three weeks and never paid befo
 })
 
 test('tokens are claimed in pairs of colours, and a pair that nets to none is not', () => {
-  const tokens = (colour: string | null, qty: number, value: number, method = 'cash') =>
-    paid('Bo', value, { colour, qty, method })
+  const tokens = (colour: string | null, qty: number, value: number) => ({ ...inNorth(value), colour, qty })
   expect(
     pairsOf([tokens('green', 3, 0.75), tokens('black', 12, 6), tokens('platinum', 4, 2), tokens('red', 5, 5)]),
   ).toEqual([
     { label: 'Blk/Plat', count: 16, value: 8 },
     { label: 'Org/Grn', count: 3, value: 0.75 },
   ])
-  expect(
-    pairsOf([tokens('orange', 3, 0.75), tokens('green', -3, -0.75), tokens('black', 2, 1, 'card'), tokens(null, 1, 1)]),
-  ).toEqual([])
+  expect(pairsOf([tokens('orange', 3, 0.75), tokens('green', -3, -0.75), tokens(null, 1, 1)])).toEqual([])
 })
 
 test('a run names who is on it, as many as a line holds, and says who goes', () => {
@@ -187,17 +186,19 @@ test('money without a territory is named beside the territories, never dropped',
   const entries = entriesOf(
     [
       paid('Amy', 8),
+      // Its store has left the territory that claims it.
       paid('Amy', 0.75, { method: 'cash' }),
       paid('Bo', 3, { account_id: 'birch' }),
       paid('Cy', 2, { account_id: 'gone' }),
     ],
+    [inNorth(0.5), { ...inNorth(0.75), territory_id: 's' }, { ...inNorth(4), territory_id: null }],
     territories,
     [account('alder', 'n'), account('birch', null), account('elm', 's')],
     nameOf,
   )
   expect(entries.map(({ terr, rows, cash, accounts }) => [terr.name, totalsOf(rows).all, cash, accounts])).toEqual([
-    ['North', 8, 0.75, 1],
-    ['South', 0, 0, 1],
-    ['No territory', 5, 0, 1],
+    ['North', 8, 0.5, 1],
+    ['South', 0, 0.75, 1],
+    ['No territory', 5, 4, 1],
   ])
 })

@@ -19,8 +19,6 @@ export interface PayRow {
 }
 
 export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
-/** Tokens handed over at the shelf: the rep claims them back. */
-export const forRings = ({ method }: Pick<Cash, 'method'>): boolean => method === 'cash'
 
 /** A person, or whoever a payment names where it has none. */
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>

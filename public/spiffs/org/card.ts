@@ -94,8 +94,8 @@ export function wireOrg(): void {
   whenChanged(['week'], () => {
     if (!page.ORG) return
     $('cOrgPay').hidden = false
-    const { FAILED, LINES, MYTERRS, ACCTS, WEEK } = page
-    entries = entriesOf(LINES, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory))
+    const { FAILED, LINES, CASH, MYTERRS, ACCTS, WEEK } = page
+    entries = entriesOf(LINES, CASH, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory))
     draw(
       $('cOrgPay'),
       FAILED === null ? orgPayCard(entries, WEEK) : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,

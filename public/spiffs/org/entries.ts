@@ -1,19 +1,20 @@
 // A week of the whole distributor, by the territory that each store belongs to now.
 import type { Territory } from '../../session/index.ts'
-import { forRings, paidIn, payRowsFrom, type PayRow } from '../bank/rows.ts'
-import type { Account, Payout } from '../state.ts'
+import { paidIn, payRowsFrom, type PayRow } from '../bank/rows.ts'
+import type { Account, Cash, Payout } from '../state.ts'
 
 export interface Entry {
   /** Without an id: payouts of stores that are on no territory, or that could not be read. */
   terr: { id: string | null; name: string }
   rows: PayRow[]
-  /** Owed back to the rep. */
+  /** Owed back to the rep, also for stores that have left since. */
   cash: number
   accounts: number
 }
 
 export function entriesOf(
   lines: Payout[],
+  tokens: Cash[],
   territories: Territory[],
   accounts: Account[],
   nameOf: (account: string) => string,
@@ -21,20 +22,19 @@ export function entriesOf(
 ): Entry[] {
   const shown = new Set(territories.map(({ id }) => id))
   const home = new Map(accounts.map(({ id, territory_id }) => [id, territory_id]))
-  const entry = (terr: Entry['terr'], own: Payout[]): Entry => ({
+  const entry = (terr: Entry['terr'], isOwn: (territory: string) => boolean): Entry => ({
     terr,
-    rows: payRowsFrom(own, nameOf, !!terr.id && isTurnedIn(terr.id)),
-    cash: paidIn(own.filter(forRings)),
+    rows: payRowsFrom(
+      lines.filter(({ account_id }) => isOwn(home.get(account_id) ?? '')),
+      nameOf,
+      !!terr.id && isTurnedIn(terr.id),
+    ),
+    cash: paidIn(tokens.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
   })
-  const stray = lines.filter(({ account_id }) => !shown.has(home.get(account_id) ?? ''))
+  const stray = entry({ id: null, name: 'No territory' }, territory => !shown.has(territory))
   return [
-    ...territories.map(terr =>
-      entry(
-        terr,
-        lines.filter(({ account_id }) => home.get(account_id) === terr.id),
-      ),
-    ),
-    ...(stray.length ? [entry({ id: null, name: 'No territory' }, stray)] : []),
+    ...territories.map(terr => entry(terr, territory => territory === terr.id)),
+    ...(stray.rows.length || stray.cash ? [stray] : []),
   ]
 }

@@ -1,6 +1,6 @@
 // Tokens handed over at the shelf, paired the way the manufacturer's form pairs their colours.
 import { sum } from '../../session/index.ts'
-import { forRings, paidIn } from '../bank/rows.ts'
+import { paidIn } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'
 
 const pairs = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
@@ -14,7 +14,7 @@ export interface Pair {
 export const pairsOf = (lines: Cash[]): Pair[] =>
   Object.entries(pairs)
     .map(([label, colours]) => {
-      const own = lines.filter(line => forRings(line) && colours.includes(line.colour ?? ''))
+      const own = lines.filter(({ colour }) => colours.includes(colour ?? ''))
       return { label, count: sum(own.map(({ qty }) => qty)), value: paidIn(own) }
     })
     .filter(({ count }) => count)
