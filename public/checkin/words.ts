@@ -1,5 +1,12 @@
 // How the page speaks of the weeks it covers.
-import { rnLastWeekEnd, rnPeriodLabel, rnToday, type CheckinPeriod, type SheetPeriod } from '../session/index.ts'
+import {
+  ownName,
+  rnLastWeekEnd,
+  rnPeriodLabel,
+  rnToday,
+  type CheckinPeriod,
+  type SheetPeriod,
+} from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
 import type { page } from './state.ts'
@@ -9,7 +16,7 @@ export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'per
 
 /** A sheet is theirs who has turned it in, until then whoever fills it in. */
 export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): string =>
-  (SHEET?.submitted_at ? SHEET.submitted_name : ME?.name) ?? ''
+  (SHEET?.submitted_at ? SHEET.submitted_name : ME && ownName(ME)) ?? ''
 
 /** The turned-in sheet of a later week, whether that was turned in for this one, too, or not. */
 export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string): string | null =>

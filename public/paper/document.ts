@@ -1,6 +1,6 @@
 // What a sheet is drawn from: rows of the database, or records with the same columns.
 
-import type { PayWay } from '../session/index.ts'
+import type { PayMethod } from '../session/index.ts'
 
 type Text = string | null | undefined
 type Figure = number | string | null | undefined
@@ -51,8 +51,6 @@ export interface PaperPayment {
   amount: Figure
   reference?: Text
 }
-
-export type PayMethod = 'net30' | PayWay
 
 export interface PaperLine {
   part_no?: Text

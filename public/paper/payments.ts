@@ -1,7 +1,7 @@
 // How a document was paid, or how its account pays: read beforehand, because drawing reads nothing.
 import { lots, type Client } from '../data/index.ts'
-import { PAY_WAYS, type PayWay } from '../session/index.ts'
-import type { PaperPayment, PayMethod } from './document.ts'
+import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
+import type { PaperPayment } from './document.ts'
 
 interface Payable {
   id: string
@@ -12,21 +12,6 @@ interface Payable {
 export interface PaidWith {
   pay_method: PayMethod
   payments?: PaperPayment[]
-}
-
-const termsWords = new Map<string, PayMethod>([
-  ['COD', 'check'],
-  ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),
-])
-
-/** How an account pays; a way that somebody chose beats what its terms say. */
-export function rnPayMethodOf(
-  settings: { pay_method?: string | null; terms?: string | null } | null | undefined,
-): PayMethod {
-  const { pay_method, terms } = settings ?? {}
-  return pay_method && pay_method !== 'net30'
-    ? (pay_method as PayMethod)
-    : (termsWords.get((terms ?? '').trim().toUpperCase()) ?? 'net30')
 }
 
 /** What was said at the counter beats the account's terms. */

@@ -112,7 +112,7 @@ export {
 export { rnMailDesk, rnMailDialog, type MailOptions } from './mail/mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
 export { closeModal, openModal } from './dialogs/modal.ts'
-export { norm } from './names.ts'
+export { norm, ownName } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
 export { openDialog } from './dialogs/overlay.ts'
@@ -121,7 +121,7 @@ export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/fil
 export { readPaid, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
-export { PAY_WAYS, payOptions, spokenWay, type PayWay } from './documents/pay-ways.ts'
+export { PAY_WAYS, payOptions, rnPayMethodOf, spokenWay, type PayMethod, type PayWay } from './documents/pay-ways.ts'
 export {
   rnRecordPayment,
   rnRoaDialog,

@@ -129,3 +129,98 @@ begin
   end if;
   return null;
 end $$;
+
+-- As before; and `terms` are those of stores that pay otherwise than on the usual ones.
+create or replace function private.checkin_period(
+  p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
+language plpgsql stable set plan_cache_mode = force_custom_plan as $$
+begin
+  if place is not null then
+    stores := array(select distinct account_id from private.stays(place)
+                    where until >= p_from and after < p_to and (stores is null or account_id = any (stores)));
+  end if;
+  return (
+    with stay as materialized (
+      select * from private.stays(place) where place is not null
+    ), document as materialized (
+      select * from rn_sheet_documents d
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = d.account_id and week_ending > after and week_ending <= until))
+    ), line as materialized (
+      select d.id, d.id as invoice_id, d.week_ending, '' as part_no, null as description, null::uuid as product_id, times * t.qty as qty,
+             times * t.net_amount as net_amount, times * t.incentive_amount as incentive_amount, times * t.amount as amount
+      from document d join rn_invoice_totals t on t.invoice_id = d.id
+      where kind <> 'oem' and t.lines > 0
+      union all
+      select l.id, invoice_id, d.week_ending, part_no, description, product_id, times * qty, times * net_amount, times * incentive_amount,
+             times * amount
+      from document d join rn_invoice_lines l on l.invoice_id = d.id
+      where kind = 'oem'
+    ), payout as (
+      select min(id::text) as id, account_id, week_ending, paid_week, method, payout_type, claimed_on, sum(paid) as paid
+      from rn_sheet_payouts p
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))
+      group by account_id, week_ending, paid_week, method, payout_type, claimed_on
+    ), call as materialized (
+      select id, account_id, account_name, visit_date, week_ending, status, created_at, outcome, outcome_reason from rn_visits v
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = v.account_id and week_ending > after and week_ending <= until))
+    ), agreement as materialized (
+      select id, account_id, account_name, agreement_date, sheet_date, status, signed_at from rn_equipment_agreements e
+      where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
+        and (place is null or exists (select from stay s where s.account_id = e.account_id
+                                         and private.filed_until(sheet_date) > after and private.filed_until(sheet_date) <= until))
+        -- Without a machine there is nothing to sign for.
+        and (signed_at is not null or exists (select from rn_account_equipment where agreement_id = e.id))
+    ), machine as (
+      -- Nobody signs for one as lent that has gone home.
+      select id, agreement_id, description, part_no, cost from rn_account_equipment
+      where agreement_id = any (array(select id from agreement where signed_at is not null))
+        or agreement_id = any (array(select id from agreement)) and removed_on is null
+    ), lost as (
+      select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
+      where place is not null and lost_qty is not null and lost_week is null
+      union all
+      -- Written down after the sheet of their call's week was turned in.
+      select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
+      where place is not null and lost_week between p_from and p_to and account_id = any (stores)
+        and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
+    ), list as materialized (
+      -- Whoever worked a store that has left reads its settings no more.
+      select account_id, price_list_id from rn_account_settings
+      where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
+    ), term as (
+      select account_id, terms, pay_method from rn_account_settings
+      where (coalesce(terms, 'Net 30'), coalesce(pay_method, 'net30')) <> ('Net 30', 'net30') and account_id in (select account_id from document)
+    )
+    select json_build_object(
+      'kept', kept,
+      'accounts', (select coalesce(json_agg(a order by id), '[]') from (
+        select id, name, territory_id,
+               case when place is not null then (select internal_kind from rn_account_settings where account_id = accounts.id) end as internal_kind
+        from accounts where place is null and distributor_id = private.my_distributor() or place is not null and id = any (stores)) a),
+      'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
+      'lists', (select coalesce(json_agg(list), '[]') from list),
+      'terms', (select coalesce(json_agg(term), '[]') from term),
+      'prices', (
+        select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
+        where place is not null and price_list_id = any (array(select price_list_id from list))
+          and product_id = any (array(select product_id from line))
+          and (until is null or until > (select min(doc_date) from document where kind = 'oem'))),
+      'allInv', (select coalesce(json_agg(document order by id), '[]') from document),
+      'lines', (select coalesce(json_agg(line), '[]') from line),
+      'spiff', (select coalesce(json_agg(payout), '[]') from payout),
+      'pays', (
+        select coalesce(json_agg(p order by id), '[]') from rn_sheet_payments p
+        where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+          and (place is null or exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+      'earlier', (
+        select coalesce(json_agg(p order by id), '[]') from rn_payments p
+        where invoice_id = any (array(select id from document)) and (week_ending < p_from or week_ending <= p_to and place is not null
+          and not exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
+      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'lost', (select coalesce(json_agg(lost order by id), '[]') from lost),
+      'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
+      'machines', (select coalesce(json_agg(machine), '[]') from machine)));
+end $$;

@@ -8,6 +8,16 @@ begin
     rn_gone_names() ->> p_id::text);
 end $$;
 
+-- As before; and so does whoever has turned in a sheet.
+create or replace function private.name_submitter() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.submitted_name := coalesce(case when new.submitted_by is not distinct from old.submitted_by then old.submitted_name end,
+                                 (select coalesce(name, split_part(email, '@', 1)) from profiles where id = new.submitted_by));
+  return new;
+end $$;
+update rn_week_checkins set submitted_name = null where submitted_by is not null and submitted_name is null;
+
 -- When each copy for the bank was made and, of payouts that were moved to another week since, with the list of which one. Older ones don't say it.
 alter table private.bank_had add copied_at timestamptz, add list_week date;
 update private.bank_had h set copied_at = c.copied_at

@@ -61,6 +61,8 @@ create trigger rn_week_checkins_12_claim before insert or update on rn_week_chec
   for each row when (private.from_page()) execute function private.keep_claim();
 create trigger rn_week_checkins_20_keeper before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.note_keeper();
+
+-- So does whoever has turned in a sheet.
 create trigger rn_week_checkins_20_name before insert or update on rn_week_checkins
   for each row execute function private.name_submitter();
 

@@ -117,6 +117,15 @@ test('a price typed over the one in force', async () => {
   )
 })
 
+test('on which terms a store buys', async () => {
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, terms: 'COD' })
+  await sell(first, 50)
+  expect((await says(first)).pay).toBe('unpaid')
+  await staysAfter(() =>
+    backend.sql(`update rn_account_settings set terms = 'Net 15' where account_id = $1`, [store.id]),
+  )
+})
+
 test('kept money that pays a later invoice, twice', async () => {
   const [gone, next, last] = [await sell(first, 50), await sell(second, 80), await sell(second, 90)]
   const payment = {
@@ -261,6 +270,8 @@ test('who turned a sheet in, and when, nobody writes; its expenses are still cor
       )
     )[0]!
   const before = await sheet()
+  // Nobody has given them a name yet.
+  expect(before.submitted_name).toBe(rep.email.split('@')[0])
   const write = (values: Row) =>
     mate.client.from('rn_week_checkins').update(values).eq('territory_id', north.id).throwOnError()
   await write({ submitted_at: '2020-01-01', submitted_by: mate.id })

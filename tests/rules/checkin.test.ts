@@ -6,7 +6,8 @@ import type { Call, Doc, DocLine, Payment, PeriodReading } from '../../public/ch
 import { unreadWords } from '../../public/checkin/period/reading.ts'
 import { adpOf, cashOf, paymentsOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { periodSub } from '../../public/checkin/words.ts'
+import type { Sheet } from '../../public/checkin/state.ts'
+import { nameOnSheet, periodSub } from '../../public/checkin/words.ts'
 import type { SheetPayout } from '../../public/session/index.ts'
 
 process.env.TZ = 'America/Denver'
@@ -94,6 +95,7 @@ const reading = (values: Partial<PeriodReading> & { docs?: Doc[] }): PeriodReadi
   agree: [],
   machines: [],
   visits: [],
+  terms: [],
   lost: [],
   oemList: new Map(),
   oemPrice: new Map(),
@@ -154,6 +156,35 @@ describe('sales, a row a call', () => {
       ['Alder Ford', '2026-09-30', '2026-09-28', 'check · 77'],
       ['Birch Auto', '2026-09-30', null, 'Net 30'],
     ])
+  })
+
+  test('what was not paid says until when it may wait, and that it may not where the store pays with its paper', () => {
+    const store = (account_id: string, terms: string | null, pay_method: string | null = null) => ({
+      account_id,
+      terms,
+      pay_method,
+    })
+    const stores = [
+      store('alder', 'Check'),
+      store('birch', 'Net 15'),
+      store('cedar', null, 'cash'),
+      store('gone', 'COD'),
+    ]
+    const docs = ['alder', 'birch', 'cedar', 'gone', 'elm', 'paid'].map(id =>
+      doc(id, id === 'paid' ? 'gone' : id, { visit_id: null }),
+    )
+    const pays = [payment({ invoice_id: 'paid', reference: '7' })]
+    const { rows } = sold({ docs, pays, terms: stores })
+    expect(new Map(rows.map(({ docs: [own], pay }) => [own!.id, pay]))).toEqual(
+      new Map([
+        ['alder', 'unpaid'],
+        ['birch', 'Net 15'],
+        ['cedar', 'unpaid'],
+        ['gone', 'unpaid'],
+        ['elm', 'Net 30'],
+        ['paid', 'check · 7'],
+      ]),
+    )
   })
 
   test('calls without paper are only counted, but the first of an account that was paid incentive', () => {
@@ -306,6 +337,12 @@ test('cells say a second thing only when there is one', () => {
     '09/30/2026 / called 09/28/2026',
     '09/30/2026',
   ])
+})
+
+test('a sheet is theirs who turned it in, and whoever has no name yet goes by the login', () => {
+  const ME = { name: null, email: 'eva@north.example' }
+  const turnedIn = { submitted_at: '2026-10-02', submitted_name: 'Rae Lund' } as Sheet
+  expect([nameOnSheet({ SHEET: null, ME }), nameOnSheet({ SHEET: turnedIn, ME })]).toEqual(['eva', 'Rae Lund'])
 })
 
 test('what the sheet covers, and what of it could not be read', () => {

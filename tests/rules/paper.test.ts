@@ -2,14 +2,13 @@ import { beforeAll, describe, expect, test, vi } from 'vitest'
 import {
   rnPaperDate,
   rnPaperHtml,
-  rnPayMethodOf,
   rnPdfName,
   type Letterhead,
   type PaperDocument,
   type PaperLine,
   type PaperOptions,
 } from '../../public/paper/index.ts'
-import { rnToday } from '../../public/session/index.ts'
+import { rnPayMethodOf, rnToday } from '../../public/session/index.ts'
 
 beforeAll(() => void vi.stubGlobal('window', {}))
 

@@ -37,6 +37,7 @@ const nothing: Found = {
   pays: [],
   earlier: [],
   visits: [],
+  terms: [],
   lost: [],
   agree: [],
   machines: [],
@@ -66,6 +67,8 @@ function within(period: CheckinPeriod, found: Found) {
     spiff: inWeeks(period, found.spiff),
     pays: withNumbers(inWeeks(period, found.pays), allInv),
     lost: inWeeks(period, found.lost),
+    // Sheets that were turned in on an earlier version don't say it.
+    terms: found.terms ?? [],
   }
 }
 

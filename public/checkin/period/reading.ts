@@ -50,6 +50,9 @@ export type Call = Pick<
 
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 
+/** How a store pays that does so otherwise than most. */
+export type Terms = Pick<Row<'rn_account_settings'>, 'account_id' | 'terms' | 'pay_method'>
+
 export interface PeriodReading extends Prices {
   /** Whether it stands as it was turned in, whatever has changed since. */
   isKept?: boolean
@@ -66,6 +69,7 @@ export interface PeriodReading extends Prices {
   agree: Agreement[]
   machines: Machine[]
   visits: Call[]
+  terms: Terms[]
   /** Lines of these calls with something that the van did not have. */
   lost: LostLine[]
   unread: Unread[]

@@ -22,6 +22,7 @@ export function sliceWeek(d: Sold, week: string): Sold {
     pays: d.pays.filter(isThen),
     earlier: d.earlier,
     spiff: d.spiff.filter(isThen),
+    terms: d.terms,
     unread: d.unread,
   }
 }

@@ -1,12 +1,15 @@
 // What was sold, a row a call. A week, a territory and the whole distributor are sums of these same rows.
-import { rnPot, rnVoid, spokenWay } from '../../session/index.ts'
+import { rnPayMethodOf, rnPot, rnVoid, spokenWay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { sum, totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
-import type { Call, Doc, Payment, PeriodReading } from '../period/reading.ts'
+import type { Call, Doc, Payment, PeriodReading, Terms } from '../period/reading.ts'
 
 /** What the rows are made of. */
-export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'unread'>
+export type Sold = Pick<
+  PeriodReading,
+  'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'terms' | 'unread'
+>
 
 export interface SalesRow extends Placed {
   account_id: string
@@ -75,11 +78,15 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
 }
 
 /** A row for each call, and one for documents whose call was made in another period, or that have none. */
-function allRows({ done, lines, pays, earlier, visits, unread }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
+function allRows(
+  { done, lines, pays, earlier, visits, terms, unread }: Sold,
+  accts: ReadonlyMap<string, string>,
+): SalesRow[] {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
   const paidWith = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
+  const termsOf = new Map(terms.map(own => [own.account_id, own]))
   // Without all payments nobody knows what was left to pay.
-  const unpaid = unread.includes('pays') ? '' : 'Net 30'
+  const owedBy = (account: string) => (unread.includes('pays') ? '' : owedWords(termsOf.get(account)))
   const sold = grouped(
     done.filter(({ kind }) => kind !== 'oem'),
     ({ visit_id, id }) => visit_id ?? `doc:${id}`,
@@ -99,7 +106,7 @@ function allRows({ done, lines, pays, earlier, visits, unread }: Sold, accts: Re
       net: totOf(billed, 'net_amount'),
       inc: totOf(billed, 'incentive_amount'),
       amt: totOf(billed, 'amount'),
-      pay: docs.length ? (payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? unpaid) : '',
+      pay: docs.length ? (payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? owedBy(account_id)) : '',
     }
   }
 
@@ -109,6 +116,10 @@ function allRows({ done, lines, pays, earlier, visits, unread }: Sold, accts: Re
     ...[...sold].filter(([call]) => !called.has(call)).map(([, docs]) => rowOf(docs)),
   ]
 }
+
+/** Whoever pays with the paper has no terms that it could wait for. */
+const owedWords = (store: Terms | undefined): string =>
+  rnPayMethodOf(store) === 'net30' ? store?.terms?.trim() || 'Net 30' : 'unpaid'
 
 const payWords = (payment: Payment | undefined): string | undefined =>
   payment && [spokenWay(payment.method), payment.reference].filter(Boolean).join(' · ')

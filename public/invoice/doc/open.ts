@@ -1,8 +1,8 @@
 // One document on screen.
 import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
-import { paidWith, rnPayMethodOf } from '../../paper/index.ts'
-import { rnParam, rnPushView } from '../../session/index.ts'
+import { paidWith } from '../../paper/index.ts'
+import { rnParam, rnPayMethodOf, rnPushView } from '../../session/index.ts'
 import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'

@@ -1,8 +1,7 @@
 // How a store pays for what one signature covers, as far as it can be known before it signs.
 import type { CallPaper, PaperView, Row } from '../../data/index.ts'
-import { rnPayMethodOf, type PayMethod } from '../../paper/index.ts'
 import { paidWith, type Taken } from '../../page/index.ts'
-import { rnDocName, toCents, totOf } from '../../session/index.ts'
+import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../session/index.ts'
 
 /** An invoice that is to be paid. */
 export interface Due {

@@ -24,6 +24,8 @@ export const PAY_WAYS = {
 } satisfies Record<string, Words>
 
 export type PayWay = keyof typeof PAY_WAYS
+/** How an account pays: with its paper, or later. */
+export type PayMethod = 'net30' | PayWay
 
 /** A page may be older than a way to pay. */
 export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
@@ -31,3 +33,18 @@ export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoke
 /** What a select offers. */
 export const payOptions = (): Markup =>
   html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
+
+const termsWords = new Map<string, PayMethod>([
+  ['COD', 'check'],
+  ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),
+])
+
+/** How an account pays; a way that somebody chose beats what its terms say. */
+export function rnPayMethodOf(
+  settings: { pay_method?: string | null; terms?: string | null } | null | undefined,
+): PayMethod {
+  const { pay_method, terms } = settings ?? {}
+  return pay_method && pay_method !== 'net30'
+    ? (pay_method as PayMethod)
+    : (termsWords.get((terms ?? '').trim().toUpperCase()) ?? 'net30')
+}

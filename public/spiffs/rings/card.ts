@@ -1,12 +1,12 @@
 // The form on which a rep claims back the tokens handed over: two copies on a sheet, one for the check-in and one for the box.
-import { money, sum, tidy, usDate } from '../../session/index.ts'
+import { money, ownName, sum, tidy, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { pairsOf, type Pair } from './pairs.ts'
 
 const claim = (copy: string, pairs: Pair[], week: string) => html`<div class="claim">
   <h3>Rings claim · ${copy}</h3>
-  <p><span>Salesman: ${page.ME?.name || page.ME?.email?.split('@')[0]}</span><span>Date: ${usDate(week)}</span></p>
+  <p><span>Salesman: ${ownName(page.ME!)}</span><span>Date: ${usDate(week)}</span></p>
   <p class="ruled"><span>Checked By ${'_'.repeat(22)}</span><span>Territory: ${page.TERR!.name}</span></p>
   ${pairs.map(
     ({ label, count, value }) =>

@@ -1,6 +1,7 @@
 -- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since
 -- those are priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
 -- What a document was paid with before (`earlier`) may stand on the sheet of a territory that its store has left, in the same days.
+`terms` are those of stores that pay otherwise than on the usual ones.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -60,6 +61,9 @@ begin
       -- Whoever worked a store that has left reads its settings no more.
       select account_id, price_list_id from rn_account_settings
       where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
+    ), term as (
+      select account_id, terms, pay_method from rn_account_settings
+      where (coalesce(terms, 'Net 30'), coalesce(pay_method, 'net30')) <> ('Net 30', 'net30') and account_id in (select account_id from document)
     )
     select json_build_object(
       'kept', kept,
@@ -69,6 +73,7 @@ begin
         from accounts where place is null and distributor_id = private.my_distributor() or place is not null and id = any (stores)) a),
       'left', (select coalesce(json_agg(l order by until), '[]') from private.left_since(p_from) l where place is null),
       'lists', (select coalesce(json_agg(list), '[]') from list),
+      'terms', (select coalesce(json_agg(term), '[]') from term),
       'prices', (
         select coalesce(json_agg(p order by effective_from), '[]') from rn_dated_prices p
         where place is not null and price_list_id = any (array(select price_list_id from list))
