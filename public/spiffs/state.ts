@@ -56,6 +56,8 @@ export interface Copied {
   name: string | null
   account_id: string | null
   was: number
+  /** What a copy before that had, where it was more. */
+  earlier: number | null
   now: number
 }
 

@@ -19,6 +19,7 @@ end $$;
 update rn_week_checkins set submitted_name = null where submitted_by is not null and submitted_name is null;
 
 -- When each copy for the bank was made and, of payouts that were moved to another week since, with the list of which one. Older ones don't say it.
+-- With the list of their own week is what an earlier copy had more of somebody than the last one.
 alter table private.bank_had add copied_at timestamptz, add list_week date;
 update private.bank_had h set copied_at = c.copied_at
 from accounts a join rn_payout_copies c on c.distributor_id = a.distributor_id and c.territory_id is not distinct from a.territory_id
@@ -45,11 +46,27 @@ language sql security definer set search_path = public, pg_temp as $$
   insert into private.bank_had (copied_by, copied_at, list_week, person_id, name, account_id, week_ending, payout_type, method, amount)
   select copied_by, copied_at, nullif(coalesce(list_week, was), week), person_id, name, account_id, week, payout_type, method, going from had $$;
 
+-- As before; and so does what the bank has had of its people.
+create or replace function private.keep_instead(copy uuid, store uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(private.is_admin() and 2 = (
+    select count(*) from accounts where id in (copy, store) and distributor_id = private.my_distributor()), 'That store is outside your reach.');
+  update private.copies set kept = store where kept = copy;
+  insert into private.copies values (copy, store) on conflict (id) do update set kept = store;
+  update private.bank_had set account_id = store where account_id = copy;
+  if not exists (select from rn_history_months where account_id = store) then
+    update rn_history_months h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+    update rn_history_products h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+    update rn_history_visits h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
+  end if;
+end $$;
+
 -- Whether a copy for the bank has whoever this number stands with: the others are held back.
 create function private.has_card(number text) returns boolean language sql immutable as $$
   select coalesce(number ~ '[1-9]' and number !~ '[^\d\s\u00a0\u2007\u202f-]', false) $$;
 
--- As before. Whom a list holds back the bank has not had.
+-- As before; and what a copy has less of somebody than the one before, the bank may have had with that.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -64,13 +81,13 @@ begin
   insert into rn_payout_copies (distributor_id, territory_id, week_ending, copied_by)
   select private.my_distributor(), place, p_week, auth.uid() from unnest(places) place
   on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
-  delete from private.bank_had h using accounts a
-  where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
-    and private.counts_in(h.week_ending, p_week) and coalesce(copied_by, auth.uid()) = auth.uid()
-    -- Whom this copy holds back the bank may have had with the one before.
-    and not exists (select from rn_account_employees e where e.id = person_id and not private.has_card(account_number));
 
-  with payout as materialized (
+  with had as (
+    delete from private.bank_had h using accounts a
+    where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
+      and private.counts_in(h.week_ending, p_week) and coalesce(copied_by, auth.uid()) = auth.uid()
+    returning h.*
+  ), payout as materialized (
     select a.territory_id, l.employee_id as person_id, payout_type, method, paid
     from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id join accounts a on a.id = r.account_id
     where r.distributor_id = private.my_distributor() and private.counts_in(r.week_ending, p_week) and method in ('card', 'check')
@@ -80,6 +97,12 @@ begin
     select auth.uid(), e.id, e.name, e.account_id, p_week, payout_type, method, sum(paid) from payout join rn_account_employees e on e.id = person_id
     where private.has_card(account_number)
     group by e.id, payout_type, method
+    returning person_id, payout_type, method, amount as now
+  ), more as (
+    insert into private.bank_had (copied_by, copied_at, list_week, person_id, name, account_id, week_ending, payout_type, method, amount)
+    select h.copied_by, max(copied_at), p_week, h.person_id, max(name), account_id, p_week, h.payout_type, h.method, sum(amount) - coalesce(now, 0)
+    from had h left join noted n on n.person_id = h.person_id and (n.payout_type, n.method) is not distinct from (h.payout_type, h.method)
+    group by h.copied_by, h.person_id, account_id, h.payout_type, h.method, now having sum(amount) > coalesce(now, 0)
   ), list as (select territory_id, sum(paid) as total from payout group by 1)
   select exists (
     -- A page also counts as on no territory what is on one that is newer than itself.
@@ -89,7 +112,8 @@ begin
 end $$;
 
 -- Who has copied a week's payouts, or one territory's, for the bank, and when: each list as a whole (`name` is null), whom it has otherwise than they
--- stand there now (`was` and `now`), and what went with another list. Whether the bank has had that is for people to know.
+-- stand there now (`was` and `now`; `earlier` where a copy before that had more), and what went with another list. Whether the bank has had that is for
+-- people to know.
 create function rn_payouts_told(p_week date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -101,30 +125,33 @@ language sql stable security definer set search_path = public, pg_temp as $$
     where distributor_id = (select private.my_distributor()) and week_ending = p_week
   ), side as (
     select copied_by, true as is_here, copied_at, null::date as list_week, r.account_id, e.id as person_id, payout_type, method, e.name, 0 as was,
-           paid as now, private.has_card(account_number) as is_known
+           0 as most, paid as now
     from copy join store s on s.territory_id is not distinct from copy.territory_id join rn_spiff_runs r on r.account_id = s.id
     join rn_spiff_lines l on run_id = r.id join rn_account_employees e on e.id = l.employee_id
-    where private.counts_in(r.week_ending, p_week) and method in ('card', 'check')
+    -- No copy has whoever has no card.
+    where private.counts_in(r.week_ending, p_week) and method in ('card', 'check') and private.has_card(account_number)
     union all
-    select h.copied_by, c.copied_at is not null, coalesce(c.copied_at, h.copied_at), case when c.copied_at is null then list_week end, account_id, person_id,
-           payout_type, method, h.name, amount, 0, true
+    select h.copied_by, c.copied_at is not null, coalesce(c.copied_at, h.copied_at), case when c.copied_at is null then nullif(list_week, week_ending) end,
+           account_id, person_id, payout_type, method, h.name, case when c.copied_at is null or list_week is distinct from week_ending then amount else 0 end,
+           amount, 0
     from private.bank_had h join store s on s.id = account_id
     left join copy c on (c.territory_id, c.copied_by) is not distinct from (s.territory_id, h.copied_by)
     where private.counts_in(week_ending, p_week) and amount <> 0
   ), had as materialized (
-    select copied_by, is_here, copied_at, list_week, account_id, person_id, payout_type, method, max(name) as name, sum(was) as was, sum(now) as now
-    -- No copy has whoever has no card.
-    from side group by 1, 2, 3, 4, 5, 6, 7, 8 having bool_or(is_known)
+    select copied_by, is_here, copied_at, list_week, account_id, person_id, payout_type, method, max(name) as name, sum(was) as was,
+           sum(most) as most, sum(now) as now
+    from side group by 1, 2, 3, 4, 5, 6, 7, 8
   ), told as (
-    select copied_by, is_here, copied_at, list_week, s.territory_id, s.name as store, account_id, h.name, was, now
+    select copied_by, is_here, copied_at, list_week, s.territory_id, s.name as store, account_id, h.name, was,
+           case when most > was then most end as earlier, now
     from had h join store s on s.id = account_id where not is_here or was <> now
     union all
-    select distinct copied_by, true, copied_at, null::date, s.territory_id, null, null::uuid, null, null::numeric, null::numeric
+    select distinct copied_by, true, copied_at, null::date, s.territory_id, null, null::uuid, null, null::numeric, null::numeric, null::numeric
     from had join store s on s.id = account_id where is_here
   ), copier as materialized (
     select id, rn_person_name(id) as name from (select distinct copied_by as id from told) c
   )
   select coalesce(jsonb_agg(jsonb_build_object(
     'by', c.name, 'is_own', copied_by is not distinct from auth.uid(), 'at', copied_at, 'is_here', is_here, 'list_week', list_week,
-    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'was', was, 'now', now) order by copied_at, store, t.name), '[]')
+    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'was', was, 'earlier', earlier, 'now', now) order by copied_at, store, t.name), '[]')
   from told t join copier c on c.id is not distinct from copied_by $$;

@@ -1,5 +1,5 @@
 -- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
--- Whom a list holds back the bank has not had.
+-- What a copy has less of somebody than the one before, the bank may have had with that.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -14,13 +14,13 @@ begin
   insert into rn_payout_copies (distributor_id, territory_id, week_ending, copied_by)
   select private.my_distributor(), place, p_week, auth.uid() from unnest(places) place
   on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
-  delete from private.bank_had h using accounts a
-  where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
-    and private.counts_in(h.week_ending, p_week) and coalesce(copied_by, auth.uid()) = auth.uid()
-    -- Whom this copy holds back the bank may have had with the one before.
-    and not exists (select from rn_account_employees e where e.id = person_id and not private.has_card(account_number));
 
-  with payout as materialized (
+  with had as (
+    delete from private.bank_had h using accounts a
+    where a.id = account_id and a.distributor_id = private.my_distributor() and array_position(places, a.territory_id) is not null
+      and private.counts_in(h.week_ending, p_week) and coalesce(copied_by, auth.uid()) = auth.uid()
+    returning h.*
+  ), payout as materialized (
     select a.territory_id, l.employee_id as person_id, payout_type, method, paid
     from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id join accounts a on a.id = r.account_id
     where r.distributor_id = private.my_distributor() and private.counts_in(r.week_ending, p_week) and method in ('card', 'check')
@@ -30,6 +30,12 @@ begin
     select auth.uid(), e.id, e.name, e.account_id, p_week, payout_type, method, sum(paid) from payout join rn_account_employees e on e.id = person_id
     where private.has_card(account_number)
     group by e.id, payout_type, method
+    returning person_id, payout_type, method, amount as now
+  ), more as (
+    insert into private.bank_had (copied_by, copied_at, list_week, person_id, name, account_id, week_ending, payout_type, method, amount)
+    select h.copied_by, max(copied_at), p_week, h.person_id, max(name), account_id, p_week, h.payout_type, h.method, sum(amount) - coalesce(now, 0)
+    from had h left join noted n on n.person_id = h.person_id and (n.payout_type, n.method) is not distinct from (h.payout_type, h.method)
+    group by h.copied_by, h.person_id, account_id, h.payout_type, h.method, now having sum(amount) > coalesce(now, 0)
   ), list as (select territory_id, sum(paid) as total from payout group by 1)
   select exists (
     -- A page also counts as on no territory what is on one that is newer than itself.

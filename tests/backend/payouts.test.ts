@@ -174,8 +174,18 @@ describe('what the bank has had', () => {
   async function told({ client }: Login, { id }: Row, of: string = week) {
     const { data } = await readCopies(client, of, id)
     return data
-      .map(({ by, is_here, list_week, name, was, now }) =>
-        [by, ...(name ? [name, was, is_here ? `now ${now}` : `with ${list_week ?? 'another'}`] : [])].join(' '),
+      .map(({ by, is_here, list_week, name, was, earlier, now }) =>
+        [
+          by,
+          ...(name
+            ? [
+                name,
+                was,
+                ...(earlier ? [`earlier ${earlier}`] : []),
+                is_here ? `now ${now}` : `with ${list_week ?? 'another'}`,
+              ]
+            : []),
+        ].join(' '),
       )
       .sort()
   }
@@ -198,13 +208,32 @@ describe('what the bank has had', () => {
     await copies(ann, [north, south]).throwOnError()
     const same = ['Ann', 'Rae']
     expect(await all()).toEqual([same, same, same])
-    // Whom the bank can't pay any more it has had all the same, also when the list is copied without them.
+  })
+
+  test('is told, too, where a copy had somebody with less than the one before, or without a card', async () => {
+    await pays(pat, 20)
+    await copies(rae, [north]).throwOnError()
+    await copies(ann, [north]).throwOnError()
     const card = 'update rn_account_employees set account_number = $2 where id = $1'
     await backend.sql(card, [pat.id, null])
     await copies(ann, [north]).throwOnError()
-    expect(await all()).toEqual([same, same, same])
+    expect(await told(bob, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 0'])
     await backend.sql(card, [pat.id, '4444 5555'])
-    expect(await all()).toEqual([same, same, same])
+    // Whether it was the first or the second of her copies that the bank has had, nobody here can know.
+    expect(await told(bob, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 20', 'Rae'])
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 6)
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 0)
+    await copies(ann, [north]).throwOnError()
+    expect(await told(bob, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 0'])
+    await pays(pat, 8)
+    expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 8', 'Rae', 'Rae Pat 20 now 8'])
+    await copies(ann, [north]).throwOnError()
+    await pays(pat, 30)
+    expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 8 earlier 20 now 30', 'Rae', 'Rae Pat 20 now 30'])
+    await copies(ann, [north]).throwOnError()
+    expect(await told(ann, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 30'])
   })
 
   test('goes along with payouts that are moved to another week, and back, corrected or not', async () => {
@@ -247,6 +276,15 @@ describe('what the bank has had', () => {
     await pays(pat, 0)
     await rae.client.from('rn_account_employees').delete().eq('id', pat.id).throwOnError()
     expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 10 now 0'])
+  })
+
+  test('stays with the store that is kept, where its own was a copy of that', async () => {
+    await pays(pat, 10)
+    await copies(ann, [north, south]).throwOnError()
+    await pays(pat, 0)
+    const kept = { p_id: alder.id, p_copy_of: bo.account_id }
+    await ann.client.rpc('rn_account_delete', kept).throwOnError()
+    expect(await told(ann, south)).toEqual(['Ann', 'Ann Pat 10 now 0'])
   })
 
   test('goes along with a store that is moved', async () => {

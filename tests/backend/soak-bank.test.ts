@@ -1,6 +1,6 @@
 import { afterAll, beforeAll } from 'vitest'
 import { playBank } from '../soak/bank.ts'
-import { isSoak, plays } from '../soak/rounds.ts'
+import { plays } from '../soak/rounds.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 plays('whoever pastes a list less what they were told of it pays everybody once', {
-  first: 1,
-  count: 6,
-  play: seed => playBank(backend, seed, isSoak ? 40 : 20),
+  first: 5,
+  count: 3,
+  play: seed => playBank(backend, seed, 60),
 })

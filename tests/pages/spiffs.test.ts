@@ -221,11 +221,40 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
+  // Copied anew before it was pasted, and another week between.
+  await site.backend.sql('update rn_spiff_lines set paid = 9 where employee_id = $1', [amy.id])
+  await page.getByTitle('The week before').click()
+  await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/02/2026')
+  await page.getByTitle('The week after').click()
+  const anew = `${copied} Changed since: Amy Lee at Alder Ford $7.50 (now $9.00).`
+  await settles(told).toContain(`${anew} ${had} Before you copied it here: ${changed}`)
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
+  await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed} ${anew}`)
   await page.reload()
   await settles(told).toContain(`${copied} ${had}`)
   expect(await told()).not.toContain('Changed since')
+})
+
+test('whoever was held back from the last copy is told with the one before, which the bank may have had', async () => {
+  await enter()
+  const button = page.locator('#cPaste .go')
+  const copy = async () => {
+    await button.click()
+    await settles(() => button.innerText()).toMatch(/^Copied/)
+  }
+  const card = 'update rn_account_employees set account_number = $2 where id = $1'
+  await copy()
+  await site.backend.sql(card, [bo.id, null])
+  await page.reload()
+  await settles(told).toContain('Changed since: Bo Ray at Alder Ford $15.00 (now $0.00).')
+  await copy()
+  await site.backend.sql(card, [bo.id, '4444333322229999'])
+  await page.reload()
+  await settles(told).toContain(
+    'Changed since: Bo Ray at Alder Ford $0.00, in an earlier copy $15.00 (now $15.00). If the bank',
+  )
 })
 
 test('what the bank gets is what is noted of it: changed in the same moment, the list is not copied', async () => {

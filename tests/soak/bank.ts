@@ -1,5 +1,6 @@
-// Payouts of several weeks at random: they are counted, put up and moved, stores change their territory, and the office pastes lists for the bank, less
-// what it is told there to have copied before. In the end everybody has got what they are due, once, though a rep copies the same lists to look at them.
+// Payouts of several weeks at random: they are counted, corrected both ways, taken off and moved, cards are lost and found, stores change their territory,
+// and the office pastes lists for the bank, less what it is told there to have copied before. In the end everybody has got what they are due, once, though a
+// rep copies the same lists to look at them.
 import { randomUUID } from 'node:crypto'
 import { sum, totOf } from '../../public/session/figures.ts'
 import type { Copied } from '../../public/spiffs/state.ts'
@@ -33,12 +34,16 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
   const nameOf = (person: Row | Copied) => `${person.account_id} ${person.name}`
   const bank = new Map(people.map(person => [nameOf(person), 0]))
 
-  async function count(week: string): Promise<string> {
-    const store = oneOf(stores)
+  async function count(
+    week: string,
+    store = oneOf(stores),
+    least: (person: string) => number = () => 0,
+  ): Promise<string> {
     const { lines } = await ask(office, 'rn_spiff_week', { p_account: store.id, p_week: week })
     const paid = people.flatMap(({ id, account_id, name }) => {
       const before = lines.filter((line: Row) => line.employee_id === id)
-      const amount = totOf(before, 'paid') + Math.floor(throws() * 4)
+      const more = throws() < 0.2 ? -10 : Math.floor(throws() * 7) - 2
+      const amount = Math.max(totOf(before, 'paid') + more, least(nameOf({ account_id, name })))
       const line = { id: randomUUID(), employee_id: id, payee_name: name, payout_type: 'Spiff', method: 'card' }
       return account_id === store.id && amount ? { ...line, earned: amount, paid: amount } : []
     })
@@ -66,28 +71,49 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return `${id} to ${to.id}`
   }
 
-  /** A list goes to the bank less what the office has copied of it before. */
-  async function paste(p_week: string, place: Row): Promise<string> {
+  /** What the office reads of a list: who stands there with how much, and what it has copied of them before. */
+  async function read(p_week: string, place: Row): Promise<{ person: string; now: number; had: number }[]> {
     const told = (await ask(office, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
     const paid = await backend.sql(
-      `select l.account_id, payee_name as name, sum(paid)::float as now from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
-       join accounts a on a.id = l.account_id where a.territory_id = $1 and week_ending = $2 group by 1, 2`,
+      `select l.account_id, e.name, sum(paid)::float as now from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
+       join accounts a on a.id = l.account_id join rn_account_employees e on e.id = l.employee_id
+       where a.territory_id = $1 and week_ending = $2 and account_number is not null group by 1, 2`,
       [place.id, p_week],
     )
-    const list = `${p_week} ${place.id}`
     const mine = told.filter(one => one.is_own)
     // Whom it doesn't name stands there as it was copied.
     const isCopied = mine.some(one => one.name === null)
-    for (const person of people.map(nameOf)) {
+    return people.map(nameOf).map(person => {
       const own = mine.filter(one => nameOf(one) === person)
       const now = paid.find(one => nameOf(one) === person)?.now ?? 0
-      const rest = sum([now, ...own.map(({ was }) => -was)])
-      // Nobody takes money back from a bank.
-      if (rest < 0) throw new Error(`${person} stands with ${now} in ${list}, and ${-rest} more were copied.`)
-      if (own.length || !isCopied) bank.set(person, bank.get(person)! + rest)
-    }
+      return { person, now, had: own.length || !isCopied ? sum(own.map(({ was, earlier }) => earlier ?? was)) : now }
+    })
+  }
+
+  /** A list goes to the bank less what it has had. Nobody takes money back from there. */
+  async function paste(p_week: string, place: Row): Promise<string> {
+    for (const { person, now, had } of await read(p_week, place))
+      bank.set(person, sum([bank.get(person), Math.max(0, now - had)]))
     await ask(office, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: place.id }] })
-    return `${list} pasted`
+    return `${p_week} ${place.id} pasted`
+  }
+
+  async function findCard({ id, name }: Row, account_number: string | null): Promise<string> {
+    await office.client.from('rn_account_employees').update({ account_number }).eq('id', id).throwOnError()
+    return `${id} ${name}: card ${account_number}`
+  }
+
+  /** Whoever got too much earns it after all: then all that they are due has to be what they got. */
+  async function settle(week: string): Promise<string[]> {
+    const had = await backend.sql(
+      `select h.account_id, e.name, sum(amount)::float as amount from private.bank_had h join rn_account_employees e on e.id = person_id
+       where copied_by = $1 and week_ending = $2 group by 1, 2`,
+      [office.id, week],
+    )
+    const said: string[] = []
+    for (const store of stores)
+      said.push(await count(week, store, person => had.find(one => nameOf(one) === person)?.amount ?? 0))
+    return said
   }
 
   async function look(p_week: string): Promise<string> {
@@ -95,10 +121,26 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return `${p_week} copied by the rep`
   }
 
-  const acts = [count, count, move, move, move, give, look, (week: string) => paste(week, oneOf(territories))]
+  const acts: ((week: string) => Promise<string>)[] = [
+    week => count(week),
+    week => count(week),
+    week => count(week),
+    move,
+    move,
+    move,
+    give,
+    look,
+    () => findCard(oneOf(people), oneOf([null, '5555 4444', '5555 4444'])),
+    week => paste(week, oneOf(territories)),
+    week => paste(week, oneOf(territories)),
+  ]
   try {
     for (let i = 0; i < steps; i++) log.push(await oneOf(acts)(oneOf(weeks)))
-    for (const week of weeks) for (const place of territories) log.push(await paste(week, place))
+    for (const person of people) log.push(await findCard(person, '5555 4444'))
+    for (const week of weeks) {
+      log.push(...(await settle(week)))
+      for (const place of territories) log.push(await paste(week, place))
+    }
     const due = await backend.sql(
       'select account_id, payee_name as name, sum(paid)::float as paid from rn_spiff_lines where distributor_id = $1 group by 1, 2',
       [distributor_id],

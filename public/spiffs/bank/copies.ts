@@ -17,8 +17,8 @@ export const setLists = (lists: List[]): void => {
   shown = lists
 }
 
-/** What stood here when it was copied last: whoever comes back from pasting still needs it. */
-let before = { week: '', told: [] as Copied[] }
+/** What stood here whenever a week was copied: whoever comes back from pasting still needs it. */
+const before = new Map<string, Copied[][]>()
 
 /** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
 export async function noteCopy(): Promise<string | null> {
@@ -28,9 +28,9 @@ export async function noteCopy(): Promise<string | null> {
   }))
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
-  // Pressed once more, it takes nothing away from what they are pasting.
-  const isAgain = before.week === WEEK && !COPIES.some(one => one.is_own && one.name !== null)
-  if (!error && !isAgain) before = { week: WEEK, told: COPIES }
+  const told = before.get(WEEK) ?? []
+  const isAgain = told.length > 0 && !COPIES.some(one => one.is_own && one.name !== null)
+  if (!error && !isAgain) before.set(WEEK, [...told, COPIES])
   return error && error.message
 }
 
@@ -47,8 +47,10 @@ function listWords(copy: Copied[]): string {
   return `the list of ${listed(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
 }
 
-const payeeWords = ({ name, account_id, was, now, is_here }: Copied, i: number) =>
-  html`${i > 0 && ', '}<b>${name}</b> at ${nameOf(account_id!)} ${money(was)}${is_here && ` (now ${money(now)})`}`
+const payeeWords = ({ name, account_id, was, earlier, now, is_here }: Copied, i: number) =>
+  html`${i > 0 && ', '}<b>${name}</b> at ${nameOf(account_id!)} ${money(was)}${
+    earlier !== null && `, in an earlier copy ${money(earlier)}`
+  }${is_here && ` (now ${money(now)})`}`
 
 /** Who looks a list over on a Wednesday lacks most of it by Friday: so many names would hide whatever else is said. */
 const MANY = 10
@@ -78,11 +80,11 @@ function copiesHtml(told: Copied[]): Markup {
 
 /** Whether the bank has had any of it is for whoever reads this to know: some copy a list only to look it over. */
 export function copiedNote(): Markup | false {
-  const earlier = before.week === page.WEEK && before.told !== page.COPIES ? before.told : []
+  const earlier = (before.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&
     html`${copiesHtml(page.COPIES)}<p class="gold">If the bank has had such a list, paste only what it has not had.</p>${
-      earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${copiesHtml(earlier)}`
+      earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${earlier.map(copiesHtml)}`
     }`
   )
 }

@@ -13,6 +13,7 @@ create table private.bank_had (
   method text not null,
   amount numeric not null,
   -- When each copy for the bank was made and, of payouts that were moved to another week since, with the list of which one. Older ones don't say it.
+  -- With the list of their own week is what an earlier copy had more of somebody than the last one.
   copied_at timestamptz default now(),
   list_week date
 );

@@ -1,4 +1,5 @@
 -- Before the copy goes. What had gone for its sake follows, and so does what old sheets tell of it, unless they know the other one, too.
+-- So does what the bank has had of its people.
 create or replace function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -6,6 +7,7 @@ begin
     select count(*) from accounts where id in (copy, store) and distributor_id = private.my_distributor()), 'That store is outside your reach.');
   update private.copies set kept = store where kept = copy;
   insert into private.copies values (copy, store) on conflict (id) do update set kept = store;
+  update private.bank_had set account_id = store where account_id = copy;
   if not exists (select from rn_history_months where account_id = store) then
     update rn_history_months h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
     update rn_history_products h set account_id = a.id, territory_id = a.territory_id from accounts a where h.account_id = copy and a.id = store;
