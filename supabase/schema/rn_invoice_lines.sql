@@ -61,10 +61,12 @@ create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for e
 create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
   when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
 
--- What a line is picked short by never reaches the store, so the call counts what goes out, whoever picks. Paper raised anew, or brought back to what
--- the order asks, goes out whole.
+-- What a line is picked short by never reaches the store, whoever picks. Other lines of paper change nothing until the call is settled.
+create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines
+  for each row when (new.qty_asked is not null) execute function private.count_short_pick();
 create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
-  for each row when ((old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked)) execute function private.count_short_pick();
+  for each row when (coalesce(old.qty_asked, new.qty_asked) is not null and (old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked))
+  execute function private.count_short_pick();
 
 -- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
 -- it was read off another one of them meanwhile, and typed at the store's own card.
@@ -82,7 +84,3 @@ create trigger rn_invoice_lines_31_totals_insert after insert on rn_invoice_line
   for each statement execute function private.add_up();
 create trigger rn_invoice_lines_31_totals_update after update on rn_invoice_lines referencing old table as was new table as written
   for each statement execute function private.add_up();
-
--- New paper tells its call what it bills short of the order once, and not line by line: each line so told counts the whole call anew.
-create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines referencing new table as written
-  for each statement execute function private.count_short_picks();

@@ -1,11 +1,12 @@
 -- What was ordered last time, and what an order of the part usually comes to. Stores that a driver serves only fill in where nobody else
 -- ever ordered it.
+-- An order is what went of it.
 create or replace function rn_load_previous(p_accounts uuid[]) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   with ordered as materialized (
-    select v.account_id, v.visit_date, v.created_at, l.id, l.part_no, l.ordered as qty, not private.is_driven(v.account_id) as mine
+    select v.account_id, v.visit_date, v.created_at, l.id, l.part_no, coalesce(l.delivered, l.ordered) as qty, not private.is_driven(v.account_id) as mine
     from rn_visits v
-    join rn_visit_lines l on l.visit_id = v.id and l.ordered > 0
+    join rn_visit_lines l on l.visit_id = v.id and coalesce(l.delivered, l.ordered) > 0
     where v.account_id = any (p_accounts)
   ),
   spelling as materialized (

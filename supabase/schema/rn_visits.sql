@@ -83,3 +83,7 @@ create trigger rn_visits_45_tally after insert or update or delete on rn_visits 
 -- Where its day is put right, the call that it had made is due again.
 create trigger rn_visits_47_planned after insert or update of visit_date, account_id, visited_by on rn_visits for each row
   when (new.visited_by is not null) execute function private.make_planned_call();
+
+-- A call whose paper is all void is closed by hand.
+create trigger rn_visits_50_went after update on rn_visits for each row
+  when (old.status <> new.status and private.from_page()) execute function private.count_closed_call();

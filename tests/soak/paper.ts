@@ -335,6 +335,19 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       [distributor_id, isSpecial ? special : null],
     )
     if (call) throw new Error(`${call.id} is ${call.status}, and its paper says otherwise.`)
+    const [line] = await sql(
+      `select part_no, went::float, brought::float from rn_visits v
+       join rn_visit_lines l on l.visit_id = v.id
+       cross join lateral (select coalesce(delivered, ordered, 0) as went) w
+       cross join lateral (
+         select coalesce(sum(b.qty), 0) as brought from rn_invoices i join rn_invoice_lines b on b.invoice_id = i.id
+         where i.visit_id = v.id and i.status <> 'void' and b.part_no = l.part_no) b
+       where v.distributor_id = $1 and v.status = 'complete' and went <> brought and exists (select from rn_invoices where visit_id = v.id)`,
+    )
+    if (line)
+      throw new Error(
+        `${line.went} of ${line.part_no} went, says a finished call, and its paper brought ${line.brought}.`,
+      )
   }
 
   const often = Object.entries({ save: 3, raise: 4, hold: 2, land: 2, sign: 3, pull: 2, again: 4 })

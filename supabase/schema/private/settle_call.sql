@@ -1,4 +1,5 @@
 -- Brings a call to what its paper says, after whatever may have changed that. One without paper stays as its rep left it, unless some was taken off.
+-- Has its lines say what went.
 create or replace function private.settle_call(call uuid, was_taken_off boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -14,4 +15,5 @@ begin
   says := coalesce(private.status_by_paper(call), case when not was_taken_off then visit.status when visit.outcome = 'no_sale' then 'complete' else 'open' end);
   update rn_visits set status = says, outcome = visit.outcome, outcome_reason = visit.outcome_reason
   where id = call and (status, outcome) is distinct from (says, visit.outcome);
+  perform private.count_what_went(call);
 end $$;
