@@ -9,7 +9,7 @@ import { accountWith, HISTORY_STEP, page, type PastVisit } from './state.ts'
 
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
-type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered'>
+type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered' | 'delivered'>
 
 interface History {
   past: PastVisit[]
@@ -51,7 +51,7 @@ export async function readHistory(account: string, except: string | null): Promi
       rnFetchAll(() =>
         client
           .from('rn_visit_lines')
-          .select('visit_id, part_no, counted, ordered')
+          .select('visit_id, part_no, counted, ordered, delivered')
           .in(
             'visit_id',
             some.map(({ id }) => id),
@@ -71,7 +71,7 @@ export async function readHistory(account: string, except: string | null): Promi
   const past = others.filter(visit => shown.has(visit)).slice(0, page.HISTORY_DEPTH)
   const by: History['by'] = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
-  for (const { visit_id, part_no, counted, ordered } of read.flatMap(({ data }) => data)) {
+  for (const { visit_id, part_no, counted, ordered, delivered } of read.flatMap(({ data }) => data)) {
     const place = places.get(visit_id)
     if (place === undefined) continue
     const key = keyOf(part_no)
@@ -79,7 +79,8 @@ export async function readHistory(account: string, except: string | null): Promi
     const slot = (slots[place] ??= { counted: null, ordered: null })
     // One product may stand there under two spellings.
     slot.counted = together(slot.counted, counted)
-    slot.ordered = together(slot.ordered, ordered)
+    // What never went was never sold either.
+    slot.ordered = together(slot.ordered, delivered ?? ordered)
     by.set(key, slots)
   }
   return {

@@ -143,6 +143,27 @@ test('the rep sells off his van, and the driver brings what lies in the building
   ])
 })
 
+test('what a store has turned down never went there, say its record and the sheet of its next call', async () => {
+  const { backend } = site
+  await backend.sql('update rn_visit_lines set counted = 1 where distributor_id = $1', [distributor_id])
+  await raise(await atSummary(), '#sumInvoice')
+  for (const change of [`signed_on_paper = true, status = 'issued'`, `status = 'signed'`])
+    await backend.sql(`update rn_invoices set ${change} where account_id = $1`, [store.id])
+  const [order] = await backend.sql('select id from rn_special_orders where account_id = $1', [store.id])
+  const turnDown = { distributor_id, account_id: store.id, special_order_id: order!.id, requested_by: rep.id }
+  await aRow(backend, 'rn_special_order_turndowns', turnDown)
+
+  const record = await open(`accounts.html?t=${territory.id}&a=${store.id}`, { who: rep, now })
+  await record.locator('#cardHistory h2').click()
+  await record.locator('#visitList tr.vh button').click()
+  expect(await words(record, '#visitList tr.vh')).toMatch(/10\/13\/2026 10\/16\/2026 complete 2 6 VOD-000001/)
+  expect(await words(record, '#visitList tr.vhMore tbody')).toBe('A — 1 6 S — 1 — asked 5')
+
+  const next = await open(`visit.html?t=${territory.id}&a=${store.id}&new=1`, { who: rep, now })
+  await next.locator('#v-sheet.on').waitFor()
+  expect(await next.locator('#sheetRows .hist').allInnerTexts()).toEqual(['1\n6', '1\n0'])
+})
+
 test('what is still to be asked for does not count among the lines that go to the warehouse', async () => {
   await site.backend.sql('delete from rn_special_orders where account_id = $1', [store.id])
   const page = await atSummary()

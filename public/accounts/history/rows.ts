@@ -110,7 +110,7 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
     html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? digits(went(line)) : '—'}${
       line.delivered !== null &&
       Number(line.delivered) !== Number(line.ordered) &&
-      html`<br><small class="muted">asked ${line.ordered}</small>`
+      html`<br><small class="muted">asked ${line.ordered ?? 0}</small>`
     }</td>`
   return html`
     ${outcome === 'no_sale' && html`<p><b>No sale.</b> ${outcome_reason}</p>`}
