@@ -29,7 +29,7 @@ export async function readTerritory(
       rnFetchAll(() =>
         client
           .from('rn_visits')
-          .select('id, account_id, visit_date, week_ending')
+          .select('id, account_id, visit_date, week_ending, status')
           .eq('source', 'app')
           .gte('visit_date', from)
           .in('account_id', some)
@@ -50,10 +50,12 @@ export async function readTerritory(
         ),
     ),
   )
-  const visits = new Map(calls.data.map((call): [string, Visit] => [call.id, { ...call, lines: [] }]))
+  const visits = new Map(calls.data.map(call => [call.id, { ...call, lines: [] as Visit['lines'] }]))
   for (const { visit_id, part_no, counted, ordered, delivered } of lines) {
-    // Where a pick came up short, the card shows what went onto the shelf.
-    visits.get(visit_id)?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
+    const visit = visits.get(visit_id)
+    // The card shows what went onto the shelf. What is still to come goes on it with the next run: no cell is written twice.
+    if (visit?.status === 'complete' || delivered === null)
+      visit?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
   }
   return { accts, noOf, visits: [...visits.values()] }
 }

@@ -30,7 +30,11 @@ beforeEach(async () => {
 
 async function called(date: string, ...lines: Row[]): Promise<void> {
   const { distributor_id } = store
-  const { id: visit_id } = await aCall(site.backend, store, { visit_date: date, week_ending: date })
+  const { id: visit_id } = await aCall(site.backend, store, {
+    visit_date: date,
+    week_ending: date,
+    status: 'complete',
+  })
   for (const line of lines) await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, ...line })
 }
 
@@ -74,6 +78,29 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   const { Sheets } = readWorkbook(await downloaded(page), { cellStyles: true })
   expect([Sheets['Runsheet']!['I7'], Sheets['Runsheet']!['I18']]).toMatchObject([{ v: 5099 }, { v: 3 }])
   expect(Sheets['Runsheet']!['!cols']!.map(({ hidden }) => !!hidden).slice(7, 10)).toEqual([false, false, true])
+})
+
+test('what an open call has yet to get is written once it is over', async () => {
+  const say = (status: string, delivered: number | null) =>
+    site.backend.sql(
+      `with call as (update rn_visits set status = $2 where account_id = $1 returning id)
+       update rn_visit_lines set delivered = $3 from call where visit_id = call.id`,
+      [store.id, status, delivered],
+    )
+  const page = await open('writeback.html', { who: rep, now })
+  let card = runsheetBook()
+  const write = async () => {
+    await choose(page, [fileName, card])
+    await page.getByText('Done. Download the updated cards').waitFor()
+    card = await downloaded(page)
+    const { Runsheet } = readWorkbook(card).Sheets
+    return ['G16', 'G17'].map(cell => (Runsheet![cell] as { v?: unknown } | undefined)?.v)
+  }
+  await called('2026-10-09', { part_no: '5099', counted: 3 })
+  await say('open', 0)
+  expect(await write()).not.toContain(9)
+  await say('complete', null)
+  expect(await write()).toEqual([5, 9])
 })
 
 test('a card that names two stores, or has its calls on another tab, is left alone', async () => {
