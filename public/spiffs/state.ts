@@ -42,7 +42,7 @@ export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
-/** A list that somebody has copied for the bank; and each payee of whom it has something else than stands there now, or who was on another list. */
+/** A list that somebody has copied for the bank; and each payee of whom one of them has something else than stands there now, or another list. */
 export interface Copied {
   /** None: nobody wrote that down then. */
   by: string | null

@@ -1,6 +1,6 @@
--- Who has copied a week's payouts, or one territory's, for the bank, and when: each list as a whole (`name` is null), whom it has otherwise than they
--- stand there now (`was` and `now`; `earlier` where a copy before that had more), and what went with another list. Whether the bank has had that is for
--- people to know.
+-- Who has copied a week's payouts, or one territory's, for the bank, and when: each list as a whole (`name` is null), and what went with another list.
+-- Whom one of them has otherwise than they stand there now is told of each (`was` and `now`; `earlier` where a copy before that had more). Whether the
+-- bank has had that is for people to know.
 create or replace function rn_payouts_told(p_week date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -31,7 +31,8 @@ language sql stable security definer set search_path = public, pg_temp as $$
   ), told as (
     select copied_by, is_here, copied_at, list_week, s.territory_id, s.name as store, account_id, h.name, was,
            case when most > was then most end as earlier, now
-    from had h join store s on s.id = account_id where not is_here or was <> now
+    from (select *, bool_or(not is_here or was <> now) over (partition by person_id, payout_type, method) as is_other from had) h
+    join store s on s.id = account_id where is_other
     union all
     select distinct copied_by, true, copied_at, null::date, s.territory_id, null, null::uuid, null, null::numeric, null::numeric, null::numeric
     from had join store s on s.id = account_id where is_here

@@ -182,7 +182,7 @@ describe('what the bank has had', () => {
                 name,
                 was,
                 ...(earlier ? [`earlier ${earlier}`] : []),
-                is_here ? `now ${now}` : `with ${list_week ?? 'another'}`,
+                !is_here ? `with ${list_week ?? 'another'}` : was === now ? 'still' : `now ${now}`,
               ]
             : []),
         ].join(' '),
@@ -202,7 +202,8 @@ describe('what the bank has had', () => {
     const anns = ['Ann', 'Ann Late 0 now 5', 'Ann Pat 79 now 129']
     expect(await all()).toEqual([anns, anns, anns])
     await copies(rae, [north]).throwOnError()
-    const both = [...anns, 'Rae']
+    // Whoever reads both sees who has had it as it stands.
+    const both = [...anns, 'Rae', 'Rae Late 5 still', 'Rae Pat 129 still']
     expect(await all()).toEqual([both, both, both])
     await copies(ann, [north, south]).throwOnError()
     await copies(ann, [north, south]).throwOnError()
@@ -217,23 +218,24 @@ describe('what the bank has had', () => {
     const card = 'update rn_account_employees set account_number = $2 where id = $1'
     await backend.sql(card, [pat.id, null])
     await copies(ann, [north]).throwOnError()
-    expect(await told(bob, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 0'])
+    const taken = ['Ann', 'Ann Pat 0 earlier 20 still', 'Rae', 'Rae Pat 20 now 0']
+    expect(await told(bob, north)).toEqual(taken)
     await backend.sql(card, [pat.id, '4444 5555'])
     // Whether it was the first or the second of her copies that the bank has had, nobody here can know.
-    expect(await told(bob, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 20', 'Rae'])
+    expect(await told(bob, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 20', 'Rae', 'Rae Pat 20 still'])
     await copies(ann, [north]).throwOnError()
     await pays(pat, 6)
     await copies(ann, [north]).throwOnError()
     await pays(pat, 0)
     await copies(ann, [north]).throwOnError()
-    expect(await told(bob, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 0'])
+    expect(await told(bob, north)).toEqual(taken)
     await pays(pat, 8)
     expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 8', 'Rae', 'Rae Pat 20 now 8'])
     await copies(ann, [north]).throwOnError()
     await pays(pat, 30)
     expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 8 earlier 20 now 30', 'Rae', 'Rae Pat 20 now 30'])
     await copies(ann, [north]).throwOnError()
-    expect(await told(ann, north)).toEqual(['Ann', 'Rae', 'Rae Pat 20 now 30'])
+    expect(await told(ann, north)).toEqual(['Ann', 'Ann Pat 30 still', 'Rae', 'Rae Pat 20 now 30'])
   })
 
   test('goes along with payouts that are moved to another week, and back, corrected or not', async () => {
@@ -244,7 +246,7 @@ describe('what the bank has had', () => {
     // The office has copied neither list, and only it knows whether the bank has had the rep's.
     expect([await told(rae, north), await told(ann, north, next)]).toEqual([[], [`Rae Pat 10 with ${week}`]])
     await copies(ann, [north], next).throwOnError()
-    const both = ['Ann', `Rae Pat 10 with ${week}`]
+    const both = ['Ann', 'Ann Pat 12 still', `Rae Pat 10 with ${week}`]
     expect([await told(ann, north, next), await told(rae, north, next)]).toEqual([both, both])
     await pays(pat, 3, last)
     await copies(rae, [north], last).throwOnError()
@@ -295,7 +297,7 @@ describe('what the bank has had', () => {
     const raes = ['Rae Pat 20 with another']
     expect([await told(sam, south), await told(ann, south), await told(rae, north)]).toEqual([raes, raes, []])
     await copies(sam, [south]).throwOnError()
-    expect([await told(sam, south), await told(rae, north)]).toEqual([[...raes, 'Sam'], []])
+    expect([await told(sam, south), await told(rae, north)]).toEqual([[...raes, 'Sam', 'Sam Pat 20 still'], []])
   })
 
   test('is what the database knows, whatever a page sends', async () => {

@@ -14,3 +14,9 @@ plays('whoever pastes a list less what they were told of it pays everybody once'
   count: 3,
   play: seed => playBank(backend, seed, 60),
 })
+
+plays('two who paste the same lists, each less what they were told of both, pay everybody once', {
+  first: 1,
+  count: 3,
+  play: seed => playBank(backend, seed, 60, true),
+})

@@ -316,12 +316,14 @@ test('the office is told what has changed since it copied the list, and whether 
   await copied(page)
   await comesBack(page)
   await comesBack(office)
-  await settles(() => told(office, '#cOrgPay')).toContain(`You ${changed} Rae Lund copied this list on Friday. If`)
+  await settles(() => told(office, '#cOrgPay')).toContain(
+    `You ${changed} Rae Lund copied this list on Friday. Unchanged since: Amy Lee at Alder Ford $129.00. If`,
+  )
   const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
   const birch = await aStore(site.backend, south, { name: 'Birch Kia' })
   await pays(await aRun(week, birch), await aPerson('Di Poe', 'advisor', '1111', birch), 4)
   await office.reload()
-  await settles(() => told(office, '#cOrgPay')).toContain('Rae Lund copied the list of North on Friday. If')
+  await settles(() => told(office, '#cOrgPay')).toContain('Rae Lund copied the list of North on Friday. Unchanged')
   // Most of a week is counted after somebody has looked it over: that hides nothing else.
   for (let i = 0; i < 12; i++) await pays(run, await aPerson(`New ${i}`, 'advisor', '2222'), 3)
   await office.reload()

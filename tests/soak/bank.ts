@@ -1,18 +1,20 @@
 // Payouts of several weeks at random: they are counted, corrected both ways, taken off and moved, cards are lost and found, stores change their territory,
 // and the office pastes lists for the bank, less what it is told there to have copied before. In the end everybody has got what they are due, once, though a
-// rep copies the same lists to look at them.
+// rep copies the same lists to look at them. Or the rep pastes them, too, and each takes off what either has copied; then nothing is moved: who has paid for
+// what goes to another list can't be told from sums.
 import { randomUUID } from 'node:crypto'
 import { sum, totOf } from '../../public/session/figures.ts'
 import type { Copied } from '../../public/spiffs/state.ts'
+import { grouped } from '../../public/theme/index.ts'
 import { ask } from '../backend/acts.ts'
-import type { TestBackend } from '../backend/kit.ts'
+import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { dice } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 
 /** Answers how many acts there were; throws with all of them where somebody was paid twice, or not at all. */
-export async function playBank(backend: TestBackend, seed: number, steps: number): Promise<number> {
+export async function playBank(backend: TestBackend, seed: number, steps: number, isTogether = false): Promise<number> {
   const throws = dice(seed)
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(throws() * list.length)]!
   const log: string[] = []
@@ -20,7 +22,9 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
   const { id: distributor_id } = await aDistributor(backend)
   const territories = await Promise.all([1, 2].map(() => aTerritory(backend, distributor_id)))
   const office = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
-  const rep = await backend.login({ role: 'sales_manager', distributor_id, territory_id: territories[0]!.id })
+  const [north] = territories as [Row, Row]
+  const rep = await backend.login({ role: 'sales_manager', distributor_id, territory_id: north.id, name: 'Rae' })
+  const payers = isTogether ? [office, rep] : [office]
   const stores = await Promise.all([0, 1, 1].map(i => aStore(backend, territories[i]!)))
   const people = await Promise.all(
     stores.flatMap(({ id: account_id }) =>
@@ -71,31 +75,39 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return `${id} to ${to.id}`
   }
 
-  /** What the office reads of a list: who stands there with how much, and what it has copied of them before. */
-  async function read(p_week: string, place: Row): Promise<{ person: string; now: number; had: number }[]> {
-    const told = (await ask(office, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
+  /** What somebody reads of a list: who stands there with how much, and what of it has been copied for the bank before. */
+  async function read(who: Login, p_week: string, place: Row): Promise<{ person: string; now: number; had: number }[]> {
+    const told = (await ask(who, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
     const paid = await backend.sql(
       `select l.account_id, e.name, sum(paid)::float as now from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
        join accounts a on a.id = l.account_id join rn_account_employees e on e.id = l.employee_id
        where a.territory_id = $1 and week_ending = $2 and account_number is not null group by 1, 2`,
       [place.id, p_week],
     )
-    const mine = told.filter(one => one.is_own)
-    // Whom it doesn't name stands there as it was copied.
-    const isCopied = mine.some(one => one.name === null)
+    const copies = [
+      ...grouped(
+        told.filter(one => one.is_own || isTogether),
+        ({ by }) => by,
+      ).values(),
+    ]
     return people.map(nameOf).map(person => {
-      const own = mine.filter(one => nameOf(one) === person)
       const now = paid.find(one => nameOf(one) === person)?.now ?? 0
-      return { person, now, had: own.length || !isCopied ? sum(own.map(({ was, earlier }) => earlier ?? was)) : now }
+      const had = copies.map(copy => {
+        const own = copy.filter(one => nameOf(one) === person)
+        // Whom it doesn't name stands there as it was copied.
+        const isNamed = own.length > 0 || !copy.some(one => one.name === null)
+        return isNamed ? sum(own.map(({ was, earlier }) => earlier ?? was)) : now
+      })
+      return { person, now, had: Math.max(0, ...had) }
     })
   }
 
   /** A list goes to the bank less what it has had. Nobody takes money back from there. */
-  async function paste(p_week: string, place: Row): Promise<string> {
-    for (const { person, now, had } of await read(p_week, place))
+  async function paste(p_week: string, place = oneOf(territories), who = office): Promise<string> {
+    for (const { person, now, had } of await read(who, p_week, place))
       bank.set(person, sum([bank.get(person), Math.max(0, now - had)]))
-    await ask(office, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: place.id }] })
-    return `${p_week} ${place.id} pasted`
+    await ask(who, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: place.id }] })
+    return `${p_week} ${place.id} pasted by ${who === office ? 'the office' : 'the rep'}`
   }
 
   async function findCard({ id, name }: Row, account_number: string | null): Promise<string> {
@@ -107,17 +119,17 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
   async function settle(week: string): Promise<string[]> {
     const had = await backend.sql(
       `select h.account_id, e.name, sum(amount)::float as amount from private.bank_had h join rn_account_employees e on e.id = person_id
-       where copied_by = $1 and week_ending = $2 group by 1, 2`,
-      [office.id, week],
+       where copied_by = any ($1) and week_ending = $2 group by 1, 2, copied_by`,
+      [payers.map(({ id }) => id), week],
     )
+    const least = (person: string) => Math.max(0, ...had.flatMap(one => (nameOf(one) === person ? one.amount : [])))
     const said: string[] = []
-    for (const store of stores)
-      said.push(await count(week, store, person => had.find(one => nameOf(one) === person)?.amount ?? 0))
+    for (const store of stores) said.push(await count(week, store, least))
     return said
   }
 
   async function look(p_week: string): Promise<string> {
-    await ask(rep, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: territories[0]!.id }] })
+    await ask(rep, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: north.id }] })
     return `${p_week} copied by the rep`
   }
 
@@ -125,14 +137,10 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     week => count(week),
     week => count(week),
     week => count(week),
-    move,
-    move,
-    move,
-    give,
-    look,
+    ...(isTogether ? [(week: string) => paste(week, north, rep)] : [move, move, move, give, look]),
     () => findCard(oneOf(people), oneOf([null, '5555 4444', '5555 4444'])),
-    week => paste(week, oneOf(territories)),
-    week => paste(week, oneOf(territories)),
+    week => paste(week),
+    week => paste(week),
   ]
   try {
     for (let i = 0; i < steps; i++) log.push(await oneOf(acts)(oneOf(weeks)))

@@ -20,6 +20,9 @@ export const setLists = (lists: List[]): void => {
 /** What stood here whenever a week was copied: whoever comes back from pasting still needs it. */
 const before = new Map<string, Copied[][]>()
 
+/** Stands there as in that copy, and is told because another copy has them otherwise. */
+const isAsCopied = ({ is_here, was, now }: Copied): boolean => is_here && was === now
+
 /** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
 export async function noteCopy(): Promise<string | null> {
   const p_lists = shown.map(({ territory_id, rows }) => ({
@@ -29,7 +32,7 @@ export async function noteCopy(): Promise<string | null> {
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
   const told = before.get(WEEK) ?? []
-  const isAgain = told.length > 0 && !COPIES.some(one => one.is_own && one.name !== null)
+  const isAgain = told.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
   if (!error && !isAgain) before.set(WEEK, [...told, COPIES])
   return error && error.message
 }
@@ -47,33 +50,41 @@ function listWords(copy: Copied[]): string {
   return `the list of ${listed(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
 }
 
-const payeeWords = ({ name, account_id, was, earlier, now, is_here }: Copied, i: number) =>
-  html`${i > 0 && ', '}<b>${name}</b> at ${nameOf(account_id!)} ${money(was)}${
-    earlier !== null && `, in an earlier copy ${money(earlier)}`
-  }${is_here && ` (now ${money(now)})`}`
+const payeeWords = (one: Copied, i: number) =>
+  html`${i > 0 && ', '}<b>${one.name}</b> at ${nameOf(one.account_id!)} ${money(one.was)}${
+    one.earlier !== null && `, in an earlier copy ${money(one.earlier)}`
+  }${one.is_here && !isAsCopied(one) && ` (now ${money(one.now)})`}`
 
 /** Who looks a list over on a Wednesday lacks most of it by Friday: so many names would hide whatever else is said. */
 const MANY = 10
+
+function payeesHtml(words: string, payees: Copied[]): Markup | false {
+  const names = html`${payees.map(payeeWords)}.`
+  return payees.length > MANY
+    ? html`<details class="gold"><summary>${words} ${payees.length} payouts</summary>${names}</details>`
+    : payees.length > 0 && html`<p class="gold">${words} ${names}</p>`
+}
 
 function copyWords(copy: Copied[]): string {
   const { by, is_own, at } = copy[0]!
   return `${is_own ? 'You' : (by ?? 'Somebody')} copied ${listWords(copy)}${at ? ` on ${weekDay(rnToday(at), 'long')}` : ''}`
 }
 
-function changedHtml(copy: Copied[]): Markup {
+function copyHtml(copy: Copied[]): Markup {
+  const words = copyWords(copy)
   const payees = copy.filter(({ name }) => name !== null)
-  const words = `${copyWords(copy)}${copy[0]!.is_here ? '. Changed since' : ''}:`
-  const names = html`${payees.map(payeeWords)}.`
-  return payees.length > MANY
-    ? html`<details class="gold"><summary>${words} ${payees.length} payouts</summary>${names}</details>`
-    : html`<p class="gold">${words} ${names}</p>`
+  const changed = payees.filter(one => !isAsCopied(one))
+  return html`${payeesHtml(`${words}${copy[0]!.is_here ? '. Changed since' : ''}:`, changed)}${payeesHtml(
+    `${changed.length ? '' : `${words}. `}Unchanged since:`,
+    payees.filter(isAsCopied),
+  )}`
 }
 
 function copiesHtml(told: Copied[]): Markup {
   const copies = [...grouped(told, copyOf).values()]
   const isSame = (copy: Copied[]) => copy.every(({ name }) => name === null)
   const same = copies.filter(isSame)
-  return html`${copies.filter(copy => !isSame(copy)).map(changedHtml)}${
+  return html`${copies.filter(copy => !isSame(copy)).map(copyHtml)}${
     same.length > 0 && html`<p class="gold">${same.map(copy => `${copyWords(copy)}. `)}</p>`
   }`
 }
