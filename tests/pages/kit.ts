@@ -262,13 +262,16 @@ export async function wholeDay(): Promise<string> {
   return dayIn(0)
 }
 
-/** Waits for what a page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */
-export async function quiet(page: Page): Promise<void> {
+/**
+ * Waits for what a page has begun, but for as many calls as a test holds up. Its time limits are for a bad line: on a slow machine they must not run
+ * out meanwhile.
+ */
+export async function quiet(page: Page, heldUp = () => 0): Promise<void> {
   const asked = underway.get(page)
   for (let calm = 0; calm < 3; calm++) {
     // The device's own database and locks take their time, too.
     await page.evaluate(() => Promise.all([window.RN_DATA?.cache(), window.rnOutbox?.count(), navigator.locks.query()]))
-    if (!asked?.size) continue
+    if (!asked || asked.size <= heldUp()) continue
     calm = -1
     await new Promise(done => setTimeout(done, 2))
   }

@@ -1,4 +1,4 @@
-import type { BrowserContext, Page, Request } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
@@ -29,6 +29,7 @@ import {
   loginOf,
   pass,
   passUntil,
+  quiet,
   settles,
   stopTime,
 } from './kit.ts'
@@ -65,10 +66,6 @@ const never = () => new Promise<undefined>(() => {})
 
 /** A line on which answers take seconds of the page's own time. Answers what lets them pass: what can arrive does so first. */
 function slowLine(page: Page, secondsFor: (call: Call) => number) {
-  const out = new Set<Request>()
-  page.on('request', request => out.add(request))
-  for (const end of ['requestfinished', 'requestfailed'] as const)
-    page.on(end as 'requestfinished', request => out.delete(request))
   const waiting: { left: number; go: () => void; isGone: () => boolean }[] = []
   site.line.by(async (call, go) => {
     const left = call.method === 'OPTIONS' ? 0 : secondsFor(call)
@@ -77,7 +74,7 @@ function slowLine(page: Page, secondsFor: (call: Call) => number) {
   })
   const later = async (seconds: number) => {
     for (let i = 0; i < seconds; i++) {
-      await settles(() => out.size <= waiting.filter(({ isGone }) => !isGone()).length).toBe(true)
+      await quiet(page, () => waiting.filter(({ isGone }) => !isGone()).length)
       await page.clock.runFor(1000)
       for (const call of waiting.filter(one => --one.left === 0)) {
         waiting.splice(waiting.indexOf(call), 1)
