@@ -7,14 +7,19 @@ import { migrate, migrationsDir } from '../../backend/migrate.ts'
 import { releasedIn } from '../../backend/released.ts'
 import { freshEngine } from './kit.ts'
 
-export async function booksOf(version: string): Promise<Engine> {
+/** Puts the migrations that a version knew into a folder. */
+export function migrationsOf(version: string, dir: string): void {
   const released = [...releasedIn()]
   const last = released.findLastIndex(([, { since }]) => since === version)
-  const folder = mkdtempSync(join(tmpdir(), 'fieldhand-books-'))
-  const dir = join(folder, 'migrations')
   mkdirSync(dir)
   for (const [name] of released.slice(0, last + 1))
     if (name !== 'platform.sql') copyFileSync(join(migrationsDir, name), join(dir, name))
+}
+
+export async function booksOf(version: string): Promise<Engine> {
+  const folder = mkdtempSync(join(tmpdir(), 'fieldhand-books-'))
+  const dir = join(folder, 'migrations')
+  migrationsOf(version, dir)
   const engine = await freshEngine({ blank: true })
   await migrate(engine.pool, dir)
   rmSync(folder, { recursive: true })

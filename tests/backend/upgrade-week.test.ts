@@ -1,4 +1,4 @@
-// A week's work on 1.0.0, all of it under way: this version takes its books over at one step of it after the other, and every piece comes to its end
+// A week's work on an earlier version, all of it under way: this version takes its books over at one step of it after the other, and every piece comes to its end
 // as if nothing had happened. Pages that were open meanwhile send what they would have sent anyway.
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
@@ -325,12 +325,139 @@ const works: Record<string, (at: Place) => AsyncGenerator<void, () => Promise<un
   },
 }
 
-test.each([1, 2, 3, 4, 5])('what has come to step %i on 1.0.0 goes on in this version', async step => {
-  const engine = await booksOf('1.0.0')
+/** What 1.2.0 had a way for, and this version reckons otherwise. */
+const laterWorks: typeof works = {
+  async *'goods that a store turns down'(given) {
+    const at = await atStore(given)
+    const { backend, distributor_id, rep, admin, store, van } = at
+    const special_order_id = randomUUID()
+    const order = { distributor_id, account_id: store.id, requested_by: rep.id, part_no: 'SO-1', qty: 2 }
+    await rep.client
+      .from('rn_special_orders')
+      .insert({ id: special_order_id, ...order })
+      .throwOnError()
+    await write(admin, 'rn_special_orders', { id: special_order_id }, { approved_at: now() })
+    const asked = press(at, rep, { 'SO-1': 2, '002310': 1 })
+    await done(rep, 'rn_visit_save', saving(asked))
+    yield
+    const arrival = 'update rn_special_orders set fulfilled_at = now(), van_id = $2, loaded_at = now() where id = $1'
+    await backend.sql(arrival, [special_order_id, van.id])
+    yield
+    await rep.client
+      .from('rn_special_order_turndowns')
+      .insert({ distributor_id, special_order_id, requested_by: rep.id })
+      .throwOnError()
+    yield
+    const { head, lines } = asked.p_docs[0]!
+    const rest = [{ head, lines: lines.filter(({ part_no }) => part_no === '002310'), ink: null }]
+    await done(rep, 'rn_paper_raise', { ...asked, p_save: null, p_docs: rest })
+    yield
+    await sign(rep, head.id, { p_ink: anInk(6), p_submit: handover(rep) })
+    return async () => {
+      const [call] = await backend.sql(
+        'select status, (select sum(qty)::float from private.owed(id)) as owes from rn_visits where id = $1',
+        [asked.p_visit],
+      )
+      return [...(await paperOf(at)), call]
+    }
+  },
+
+  async *'goods that come in without a warehouse'({ backend }) {
+    const shop = await aShop(backend)
+    const { distributor_id, rep, store, van, products } = shop
+    await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
+    const admin = await backend.login({ role: 'distributor_admin', distributor_id })
+    products.push(await aRow(backend, 'rn_products', { distributor_id, part_no: 'SO-1', special_order: true }))
+    const order = { id: randomUUID(), distributor_id, account_id: store.id, requested_by: rep.id, part_no: 'SO-1' }
+    await rep.client
+      .from('rn_special_orders')
+      .insert({ ...order, qty: 2 })
+      .throwOnError()
+    await write(admin, 'rn_special_orders', order, { approved_at: now() })
+    yield
+    await write(admin, 'rn_special_orders', order, { fulfilled_at: now() })
+    yield
+    yield
+    yield
+    yield
+    const asked = press(shop, rep, { 'SO-1': 2 })
+    await done(rep, 'rn_paper_raise', asked)
+    await sign(rep, asked.p_docs[0]!.head.id, { p_ink: anInk(7), p_submit: handover(rep) })
+    return () =>
+      backend.sql('select part_no, qty::float from private.stock where location_id = $1 order by part_no', [van.id])
+  },
+
+  async *'payouts that the bank has had'(given) {
+    const at = await atStore(given)
+    const { backend, distributor_id, rep, store, territory } = at
+    const account_number = '4444 5555'
+    const pat = { distributor_id, account_id: store.id, name: 'Pat', kind: 'parts', account_number }
+    const { id: employee_id } = await aRow(backend, 'rn_account_employees', pat)
+    const run = { account_id: store.id, run_date: day, week_ending: week }
+    let seen: string[] = []
+    const pay = async (paid: number) => {
+      const line = { id: randomUUID(), employee_id, payee_name: 'Pat', payout_type: 'Spiff', method: 'card', paid }
+      await done(rep, 'rn_spiff_save', { p_run: run, p_lines: [line], p_seen: [seen], p_kept: [] })
+      seen = [line.id]
+    }
+    await pay(10)
+    yield
+    await done(rep, 'rn_payouts_copied', { p_week: week, p_lists: [{ territory_id: territory.id, total: 10 }] })
+    yield
+    await pay(12)
+    yield
+    yield
+    yield
+    const told = async (p_week: string) =>
+      ((await done(rep, 'rn_payouts_told', { p_week })) as Row[])
+        .filter(({ name }) => name !== null)
+        .map(({ by, at, list_week, was, now }) => [by, !!at, list_week, was, now])
+    return async () => {
+      const here = await told(week)
+      const { runs } = await done(rep, 'rn_spiff_week', { p_account: store.id, p_week: week })
+      const [{ id: p_run, updated_at: p_seen }] = runs
+      await done(rep, 'rn_spiff_move', { p_run, p_seen, p_lines: seen, p_stay: [], p_week: '2026-10-23' })
+      return [here, await told('2026-10-23')]
+    }
+  },
+
+  async *'cash at a store that moves'({ backend, distributor_id, south, colleague }) {
+    const territory = await aTerritory(backend, distributor_id, { name: 'West' })
+    const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+    const store = await aStore(backend, territory)
+    const p_run = { account_id: store.id, run_date: day, week_ending: week }
+    const line = { id: randomUUID(), payee_name: 'Pat', payout_type: 'Spiff', method: 'cash', paid: 8 }
+    await done(rep, 'rn_spiff_save', { p_run, p_lines: [line], p_seen: [[]], p_kept: [] })
+    const sheet = { id: randomUUID(), distributor_id, territory_id: territory.id, week_ending: week }
+    await rep.client.from('rn_week_checkins').insert(sheet).throwOnError()
+    yield
+    const turnIn = () => done(rep, 'rn_sheet_turn_in', { p_sheet: sheet.id, p_total: 8, p_cash: 8 })
+    await turnIn()
+    yield
+    await backend.sql('update accounts set territory_id = $1 where id = $2', [south.territory_id, store.id])
+    yield
+    await write(rep, 'rn_week_checkins', sheet, { submitted_at: null })
+    yield
+    yield
+    // It is no longer for the store's new rep to take off.
+    const { lines } = await done(colleague, 'rn_spiff_week', { p_account: store.id, p_week: week })
+    await turnIn()
+    return async () => {
+      const [kept] = await backend.sql('select claimed_on from rn_spiff_lines where id = $1', [line.id])
+      return [lines[0].claimed_on, kept!.claimed_on].map(id => id === sheet.id)
+    }
+  },
+}
+
+const stages = ['1.0.0', '1.2.0'].flatMap(version => [1, 2, 3, 4, 5].map(step => [step, version] as const))
+
+test.each(stages)('what has come to step %i on %s goes on in this version', async (step, version) => {
+  const engine = await booksOf(version)
   const backend = await testBackend({ engine })
   const at = await aPlace(backend)
   const reads = new Map<string, () => Promise<unknown>>()
-  const underWay = new Map(Object.entries(works).map(([name, work]) => [name, work(at)]))
+  const all = { ...works, ...(version !== '1.0.0' && laterWorks) }
+  const underWay = new Map(Object.entries(all).map(([name, work]) => [name, work(at)]))
   for (let nth = 1; underWay.size; nth++) {
     for (const [name, work] of underWay) {
       const { done: isOver, value } = await work.next().catch((error: Error) => {
@@ -353,6 +480,15 @@ test.each([1, 2, 3, 4, 5])('what has come to step %i on 1.0.0 goes on in this ve
     'a special order': ['signed product, billed 2, moved -2', 'fulfilled, on paper'],
     'machines on loan': ['2026-10-14', 'signed', 'signed'],
     'payouts and their check-in sheet': [true, [9], { exp_rings: 9, exp_gas: 30 }],
+    ...(version !== '1.0.0' && {
+      'goods that a store turns down': ['signed product, billed 1, moved -1', { status: 'complete', owes: 0 }],
+      'goods that come in without a warehouse': [
+        { part_no: '002310', qty: 10 },
+        { part_no: 'SO-1', qty: 0 },
+      ],
+      'payouts that the bank has had': [[['Rae', true, null, 10, 12]], [['Rae', true, week, 10, 0]]],
+      'cash at a store that moves': [true, true],
+    }),
   })
   expect(await wrongStock(backend)).toEqual([])
   await backend.stop()

@@ -1,13 +1,16 @@
 // A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import type { Engine } from '../../backend/engine.ts'
-import { migrate, migrationsDir } from '../../backend/migrate.ts'
+import { openEngine, type Engine } from '../../backend/engine.ts'
+import { migrate, migrationsDir, seed } from '../../backend/migrate.ts'
 import { copyRows } from '../../backend/move.ts'
 import { faultsIn, release, releasedIn } from '../../backend/released.ts'
-import { booksOf } from './books.ts'
+import { booksOf, migrationsOf } from './books.ts'
 import { freshEngine } from './kit.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'fieldhand-upgrade-'))
@@ -133,6 +136,63 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
   await migrate(fresh.pool, dir)
   expect(await shape(standing)).toEqual(await shape(fresh))
   await Promise.all([standing.close(), fresh.close()])
+})
+
+test('an upgrade that is killed half way leaves the books to the former version, and the next one brings every row along', async () => {
+  const server = process.env.DATABASE_URL
+  const dataDir = join(folder, 'books')
+  let books = server ? await freshEngine({ blank: true }) : await openEngine({ dataDir })
+  migrationsOf('1.0.0', dir)
+  await migrate(books.pool, dir)
+  await seed(books.pool)
+  const { rows: tables } = await books.pool.query<{ name: string; columns: string }>(`
+    select attrelid::regclass::text as name, string_agg(quote_ident(attname), ', ' order by attnum) as columns
+    from pg_attribute join pg_class c on c.oid = attrelid
+    where relkind = 'r' and relnamespace in ('public'::regnamespace, 'private'::regnamespace, 'auth'::regnamespace) and attnum > 0 and not attisdropped
+    group by 1`)
+  const rows = async () => {
+    const all: [string, unknown][] = []
+    for (const { name, columns } of tables) {
+      const found = await books.pool.query(
+        `select count(*), md5(string_agg(one, ' ' order by one)) from (select row(${columns})::text as one from ${name}) t`,
+      )
+      all.push([name, found.rows])
+    }
+    return all
+  }
+  const [before, written] = [await shape(books), await rows()]
+  const former = dir
+
+  dir = `${former}-later`
+  cpSync(migrationsDir, dir, { recursive: true })
+  // By then what is not to last stands on the disk.
+  write('99990101000000_cut.sql', `checkpoint; do $$ begin raise notice 'half way'; end $$`)
+  const code = (name: string) => pathToFileURL(join(import.meta.dirname, '../../backend', name)).href
+  write(
+    'start.mjs',
+    `import { openEngine } from '${code('engine.ts')}'
+    import { migrate } from '${code('migrate.ts')}'
+    const [url, dataDir, dir] = process.argv.slice(2)
+    const { pool } = await openEngine({ url, dataDir })
+    pool.on('connect', client => client.on('notice', ({ message }) => {
+      if (message === 'half way') process.kill(process.pid, 'SIGKILL')
+    }))
+    await migrate(pool, dir)`,
+  )
+  const { rows: own } = await books.pool.query<{ name: string }>('select current_database() as name')
+  const url = server ? Object.assign(new URL(server), { pathname: `/${own[0]!.name}` }).href : ''
+  if (!server) await books.close()
+  const start = spawn(process.execPath, ['--import', 'tsx', join(dir, 'start.mjs'), url, dataDir, dir], {
+    stdio: 'inherit',
+  })
+  expect(await once(start, 'exit')).toEqual([null, 'SIGKILL'])
+  if (!server) books = await openEngine({ dataDir })
+
+  expect(await migrate(books.pool, former)).toEqual({ fresh: false, ran: [] })
+  expect([await shape(books), await rows()]).toEqual([before, written])
+  expect((await migrate(books.pool)).ran).toContain('044_turned_down.sql')
+  expect(await rows()).toEqual(written)
+  await books.close()
 })
 
 test('what keeps a database from being made is named: a mistake in a migration, or tables of somebody else', async () => {
