@@ -1,5 +1,5 @@
-// A week's work on an earlier version, all of it under way: this version takes its books over at one step of it after the other, and every piece comes to its end
-// as if nothing had happened. Pages that were open meanwhile send what they would have sent anyway.
+// A week's work on an earlier version, all of it under way: this version takes its books over at one step of it after the other, and every piece comes
+// to its end as if nothing had happened. Pages that were open meanwhile send what they would have sent anyway.
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { migrate } from '../../backend/migrate.ts'
