@@ -11,9 +11,9 @@ export interface OwedCase {
   }[]
   /**
    * Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it, `unwanted`: its store has
-   * turned them down since.
+   * turned them down since, `kept`: before, and that waits for approval.
    */
-  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted'][]
+  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted' | 'kept'][]
   /** As `3 A, ask 2 S`. */
   owes: string
 }
@@ -140,6 +140,23 @@ export const owedCases: Record<string, OwedCase> = {
       [2, 'requested'],
     ],
     owes: '2 A, 2 S, ask 2 S',
+  },
+  'what was ordered all the same after it was turned down, where nothing else serves that': {
+    order: [['S', 9]],
+    requests: [
+      [3, 'fulfilled', 'kept'],
+      [2, 'fulfilled'],
+      [2, 'requested'],
+    ],
+    owes: '5 S, ask 2 S',
+  },
+  'nothing of what is turned down while it has asked for its own': {
+    order: [['S', 3]],
+    requests: [
+      [3, 'fulfilled', 'kept'],
+      [3, 'requested'],
+    ],
+    owes: '',
   },
   'nothing that has arrived before its second set of paper': {
     order: [

@@ -24,8 +24,8 @@ create trigger rn_special_order_turndowns_25_settle after insert on rn_special_o
   for each row execute function private.settle_turned_down();
 
 -- As before. What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
--- Whoever orders it after that gets it, off the van where it still lies there. A finished call asks for none of it anew, nor where another one bills
--- what had come in.
+-- Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and what the call has asked for don't do.
+-- A finished call asks for none of it anew, nor where another one bills what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -48,18 +48,21 @@ begin
       where s.account_id = visit.account_id and exists (select from ordered where special)
     ), special_order as (
       -- Of what is on paper and lies with others the rest is theirs to bring.
-      select w.part, coalesce(sum((s).qty) filter (where is_here and not is_away), 0) as here,
+      select w.part, coalesce(sum((s).qty) filter (where is_here and not is_away and not is_last), 0) as here,
+        coalesce(sum((s).qty) filter (where is_last), 0) as last,
         coalesce(sum((s).qty) filter (where is_away), 0) as away,
         case when bool_or((s).status in ('declined', 'revoked')) then 'infinity' else coalesce(sum((s).qty) filter (where is_asked), 0) end as asked
       from (
         select w.part, w.s, h.is_here, h.is_here and i.id is not null and not private.is_at_hand(w.s, delivered) as is_away,
-          not h.is_here and (t.id is not null or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled'
+          h.is_here and i.id is null and t.id is not null as is_last,
+          not h.is_here and (is_off or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled'
             or is_over and (w.s).invoiced_at > visit.updated_at)) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
-        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved') and t.requested_at > heard
+        left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved')
+        cross join lateral (select coalesce(t.requested_at > heard, false) as is_off) f
         cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
-          else t.id is null and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
+          else not is_off and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
           as is_here offset 0) h) w
       where is_here or is_asked
       group by w.part
@@ -67,17 +70,18 @@ begin
       select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
     ), settled as (
       -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those
-      -- beyond `asked` to be asked for.
+      -- beyond `asked` to be asked for, but for the `last` ones.
       select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
         case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here + least(s.away, coalesce(b.qty, 0)), 0)) else 'infinity' end as ready,
-        coalesce(s.asked + greatest(0, s.away - coalesce(b.qty, 0)), 0) as asked
+        coalesce(s.asked + greatest(0, s.away - coalesce(b.qty, 0)), 0) as asked, coalesce(s.last, 0) as last
       from ordered o left join billed b on b.part = o.part and b.back = (o.ordered < 0) left join special_order s on s.part = o.part
     )
     select s.id, s.part, u.qty, u.awaited
     from settled s
     cross join lateral (values
-      (sign(s.ordered) * greatest(0, least(s.upto, s.ready) - greatest(s.upto - abs(s.ordered), s.billed)), false),
-      (greatest(0, s.upto - greatest(s.upto - abs(s.ordered), s.ready + s.asked)), true)) u (qty, awaited)
+      (sign(s.ordered) * (greatest(0, least(s.upto, s.ready) - greatest(s.upto - abs(s.ordered), s.billed))
+        + greatest(0, least(s.upto, s.ready + s.asked + s.last) - greatest(s.upto - abs(s.ordered), s.ready + s.asked))), false),
+      (greatest(0, s.upto - greatest(s.upto - abs(s.ordered), s.ready + s.asked + s.last)), true)) u (qty, awaited)
     where s.special or not u.awaited;
 end $$;
 

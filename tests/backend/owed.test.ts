@@ -52,13 +52,14 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
       ...(lies?.startsWith('billed') && { invoice_id: docs[0] }),
       ...(lies?.endsWith('away') && { van_id: otherVan }),
     })
-    if (lies === 'unwanted')
+    if (lies === 'unwanted' || lies === 'kept')
       await aRow(backend, 'rn_special_order_turndowns', {
         distributor_id,
         account_id: store.id,
         special_order_id,
         requested_by: rep.id,
       })
+    if (lies === 'kept') await backend.sql('update rn_visits set heard_until = now() where id = $1', [call.id])
   }
   const free = docs.filter((_id, i) => paper[i]!.free)
   await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])

@@ -16,7 +16,9 @@ test.each(Object.entries(owedCases))(
         ? 'here'
         : lies === 'billed, away'
           ? 'away'
-          : 'asked'
+          : lies === 'kept'
+            ? 'last'
+            : 'asked'
     const units = (where: string) =>
       requests
         .filter(([, status, lies]) => placeOf(status, lies) === where)
@@ -24,7 +26,7 @@ test.each(Object.entries(owedCases))(
     const left = owed(
       order.map(([part, ordered]) => ({ part, ordered })),
       counted.flatMap(({ lines }) => lines.map(([part, qty, asked]) => ({ part, qty: asked ?? qty }))),
-      new Map([['S', { here: units('here'), away: units('away'), asked: units('asked') }]]),
+      new Map([['S', { here: units('here'), away: units('away'), asked: units('asked'), last: units('last') }]]),
     )
     const words = order.flatMap(([part], i) => [
       ...(left[i]!.bill ? [`${left[i]!.bill} ${part}`] : []),

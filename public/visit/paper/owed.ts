@@ -10,12 +10,13 @@ export interface Ordered {
 
 /**
  * Of a part that no van carries: how many are here for this call, how many its paper has that lie with others, who bring the rest of them, and how
- * many more are on their way; without end where that was declined.
+ * many more are on their way; without end where that was declined. `last`: how many are here that their store is about to turn down.
  */
 export interface Special {
   here: number
   away: number
   asked: number
+  last: number
 }
 
 export interface Bill {
@@ -55,9 +56,12 @@ export function owed(
     const special = ordered > 0 ? specials.get(part) : undefined
     const brought = Math.min(done, special?.away ?? 0)
     const ready = special ? Math.max(done, special.here + brought) : Infinity
+    const served = special ? ready + special.asked + special.away - brought : Infinity
+    const all = served + (special?.last ?? 0)
+    const between = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {
-      bill: exactly(Math.sign(ordered) * Math.max(0, Math.min(to, ready) - Math.max(from, done))),
-      ask: special ? exactly(Math.max(0, to - Math.max(from, ready + special.asked + special.away - brought))) : 0,
+      bill: exactly(Math.sign(ordered) * (between(done, ready) + between(served, all))),
+      ask: exactly(between(all, Infinity)),
     }
   })
 }

@@ -88,13 +88,16 @@ export function specialsOf(
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
     return (key: string) => sum(parts.get(key))
   }
-  const here = unitsOf(known.filter(one => !isAway(one)))
+  // Whoever orders all the same what is about to be turned down gets it where nothing else does.
+  const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, anew)
+  const here = unitsOf(known.filter(one => !isAway(one) && !isLast(one)))
+  const last = unitsOf(known.filter(isLast))
   const away = unitsOf(known.filter(isAway))
   const asked = unitsOf([...coming.values()])
   return new Map(
     lines.filter(isAsked).map(({ part_no }) => {
       const key = keyOf(part_no)
-      return [key, { here: here(key), away: away(key), asked: asked(key) }]
+      return [key, { here: here(key), away: away(key), asked: asked(key), last: last(key) }]
     }),
   )
 }
