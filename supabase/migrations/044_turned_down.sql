@@ -6,7 +6,7 @@ drop trigger rn_special_orders_70_finished on rn_special_orders;
 drop function private.take_off_order();
 drop function private.take_off_finished();
 
--- How far whoever saved the call had heard of what its store turns down; a device's own clock can't tell.
+-- How far whoever saved the call had heard of what its store turns down, or is billed elsewhere; a device's own clock can't tell.
 alter table rn_visits add heard_until timestamptz;
 call private.guard_figures('rn_visits');
 -- Until now what was turned down came off the lines themselves.
@@ -23,9 +23,9 @@ end $$;
 create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
   for each row execute function private.settle_turned_down();
 
--- As before. What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
--- Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and what the call has asked for don't do.
--- A finished call asks for none of it anew, nor where another one bills what had come in.
+-- As before. What its store has turned down, or another of its calls bills, is off the order of whoever saved the call and had not heard of that: it is
+-- neither billed nor asked for anew. Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and
+-- what the call has asked for don't do. A finished call asks for none of it anew.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -55,12 +55,13 @@ begin
       from (
         select w.part, w.s, h.is_here, h.is_here and i.id is not null and not private.is_at_hand(w.s, delivered) as is_away,
           h.is_here and i.id is null and t.id is not null as is_last,
-          not h.is_here and (is_off or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled'
-            or is_over and (w.s).invoiced_at > visit.updated_at)) as is_asked
+          not h.is_here and (is_off
+            or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled')) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
         left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved')
-        cross join lateral (select coalesce(t.requested_at > heard, false) as is_off) f
+        cross join lateral (
+          select coalesce(greatest(t.requested_at, case when i.visit_id <> call then (w.s).invoiced_at end) > heard, false) as is_off) f
         cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
           else not is_off and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
           as is_here offset 0) h) w

@@ -559,6 +559,30 @@ test.each([
   expect(await order('A').inputValue()).toBe('7')
 })
 
+test('what a sheet has filled in is off a call that was saved with it once another one bills that', async () => {
+  const { backend } = site
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const call = { status: 'open', visit_date: '2026-10-12', week_ending: '2026-10-16', visited_by: rep.id }
+  await backend.sql('update rn_visits set visit_date = $2 where account_id = $1', [store.id, '2026-10-12'])
+  await aCall(backend, store, { ...call, visit_date: '2026-10-13' })
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  await page.getByRole('button', { name: 'Open the most recent' }).click()
+  await page.locator('#v-sheet.on #toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(['draft S 5'])
+  await page.goto(`visit.html?t=${territory.id}`)
+  await page.locator('#openList [data-open]').nth(1).click()
+  await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
+    'special order billed on another visit',
+  )
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(['draft S 5', 'draft A 6'])
+  expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
+})
+
 test('what is ordered anew after it was turned down comes back with the draft', async () => {
   await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
   const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })

@@ -23,9 +23,11 @@ function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
 }
 
-const isClosed = ({ turndown }: Arrival): boolean => turndown?.status === 'approved'
+/** Turned down for good, or billed on another call. */
+export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean =>
+  !!turndown && turndown.status !== 'requested'
 
-/** Turned down, and whoever saved the call had not heard of it: that order doesn't mean it any more. */
+/** Gone for this call, and whoever saved the call had not heard of it: that order doesn't mean it any more. */
 export const isOff = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 

@@ -3,7 +3,7 @@ import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
-import { arrivedFor, awayFor } from './known.ts'
+import { arrivedFor, awayFor, isClosed } from './known.ts'
 
 export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
 
@@ -23,7 +23,7 @@ export function reqLine(line: Line): Markup {
       }`
   }
   const away = awayFor(line)
-  const isOnItsWay = away && (page.READONLY || away.turndown?.status !== 'approved')
+  const isOnItsWay = away && (page.READONLY || !isClosed(away))
   if (isOnItsWay || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
     line.ordered,
