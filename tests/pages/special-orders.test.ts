@@ -517,6 +517,7 @@ test.each([
   await page.getByRole('button', { name: 'Turn down…' }).click()
   await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
   await page.locator('#sheetRows [aria-label="Order of S"]').fill('5')
+  expect(await words(page, '#sheetMsg')).toBe('')
   await page.locator('#toSummary').click()
   await page.locator('#v-sum.on').waitFor()
   await raise(page, '#sumInvoice')

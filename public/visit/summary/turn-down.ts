@@ -24,6 +24,8 @@ function order(line: Line, qty: number): void {
   totals()
 }
 
+let said = ''
+
 async function refuse(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
@@ -63,14 +65,17 @@ async function refuse(line: Line): Promise<void> {
   const left = units()
   if (left === stood) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
   const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
-  // With its last line at 0 the summary is left for the sheet.
-  tell(
-    isShowing('sum') ? 'sumMsg' : 'sheetMsg',
+  said =
     turndown.status === 'approved'
       ? `Turned down — ${off} and the special order is closed.`
-      : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`,
-    'ok',
-  )
+      : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`
+  // With its last line at 0 the summary is left for the sheet.
+  tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', said, 'ok')
+}
+
+/** It may be ordered after all. */
+function takeBack(): void {
+  for (const line of ['sheetMsg', 'sumMsg']) if (said && $(line).textContent === said) tell(line, '')
 }
 
 export function wireArrived(): void {
@@ -85,5 +90,8 @@ export function wireArrived(): void {
       button.disabled = false
     })
   }
-  for (const rows of ['sheetRows', 'sumRows']) $(rows).addEventListener('click', press)
+  for (const rows of ['sheetRows', 'sumRows']) {
+    $(rows).addEventListener('click', press)
+    $(rows).addEventListener('input', takeBack)
+  }
 }
