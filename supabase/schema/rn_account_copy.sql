@@ -8,7 +8,7 @@ create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb
     cross join lateral (
       select jsonb_agg(line order by line) as lines
       from (
-        select to_jsonb(l) - '{id,distributor_id,visit_id,account_id,part_no,product_id,suggested,sort,lost_week}'::text[] || jsonb_build_object(
+        select to_jsonb(l) - '{id,distributor_id,visit_id,account_id,part_no,product_id,suggested,sort,lost_week,delivered}'::text[] || jsonb_build_object(
           'part', private.part_of(product_id, part_no, distributor_id), 'note', coalesce(note, '')) as line
         from rn_visit_lines l where visit_id = v.id) said) l
     where v.account_id in (p_id, p_kept))
