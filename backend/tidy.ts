@@ -36,6 +36,8 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
   async function piece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(grown)
     if (!rows[0]) return cutLog(shortLog)
+    // Whoever came during that question is next, and would be ended in its place.
+    if (!pool.idleCount || pool.waitingCount) return true
     work = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)
     return true

@@ -48,6 +48,24 @@ test('whoever comes meanwhile does not wait for its end', async () => {
   await engine.pool.query('drop table slow')
 })
 
+test('whoever comes right before it is not ended in its place', async () => {
+  const { pool } = engine
+  await pool.query(`create table late as select n, repeat('x', 100) from generate_series(1, 20000) n`)
+  const ask = pool.query
+  const answer = new Promise((done, failed) => {
+    pool.query = ((text: string, values?: unknown[]) => {
+      const told = ask(text, values)
+      // What has grown is just being asked for. It would be looked through behind this.
+      if (text.includes('relpages')) {
+        pool.query = ask
+        ask(`do $$ begin while clock_timestamp() < now() + interval '2 s' loop end loop; end $$`).then(done, failed)
+      }
+      return told
+    }) as typeof ask
+  })
+  await expect(answer).resolves.toMatchObject({ command: 'DO' })
+})
+
 test('on a day without a quiet moment the log still ends', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
