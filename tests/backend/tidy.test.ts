@@ -51,7 +51,7 @@ test('whoever comes meanwhile does not wait for its end', async () => {
 test('whoever comes right before it is not ended in its place', async () => {
   const { pool } = engine
   await pool.query(`create table late as select n, repeat('x', 100) from generate_series(1, 20000) n`)
-  const ask = pool.query
+  const ask = pool.query.bind(pool)
   const answer = new Promise((done, failed) => {
     pool.query = ((text: string, values?: unknown[]) => {
       const told = ask(text, values)

@@ -28,8 +28,10 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       })),
     ),
   'drop a runsheet': async page => {
-    const buffer = runsheetBook({ account_no: '' })
-    await page.setInputFiles('#cardFile', { name: 'Main Street Motors 2026.xlsx', mimeType: 'application/zip', buffer })
+    // Of an earlier year's only the calls are taken.
+    const calls = [{ date: new Date().toISOString().slice(0, 10), counted: { 5068: 4 } }]
+    const buffer = runsheetBook({ account_no: '', calls })
+    await page.setInputFiles('#cardFile', { name: 'Main Street Motors.xlsx', mimeType: 'application/zip', buffer })
     await page.locator('#cardRead table').waitFor()
   },
   'choose a tracking workbook': page =>
