@@ -542,6 +542,25 @@ test.each([
   expect(await owes(call.p_visit)).toEqual([owed])
 })
 
+test('a page that was opened before the upgrade, and says nothing of turn-downs, orders none of it by saving', async () => {
+  const { p_visit, p_save } = press(at, at.rep, { '002310': 1, '77A': 2 })
+  let p_seen = p_save!.seen
+  const save = async () => {
+    const visit = { ...p_save!.visit, updated_at: now() }
+    const answer = await ask(at.rep, 'rn_visit_save', { p_visit: visit, p_lines: p_save!.lines, p_seen })
+    expect(answer.newer).toBeNull()
+    p_seen = answer.visit.updated_at
+  }
+  const special = await arrived('77A', 2, { van_id: at.van.id })
+  await save()
+  expect(await owes(p_visit)).toEqual(['1 × 002310', '2 × 77A'])
+  await turnDown(special)
+  for (const _ of ['once', 'twice']) {
+    await save()
+    expect(await owes(p_visit)).toEqual(['1 × 002310'])
+  }
+})
+
 test('turning down what is new takes nothing off what is billed already', async () => {
   const { distributor_id, store, rep, van } = at
   await arrived('77A', 5, { van_id: van.id })

@@ -28,7 +28,9 @@ begin
     account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
     notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
     outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
-    heard_until = greatest(sent.heard_until, rn_visits.heard_until), unread = coalesce(sent.unread, rn_visits.unread)
+    unread = coalesce(sent.unread, rn_visits.unread),
+    -- An older page says nothing of it: it has heard of nothing since the call was last saved.
+    heard_until = coalesce(greatest(sent.heard_until, rn_visits.heard_until), rn_visits.updated_at)
   returning * into call;
 
   delete from rn_visit_lines
